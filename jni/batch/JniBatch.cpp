@@ -211,6 +211,8 @@ jint Java_RmApiJni_JniGetNextBatchEvent(JNIEnv* env, jobject, jint job, jobject 
         const auto event = getNextBatchEvent(uint32_t(job));
         if (!event)
             return RM_STATUS_ERROR;
+        // If this Java method does not exist, the event is lost. It would not help to keep the event in the queue,
+        // because each further attempt would fail in the same way.
         const auto setEvent =
             java.method<void(jint, jint, String, Wwn, jboolean, jint, String)>("BatchEvent", "setBatchEvent");
         const BOE_BATCH_ARG& port = event->adapter;

@@ -5,9 +5,9 @@
 namespace {
 
 // Reads and writes the settings with the management library.
-class LibraryRecords : public CnaRecords {
+class LibrarySettings : public CnaSettings {
 public:
-    explicit LibraryRecords(const PortAddress& address) : m_host(address.host), m_port(address.port) {}
+    explicit LibrarySettings(const PortAddress& address) : m_host(address.host), m_port(address.port) {}
 
     RM_STATUS readMode(RM_CHANNEL_CNA_INFO& mode) override { return RM_GetChannelMgmtCNAInfo(m_host, m_port, &mode); }
     RM_STATUS readChannels(RM_CHANNEL_PORT_INFO& channels) override
@@ -36,18 +36,18 @@ private:
 
 }  // namespace
 
-std::unique_ptr<CnaRecords> createCnaRecords(const PortAddress& address)
+std::unique_ptr<CnaSettings> openCnaSettings(const PortAddress& address)
 {
-    // In demo mode, natives use invented adapters.
-    if (auto demoRecords = createDemoRecords(address.port))
-        return demoRecords;
-    return std::make_unique<LibraryRecords>(address);
+    // This pointer is null if demo mode is not enabled.
+    if (auto demoSettings = openDemoSettings(address.port))
+        return demoSettings;
+    return std::make_unique<LibrarySettings>(address);
 }
 
-std::unique_ptr<CnaRecords> createCnaRecords(Java& java, jobject host, jobject port)
+std::unique_ptr<CnaSettings> openCnaSettings(Java& java, jobject host, jobject port)
 {
     java.requireVersionWithMethod<jbyte(jint)>("Mac", "getMacByte");
-    return createCnaRecords(java.readAddress(host, port));
+    return openCnaSettings(java.readAddress(host, port));
 }
 
 HBA_NAME convertMacToName(const uint8_t (&mac)[6])

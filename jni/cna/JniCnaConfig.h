@@ -1,5 +1,5 @@
 // Gives the natives for channels and profiles access to the settings of a converged adapter. Usually the settings come
-// from the management library. In demo mode, they come from a table of invented adapters (see JniCnaDemo.h).
+// from the management library. In demo mode, they come from a table of demo adapters (see JniCnaDemo.h).
 #pragma once
 
 #include "RmProfiles.h"
@@ -7,11 +7,11 @@
 #include "jni/support/JniSupportFetch.h"
 
 // Reads and writes the settings of one port and of its adapter. The functions return the status codes of the management
-// library. The class LibraryRecords in JniCnaConfig.cpp shows which library function belongs to each of these
+// library. The class LibrarySettings in JniCnaConfig.cpp shows which library function belongs to each of these
 // functions.
-class CnaRecords {
+class CnaSettings {
 public:
-    virtual ~CnaRecords() = default;
+    virtual ~CnaSettings() = default;
 
     virtual RM_STATUS readMode(RM_CHANNEL_CNA_INFO& mode) = 0;
     virtual RM_STATUS readChannels(RM_CHANNEL_PORT_INFO& channels) = 0;
@@ -27,14 +27,15 @@ public:
     virtual RM_STATUS listProfiles(RM_PROFILE_LIST* list) = 0;
 };
 
-// Creates an object for the settings of a port. In demo mode, this port belongs to an invented adapter.
-std::unique_ptr<CnaRecords> createCnaRecords(const PortAddress& address);
-// Creates an object for the settings of a port, from the Java objects of the host and the port. If the Java class Mac
-// has no method getMacByte(), the native ends, because this library does not support such a version of the front end.
-std::unique_ptr<CnaRecords> createCnaRecords(Java& java, jobject host, jobject port);
-// Creates an object for a port of the invented adapter that the front end has selected. Returns null if demo mode is
-// not enabled.
-std::unique_ptr<CnaRecords> createDemoRecords(HBA_NAME port);
+// Returns an object that reads and writes the settings of a port. In demo mode, this port belongs to a demo adapter.
+std::unique_ptr<CnaSettings> openCnaSettings(const PortAddress& address);
+// Like openCnaSettings() above, but reads the address of the port from the Java objects of the host and the port. If
+// the Java class Mac has no method getMacByte(), the native ends, because this library does not support such a version
+// of the front end.
+std::unique_ptr<CnaSettings> openCnaSettings(Java& java, jobject host, jobject port);
+// Returns an object that reads and writes the settings of a port of the demo adapter that the front end has selected.
+// Returns null if demo mode is not enabled.
+std::unique_ptr<CnaSettings> openDemoSettings(HBA_NAME port);
 
 template <typename Profile>
 auto getUsedPorts(Profile& profile)

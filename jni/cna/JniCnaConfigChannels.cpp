@@ -8,9 +8,9 @@
 namespace {
 
 // Reads the channels of a port. Returns RM_STATUS_ERROR if the port has no channels.
-RM_STATUS readChannels(CnaRecords& records, RM_CHANNEL_PORT_INFO& info)
+RM_STATUS readChannels(CnaSettings& settings, RM_CHANNEL_PORT_INFO& info)
 {
-    if (const RM_STATUS failed = records.readChannels(info))
+    if (const RM_STATUS failed = settings.readChannels(info))
         return failed;
     // A remote host can report a count that is larger than the array. So count only the channels in the array.
     info.channelCount = uint32_t(getUsedEntries(info.channels, info.channelCount).size());
@@ -125,14 +125,14 @@ uint32_t getChangeableValues(jint typeChangeGate, bool locksTypeAndLink)
 
 // Writes the channels once for each kind of value that has changed, because each call of writeChannels() can change
 // only one kind of value.
-RM_STATUS writeChanges(CnaRecords& records, RM_CHANNEL_PORT_INFO& info, uint32_t changed)
+RM_STATUS writeChanges(CnaSettings& settings, RM_CHANNEL_PORT_INFO& info, uint32_t changed)
 {
     for (const uint32_t kind :
          {CHANNEL_PROTOCOL, CHANNEL_LINK_STATE, CHANNEL_LPVID, CHANNEL_INNER_VLAN, CHANNEL_BANDWIDTH}) {
         if (!(changed & kind))
             continue;
         info.parameterMask = kind;
-        if (const RM_STATUS failed = records.writeChannels(info))
+        if (const RM_STATUS failed = settings.writeChannels(info))
             return failed;
     }
     return RM_STATUS_OK;
@@ -146,22 +146,24 @@ jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
                                      jboolean adapterOnly)
 {
     return runNative(env, [&](Java& java) -> jint {
-        constexpr uint32_t SUPPORTED_MODES = 0x3F;
+        // Java receives only the bits that have a meaning.
+        constexpr uint32_t DEFINED_MODES = CHANNEL_OFFERS_QEV | CHANNEL_OFFERS_VNIC1 | CHANNEL_OFFERS_VNIC2 |
+                                           CHANNEL_OFFERS_VOZ | CHANNEL_OFFERS_NPAR | CHANNEL_OFFERS_ZJQEV;
         const auto setInfo = java.method<void(jint, jint, jint, jint, jint)>("ChannelInfo", "setChannelInfo");
         const auto getList = java.method<ArrayList()>("ChannelInfo", "getChannelList");
         const EntryFactory factory{java.lookUpClass("ChannelEntry")};
-        const auto records = createCnaRecords(java, hostArg, portArg);
+        const auto settings = openCnaSettings(java, hostArg, portArg);
 
         RM_CHANNEL_CNA_INFO mode{};
-        if (const RM_STATUS failed = records->readMode(mode))
+        if (const RM_STATUS failed = settings->readMode(mode))
             return failed;
         setInfo(holder, mode.currentMode, mode.configuredMode, mode.configuredEnabled, mode.currentEnabled,
-                mode.supportedModes & SUPPORTED_MODES);
+                mode.supportedModes & DEFINED_MODES);
         if (adapterOnly)
             return RM_STATUS_OK;
 
         RM_CHANNEL_PORT_INFO info{};
-        if (const RM_STATUS failed = readChannels(*records, info))
+        if (const RM_STATUS failed = readChannels(*settings, info))
             return failed;
         java.list(getList(holder))
             .fill(getUsedEntries(info.channels, info.channelCount),
@@ -177,14 +179,14 @@ jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
     return runNative(env, [&](Java& java) -> jint {
         const auto getList = java.method<ArrayList()>("ChannelInfo", "getChannelList");
         const EntryGetters getters{java.lookUpClass("ChannelEntry")};
-        const auto records = createCnaRecords(java, hostArg, portArg);
+        const auto settings = openCnaSettings(java, hostArg, portArg);
 
         // The mode is not used. The call only checks that the adapter has channels.
         RM_CHANNEL_CNA_INFO mode{};
-        if (const RM_STATUS failed = records->readMode(mode))
+        if (const RM_STATUS failed = settings->readMode(mode))
             return failed;
         RM_CHANNEL_PORT_INFO info{};
-        if (const RM_STATUS failed = readChannels(*records, info))
+        if (const RM_STATUS failed = readChannels(*settings, info))
             return failed;
         const JavaList entries = java.list(getList(holder));
         // The list must contain all channels that the port has. It can also contain new channels.
@@ -197,7 +199,7 @@ jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
             const RM_CHANNEL_ENTRY entered = getters.readChannel(entry);
             changed |= copyChangedValues(findOrAddChannel(info, entered.functionNumber), entered, changeable);
         });
-        return writeChanges(*records, info, changed);
+        return writeChanges(*settings, info, changed);
     });
 }
 

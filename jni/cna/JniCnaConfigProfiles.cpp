@@ -29,9 +29,9 @@ struct ConfigTypes {
 
 // ---- Creating Java objects from records
 
-// Returns the list of limits that Java receives. A limit says how many functions can use a protocol. The value of limit
-// i is not always in entry i of `record.protocolLimits`: the `key` of entry i is the number of the entry that contains
-// this value. These numbers begin with 1. If a key is invalid, the limit is 0.
+// Returns the list of limits that Java receives. A limit says how many functions can use a protocol. For limit i, the
+// `key` of protocolLimits[i] says which entry contains the value. Keys begin with 1. For example, if the key of
+// protocolLimits[0] is 3, limit 0 is protocolLimits[2].value. If a key is invalid, the limit is 0.
 std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getProtocolLimits(const RM_ADAPTER_CONFIG_INFO& record)
 {
     std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limits{};
@@ -169,17 +169,17 @@ jint Java_RmApiJni_JniGetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg
 {
     return runNative(env, [&](Java& java) {
         const ConfigFiller filler{{java}};
-        const auto records = createCnaRecords(java, hostArg, portArg);
+        const auto settings = openCnaSettings(java, hostArg, portArg);
         // This call has an effect only in demo mode. The management library updates these flags itself.
-        records->updateSriovFlags();
+        settings->updateSriovFlags();
         RM_ADAPTER_CONFIG_INFO config{};
-        if (const RM_STATUS failed = records->readConfig(config))
+        if (const RM_STATUS failed = settings->readConfig(config))
             return failed;
         filler.fillInfo(holder, config);
 
         const auto profiles = fetchList(&RM_PROFILE_LIST::entries,
                                         {.firstCapacity = 256, .countOffset = offsetof(RM_PROFILE_LIST, count)},
-                                        [&](RM_PROFILE_LIST* list) { return records->listProfiles(list); });
+                                        [&](RM_PROFILE_LIST* list) { return settings->listProfiles(list); });
         if (profiles.status == RM_STATUS_OK)
             filler.fillProfiles(holder, profiles.entries);
         return profiles.status;
@@ -191,12 +191,12 @@ jint Java_RmApiJni_JniSetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg
 {
     return runNative(env, [&](Java& java) {
         const ConfigGetters getters{{java}};
-        const auto records = createCnaRecords(java, hostArg, portArg);
+        const auto settings = openCnaSettings(java, hostArg, portArg);
         RM_ADAPTER_CONFIG_INFO config{};
-        if (const RM_STATUS failed = records->readConfig(config))
+        if (const RM_STATUS failed = settings->readConfig(config))
             return failed;
         getters.readObject(getters.getConfigured(holder), config.Configured);
-        return records->writeConfig(config);
+        return settings->writeConfig(config);
     });
 }
 
@@ -204,13 +204,13 @@ jint Java_RmApiJni_JniSetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg
 jint Java_RmApiJni_JniSetAriFuncs(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint count)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        return createCnaRecords(java.readAddress(hostArg, portArg))->setFunctionCount(count);
+        return openCnaSettings(java.readAddress(hostArg, portArg))->setFunctionCount(count);
     });
 }
 
 jint Java_RmApiJni_JniSetAdapterConfigDefaults(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        return createCnaRecords(java.readAddress(hostArg, portArg))->restoreDefaultConfig();
+        return openCnaSettings(java.readAddress(hostArg, portArg))->restoreDefaultConfig();
     });
 }

@@ -4,11 +4,9 @@
 
 PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind)
 {
-    constexpr jint KIND_WITHOUT_WWN = 3;
     const auto getMac = java.method<Mac()>("Wwn", "getMac");
-    if (portKind != KIND_WITHOUT_WWN)
+    if (portKind != PORT_KIND_WITHOUT_WWN)
         return java.readAddress(host, port);
-    // A port without a WWN is identified by its MAC address, which the Java Wwn object contains instead.
     const HBA_NAME hostAddress = java.readWwn(host);
     const jobject mac = getMac(port);
     if (!mac)

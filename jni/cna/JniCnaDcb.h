@@ -16,9 +16,10 @@ using CeeQCNInfo = Object<"CeeQCNInfo">;
 // In Java, a bitmap of priorities is an array that contains 0 or 1 for each priority.
 constexpr size_t PRIORITY_COUNT = 8;
 
-// Returns the addresses of the host and the port from two Java Wwn objects. One kind of port has no world-wide name.
-// Its Wwn object contains a Java Mac object instead, which identifies the port. If this Mac object is null, the native
-// ends with BRIDGE_EXCEPTION.
+constexpr jint PORT_KIND_WITHOUT_WWN = 3;
+// Returns the addresses of the host and the port from two Java Wwn objects. If `portKind` is PORT_KIND_WITHOUT_WWN, the
+// port has no world-wide name. Its Wwn object then contains a Java Mac object with the MAC address of the port. If this
+// Mac object is null, the native ends with BRIDGE_EXCEPTION.
 PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind);
 
 struct QcnSupport {

@@ -5,10 +5,10 @@
 
 namespace {
 
-// Creates the Java objects for the settings from the records of the management API.
-class DcbReader {
+// Converts the DCB settings of a port to Java objects. The settings come from the management API as records.
+class DcbConverter {
 public:
-    explicit DcbReader(Java& java) : m_java(java) {}
+    explicit DcbConverter(Java& java) : m_java(java) {}
 
     // Fills a Java CnaCeeInfo. `qcn` is null if the port does not support congestion notification.
     void fillInfo(jobject info, const RM_CEE_PARAMS& params, const RM_QCN_PARAMS* qcn) const
@@ -26,7 +26,7 @@ public:
     }
 
 private:
-    // All functions below create Java objects from records, whether their names begin with "read" or with "create".
+    // Each function below converts a record, or a part of a record, to a new Java object.
 
     jintArray readCeePriorityArray(uint32_t bitmap) const
     {
@@ -142,12 +142,13 @@ bool readQcnParams(const PortAddress& address, RM_QCN_PARAMS& params)
 
 }  // namespace
 
-// Returns RM_STATUS_ERROR if the settings cannot be read, whatever the reason is.
+// Reads the DCB settings of a port. If the management library cannot read them, the native does not return the status
+// of the library, but always RM_STATUS_ERROR.
 jint Java_RmApiJni_JniGetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info, jint portKind,
                                     jboolean wantsDefaults)
 {
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
-        const DcbReader reader(java);
+        const DcbConverter converter(java);
         const PortAddress address = readDcbAddress(java, hostArg, portArg, portKind);
         RM_CEE_PARAMS params{};
         if (!readParams(address, wantsDefaults, params))
@@ -156,7 +157,7 @@ jint Java_RmApiJni_JniGetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobje
         RM_QCN_PARAMS qcn{};
         if (failed || (hasQcn && !readQcnParams(address, qcn)))
             return RM_STATUS_ERROR;
-        reader.fillInfo(info, params, hasQcn ? &qcn : nullptr);
+        converter.fillInfo(info, params, hasQcn ? &qcn : nullptr);
         return RM_STATUS_OK;
     });
 }

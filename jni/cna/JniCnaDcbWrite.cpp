@@ -252,6 +252,8 @@ private:
             RM_QCN_PARAMS params{};
             status = RM_CNA_GetQCN_Params(m_address.host, m_address.port, &params);
             RM_CEE_FEATURE& feature = params.administered.feature;
+            // If congestion notification is enabled, the port also accepts the settings of the switch (`bWilling`), and
+            // sends its own settings to the switch (`bAdvertise`).
             feature.bEnabled = feature.bWilling = feature.bAdvertise = isEnabled;
             if (status == RM_STATUS_OK)
                 status = writePartAndTraceStatus(RM_CNA_SetQCN_Params, params.administered,
@@ -274,6 +276,7 @@ private:
 
     Java& m_java;
     const PortAddress m_address;
+    // These structs have no constructors. Each pair of inner braces initializes a base class.
     const InfoType m_info{m_java.lookUpClass("CnaCeeInfo")};
     const FeatureType m_feature{m_java.lookUpClass("CeeFeatureInfo")};
     const DcbxType m_dcbx{{m_java.lookUpClass("CeeDCBXInfo")}};
@@ -290,6 +293,7 @@ private:
 jint Java_RmApiJni_JniSetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info, jint portKind)
 {
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
+        // Traces show this native under a different name, which must not change.
         jniTrace("\n JNI: Java_RmApiJni_JniSetRMCnaCeeInfo");
         return DcbWriter(java, readDcbAddress(java, hostArg, portArg, portKind)).writeModifiedParts(info);
     });

@@ -7,7 +7,7 @@
 
 namespace {
 
-// ---- The table of invented adapters
+// ---- The table of demo adapters
 
 std::atomic<bool> demoMode;  // true if demo mode is enabled; it cannot be disabled again
 
@@ -16,7 +16,7 @@ size_t testAdapterID;  // the adapter that the front end shows, as an index of t
 bool isMockMorvaneInitialized;
 MockAdapterList mockMorvaneAdapterList;
 
-bool isValidSlot(jint index)
+bool isValidIndex(jint index)
 {
     return size_t(index) < mockMorvaneAdapterList.size();
 }
@@ -25,7 +25,7 @@ bool isValidSlot(jint index)
 // class fills the table.
 class LockedAdapter {
 public:
-    explicit LockedAdapter(size_t slot) : m_record(mockMorvaneAdapterList[slot])
+    explicit LockedAdapter(size_t adapterIndex) : m_record(mockMorvaneAdapterList[adapterIndex])
     {
         if (!isMockMorvaneInitialized) {
             isMockMorvaneInitialized = true;
@@ -53,15 +53,15 @@ int findPortNumByMac(const RM_PROFILE_CONFIG& profile, const HBA_NAME& address)
 
 // ---- Demo mode
 
-// Reads and writes the settings of an invented adapter. The front end can select a different adapter while a native is
+// Reads and writes the settings of a demo adapter. The front end can select a different adapter while a native is
 // running. But this object continues to use the same adapter.
-class DemoRecords : public CnaRecords {
+class DemoSettings : public CnaSettings {
 public:
-    DemoRecords(size_t slot, HBA_NAME port) : m_slot(slot), m_port(port) {}
+    DemoSettings(size_t adapterIndex, HBA_NAME port) : m_adapterIndex(adapterIndex), m_port(port) {}
 
     RM_STATUS readMode(RM_CHANNEL_CNA_INFO& mode) override
     {
-        mode = LockedAdapter(m_slot)->cnaInfo;
+        mode = LockedAdapter(m_adapterIndex)->cnaInfo;
         return RM_STATUS_OK;
     }
 
@@ -77,7 +77,7 @@ public:
 
     void updateSriovFlags() override
     {
-        const LockedAdapter adapter(m_slot);
+        const LockedAdapter adapter(m_adapterIndex);
         RM_PROFILE_CONFIG& profile = adapter->portConfig.Configured;
         const auto enabled = size_t(std::ranges::count_if(getUsedPorts(profile), [](const RM_PORT_CONFIG& port) {
             return port.funcConfig.Function[0].flags & SRIOV_Enabled;
@@ -89,26 +89,26 @@ public:
 
     RM_STATUS readConfig(RM_ADAPTER_CONFIG_INFO& config) override
     {
-        config = LockedAdapter(m_slot)->portConfig;
+        config = LockedAdapter(m_adapterIndex)->portConfig;
         return RM_STATUS_OK;
     }
 
     RM_STATUS writeConfig(RM_ADAPTER_CONFIG_INFO& config) override
     {
         config.rebootRequired = 1;
-        LockedAdapter(m_slot)->portConfig = config;
+        LockedAdapter(m_adapterIndex)->portConfig = config;
         return RM_STATUS_OK;
     }
 
-    // Does nothing, because invented adapters have no default settings.
+    // Does nothing, because demo adapters have no default settings.
     RM_STATUS restoreDefaultConfig() override { return RM_STATUS_OK; }
 
     RM_STATUS setFunctionCount(int32_t count) override
     {
-        constexpr int32_t DEFAULT_COUNT = -1;  // this number requests the default, which invented adapters do not have
+        constexpr int32_t DEFAULT_COUNT = -1;  // this number requests the default, which demo adapters do not have
         if (count < 0)
             return count == DEFAULT_COUNT ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_ARG;
-        const LockedAdapter adapter(m_slot);
+        const LockedAdapter adapter(m_adapterIndex);
         RM_PROFILE_CONFIG& profile = adapter->portConfig.Configured;
         const uint32_t functionsPerPort = profile.PortList.count ? uint32_t(count) / profile.PortList.count : 0;
         if (functionsPerPort > ADAPTER_CONFIG_MAX_FUNCTIONS)
@@ -121,7 +121,7 @@ public:
 
     RM_STATUS listProfiles(RM_PROFILE_LIST* list) override
     {
-        const LockedAdapter adapter(m_slot);
+        const LockedAdapter adapter(m_adapterIndex);
         const auto& stored = adapter->profiles;
         const uint32_t capacity = list->count;
         list->count = stored.count;
@@ -138,46 +138,48 @@ private:
     // always RM_STATUS_OK.
     RM_STATUS callWithChannels(Callback<void(RM_CHANNEL_PORT_INFO&)> use) const
     {
-        const LockedAdapter adapter(m_slot);
+        const LockedAdapter adapter(m_adapterIndex);
         if (const int port = findPortNumByMac(adapter->portConfig.Configured, m_port); port >= 0)
             use(adapter->portInfo[port]);
         return RM_STATUS_OK;
     }
 
-    const size_t m_slot;
+    const size_t m_adapterIndex;
     const HBA_NAME m_port;
 };
 
 }  // namespace
 
-std::unique_ptr<CnaRecords> createDemoRecords(HBA_NAME port)
+std::unique_ptr<CnaSettings> openDemoSettings(HBA_NAME port)
 {
     if (!demoMode)
         return nullptr;
     const std::lock_guard lock(tableLock);
-    return std::make_unique<DemoRecords>(testAdapterID, port);
+    return std::make_unique<DemoSettings>(testAdapterID, port);
 }
 
-// ---- Natives. `index` is the index of an adapter in the table. Natives ignore an index that is too large or negative.
+// ---- Natives. `index` is the index of an adapter in the table.
 
 void Java_RmApiJni_JniMorvaneMockupEnabled(JNIEnv*, jobject)
 {
     demoMode = true;
 }
 
-// Selects the invented adapter that natives use in demo mode.
+// Selects the demo adapter that natives use in demo mode. An index that is not in the table has no effect, and is not
+// an error: the result is always RM_STATUS_OK.
 jint Java_RmApiJni_JniSetAdapterTestID(JNIEnv*, jobject, jint index)
 {
     const std::lock_guard lock(tableLock);
-    if (isValidSlot(index))
+    if (isValidIndex(index))
         testAdapterID = size_t(index);
     return RM_STATUS_OK;
 }
 
-// Simulates a restart of an invented adapter: its new configuration becomes active.
+// Simulates a restart of a demo adapter: its new configuration becomes active. An index that is not in the table has no
+// effect.
 void Java_RmApiJni_JniMorvaneMockReboot(JNIEnv*, jobject, jint index)
 {
-    if (!isValidSlot(index))
+    if (!isValidIndex(index))
         return;
     const LockedAdapter adapter{size_t(index)};
     adapter->portConfig.Active = adapter->portConfig.Configured;

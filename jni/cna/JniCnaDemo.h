@@ -1,5 +1,5 @@
-// Demo mode lets the front end show and edit converged adapters on a computer that has none. An invented adapter
-// consists of the records that the management library would return for such an adapter.
+// Demo mode lets the front end show and edit converged adapters on a computer that has none. These demo adapters do not
+// exist. A demo adapter consists only of the records that the management library would return for such an adapter.
 #pragma once
 
 #include <array>
@@ -18,5 +18,5 @@ struct MockAdapterRecord {
 
 using MockAdapterList = std::array<MockAdapterRecord, 16>;
 
-// Fills the table with 13 adapters. The last three entries are not used: they have no ports.
+// Fills the table with 13 demo adapters. The last three entries are not used: they have no ports.
 void initializeMockMorvaneStructures(MockAdapterList& adapters);

@@ -1,4 +1,4 @@
-// Creates the records of the invented adapters that the front end shows in demo mode.
+// Creates the records of the demo adapters that the front end shows in demo mode.
 #include <algorithm>
 
 #include "MakerIds.h"
@@ -34,9 +34,9 @@ struct AdapterDescription {
     uint32_t profile = DEFAULT_PROFILE;  // the number of the active and of the configured profile
     Ports configured = {};               // empty for a port whose functions do not change at the next restart
     uint32_t version = 2;
-    uint32_t storageFunctions = 4;  // limit for the FCoE functions, and also for the iSCSI functions
+    uint32_t storageFunctions = 4;  // limit for the FCoE functions of one port, and also for its iSCSI functions
     uint32_t maxFunctions = 0;      // current and largest number of functions; 0 if the user cannot change the number
-    std::array<uint32_t, 4> limits = {2, 2, 2, 2};  // largest number of functions for NIC, iSCSI, FCoE and RoCE
+    std::array<uint32_t, 4> limits = {2, 2, 2, 2};  // the first `protocolLimits`: NIC, iSCSI, FCoE and RoCE
     bool hasSriov = false;
 };
 
@@ -78,7 +78,7 @@ constexpr AdapterDescription ADAPTERS[] = {
 
 // Creates the profile with the active functions. The functions are numbered in this order: the first function of each
 // port, the second function of each port, and so on.
-RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t slot)
+RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t adapterIndex)
 {
     RM_PROFILE_CONFIG profile{.profileId = int32_t(adapter.profile), .flags = PROFILE_SRIOV_ENABLED};
     setProfileField(profile, PROFILE_MAX_FUNCTIONS, adapter.maxFunctions);
@@ -97,7 +97,7 @@ RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t 
                 .protocol = int32_t(PROTOCOL_LETTERS.find(letter)),
                 .functionNumber = number,
                 .mac = {uint8_t(MAKER_COMPANY_ID >> 16), uint8_t(MAKER_COMPANY_ID >> 8), uint8_t(MAKER_COMPANY_ID),
-                        ANY_BYTE, uint8_t(slot), uint8_t(number)}};
+                        ANY_BYTE, uint8_t(adapterIndex), uint8_t(number)}};
             ++port.functionCount;
         }
     }
@@ -113,8 +113,7 @@ RM_PROFILE_CONFIG createConfiguredProfile(const AdapterDescription& adapter, RM_
         const std::string_view letters = adapter.configured[port];
         const auto functions = getUsedFunctions(profile.PortList.Port[port]);
         for (size_t i = 0; i < functions.size(); ++i) {
-            // On all invented adapters, the first function of a port offers RoCE, and the others offer storage
-            // protocols.
+            // On all demo adapters, the first function of a port offers RoCE, and the others offer storage protocols.
             functions[i].flags = uint8_t(
                 commonFlags | (i == 0 ? FUNCTION_ROCE_AVAILABLE : FUNCTION_ISCSI_AVAILABLE | FUNCTION_FCOE_AVAILABLE));
             if (i < letters.size())
@@ -137,22 +136,22 @@ RM_CHANNEL_PORT_INFO createChannels(const RM_PORT_CONFIG& port)
     return info;
 }
 
-void fillConfig(RM_ADAPTER_CONFIG_INFO& config, const AdapterDescription& adapter, size_t slot)
+void fillConfig(RM_ADAPTER_CONFIG_INFO& config, const AdapterDescription& adapter, size_t adapterIndex)
 {
     config.version = adapter.version;
     config.MaxFCoEPFCount = config.MaxiSCSIPFCount = adapter.storageFunctions;
     config.capabilities = adapter.capabilities;
     for (uint32_t i = 0; i < adapter.limits.size(); ++i)
         config.protocolLimits[i] = {PROTOCOL_NIC + i, adapter.limits[i]};
-    config.Active = createActiveProfile(adapter, slot);
+    config.Active = createActiveProfile(adapter, adapterIndex);
     config.Configured = createConfiguredProfile(adapter, config.Active);
     config.portNodes = config.portCount = config.Active.PortList.count;
 }
 
-void fillDemoAdapter(MockAdapterRecord& record, const AdapterDescription& adapter, size_t slot)
+void fillDemoAdapter(MockAdapterRecord& record, const AdapterDescription& adapter, size_t adapterIndex)
 {
     record.cnaInfo.supportedModes = adapter.offeredModes;
-    fillConfig(record.portConfig, adapter, slot);
+    fillConfig(record.portConfig, adapter, adapterIndex);
     std::ranges::transform(getUsedPorts(record.portConfig.Active), record.portInfo, createChannels);
 
     auto& profiles = record.profiles;
@@ -169,6 +168,6 @@ void fillDemoAdapter(MockAdapterRecord& record, const AdapterDescription& adapte
 void initializeMockMorvaneStructures(MockAdapterList& adapters)
 {
     adapters.fill({});
-    for (size_t slot = 0; slot < std::size(ADAPTERS); ++slot)
-        fillDemoAdapter(adapters[slot], ADAPTERS[slot], slot);
+    for (size_t adapterIndex = 0; adapterIndex < std::size(ADAPTERS); ++adapterIndex)
+        fillDemoAdapter(adapters[adapterIndex], ADAPTERS[adapterIndex], adapterIndex);
 }

@@ -15,7 +15,8 @@ constexpr char INFO_CLASS[] = "JxFcoeFipInfo";
 constexpr uint32_t VLAN_IS_VALID = 0x20;  // a flag of an entry in the connect list
 
 // Runs a native of this file. Unlike runNative(), this function prints each Java exception. If a Java method does not
-// exist, the native returns BRIDGE_EXCEPTION, and not BRIDGE_NO_METHOD.
+// exist, the native returns BRIDGE_EXCEPTION, and not BRIDGE_NO_METHOD, because the front end expects this code from
+// the natives of this file.
 jint runNativeAndPrintExceptions(JNIEnv* env, Callback<jint(Java&)> body)
 {
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
@@ -30,12 +31,11 @@ jint runNativeAndPrintExceptions(JNIEnv* env, Callback<jint(Java&)> body)
 
 // ---- The records
 
-int freeFIPMemory(RM_FCOE_FIP_PARAMS* params, RM_FCF_CONNECT_ENTRY* entry, RM_FCF_CONNECT_LIST* list)
+void freeFIPMemory(RM_FCOE_FIP_PARAMS* params, RM_FCF_CONNECT_ENTRY* entry, RM_FCF_CONNECT_LIST* list)
 {
     free(params);
     free(entry);
     free(list);
-    return 0;
 }
 
 // The records for the management API. They contain zeros at first. The connect list has a capacity of one entry.

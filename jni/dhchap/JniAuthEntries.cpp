@@ -24,6 +24,8 @@ static void parseDhGroups(std::string_view text, std::span<uint8_t> groups)
         groups[i] = uint8_t(digits[i] >= '0' && digits[i] <= '0' + HIGHEST_GROUP ? digits[i] - '0' : 0);
 }
 
+// These functions store the groups in an entry: setDhGroup() in an entry for the first version of the natives, and
+// setDhGroupV2() in an entry for the second version.
 static void setDhGroup(std::string_view text, _RM_DHCHAP_CONFIG& config)
 {
     parseDhGroups(text, config.groupPriority);
@@ -169,10 +171,10 @@ public:
     // Creates a record for each Java entry, with its pair of entities. `fillSettings` copies the other settings of the
     // entry. Then passes all records to `call`.
     //
-    // If some entries have failed, the function stores the status of each entry in Java. It also does this after a
-    // complete success if `reportsSuccess` is set.
+    // If the change of some entries has failed, the function stores the status of each entry in its Java object. If
+    // `storesStatusOnSuccess` is set, it also does this after a complete success.
     RM_STATUS apply(Callback<void(jobject from, Entry& entry)> fillSettings, Callback<RM_STATUS(EntryList*)> call,
-                    bool reportsSuccess) const
+                    bool storesStatusOnSuccess) const
     {
         const auto sent = callWithList(uint32_t(m_count), [&](EntryList* list) {
             forEach(*list, [&](jobject from, Entry& entry) {
@@ -182,7 +184,7 @@ public:
             });
             return call(list);
         });
-        if (sent.status == DHCHAP_STATUS_PARTLY_DONE || (sent.status == RM_STATUS_OK && reportsSuccess))
+        if (sent.status == DHCHAP_STATUS_PARTLY_DONE || (sent.status == RM_STATUS_OK && storesStatusOnSuccess))
             forEach(*sent.list, [&](jobject to, Entry& entry) { m_setStatus(to, entry.status); });
         return sent.status;
     }
@@ -223,12 +225,12 @@ jint Java_RmApiJni_JniSetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
                 .storeIn(entry);
             setDhGroupV2(getGroups(from), entry);
         };
-        constexpr bool REPORTS_SUCCESS = true;
+        constexpr bool STORES_STATUS_ON_SUCCESS = true;
         return ListChange(java, entries)
             .apply(
                 fillSettings,
                 [&](EntryList* list) { return RM_SetAuthenticationConfigV2(address.host, address.port, list); },
-                REPORTS_SUCCESS);
+                STORES_STATUS_ON_SUCCESS);
     });
 }
 
@@ -243,11 +245,11 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
         if (all)  // this native can only delete the entries of the list, not all entries of the port
             return RM_STATUS_ERROR;
         constexpr uint8_t ONLY_LISTED_ENTRIES = 0;
-        constexpr bool REPORTS_SUCCESS = false;
+        constexpr bool STORES_STATUS_ON_SUCCESS = false;  // after a success, none of the entries exists anymore
         const auto remove = [&](EntryList* list) {
             return RM_DeleteAuthenticationConfigV2(address.host, address.port, list, ONLY_LISTED_ENTRIES);
         };
-        return change.apply([](jobject, Entry&) {}, remove, REPORTS_SUCCESS);
+        return change.apply([](jobject, Entry&) {}, remove, STORES_STATUS_ON_SUCCESS);
     });
 }
 
@@ -256,7 +258,8 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
 // Stores the password in `slot`. If it is not valid, the native ends with `refusalCode`.
 static void storePassword(Java& java, const EnteredSecret& password, _RM_DHCHAP_SECRET& slot, jint refusalCode)
 {
-    // A length or type that no password can have is refused at once. All other refusals are delayed.
+    // A length or type that no password can have is refused at once. All other refusals are delayed, because they must
+    // take as long as the refusal of a wrong password.
     if (!password.hasValidLength() || !(password.hasBytes() || password.type == DHCHAP_SECRET_NONE))
         throw JavaFailure{refusalCode};
     if (set_password_data(slot, password.type, password.length, password.text(java)))

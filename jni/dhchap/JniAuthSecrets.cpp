@@ -23,7 +23,7 @@ JavaText EnteredSecret::text(Java& java) const
 // character that is not a digit. There are never too many digits, because EnteredSecret::text() leaves them out.
 static bool parseHexBytes(std::string_view digits, std::span<uint8_t> bytes)
 {
-    if (digits.size() / DIGITS_PER_BYTE != bytes.size() ||
+    if (digits.size() != bytes.size() * DIGITS_PER_BYTE ||
         !std::ranges::all_of(digits, [](char digit) { return isxdigit(uint8_t(digit)); }))
         return false;
     constexpr int HEXADECIMAL = 16;
@@ -172,7 +172,8 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         const bool isLocal = localType != DHCHAP_SECRET_NONE;
         const SecretGetters& get = isLocal ? localGetters : remoteGetters;
         const EnteredSecret secret = {isLocal ? localType : get.type(entry), get.length(entry), get.characters(entry)};
-        // A length or type that no secret can have is refused at once. All other refusals are delayed.
+        // A length or type that no secret can have is refused at once. All other refusals are delayed, because they
+        // must take as long as the refusal of a wrong password.
         if (!secret.hasValidLength() || !secret.hasBytes())
             return BAD_SECRET;
 
@@ -222,7 +223,9 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
         if (side != LOCAL_SIDE && side != REMOTE_SIDE)
             return RM_STATUS_ERROR;
 
-        // A length or type that no secret can have is refused at once. All other refusals are delayed.
+        // An impossible length is refused at once, and also a new password without characters. The current password can
+        // have no characters, because the entity may have no password yet. All other refusals are delayed, because they
+        // must take as long as the refusal of a wrong password.
         const EnteredSecret current = {currentType, currentLength, currentBytes}, next = {newType, newLength, newBytes};
         if (!current.hasValidLength() || !next.hasValidLength())
             return BAD_SECRET;

@@ -44,6 +44,8 @@ jstring Java_RmApiJni_JniGetDumpDirectory(JNIEnv* env, jobject, jobject hostArg,
     });
 }
 
+// Sets how many dumps of each adapter the host keeps. Traces show this native under a different name, which must not
+// change.
 jint Java_RmApiJni_JniSetDumpRetentionCount(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint count)
 {
     return runNative(env, {.trace = "JniSetDumpFileRetentionCount"}, [&](Java& java) {

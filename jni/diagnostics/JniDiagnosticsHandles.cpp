@@ -76,7 +76,7 @@ RemoteTests& remoteTests()
 
 }  // namespace
 
-void addRemoteTest(const StartedTest& test)
+void addTestIfRemote(const StartedTest& test)
 {
     if (isOnLocalHost(test.port))
         return;
@@ -114,7 +114,7 @@ PendingTestStart::~PendingTestStart()
 }
 
 // Waits until no test is being started on a remote host. Tests that are being started need not be cancelled here: while
-// the library is being unloaded, addRemoteTest() cancels each new test.
+// the library is being unloaded, addTestIfRemote() cancels each new test.
 static void waitForPendingStarts(Clock::time_point end)
 {
     std::unique_lock lock(remoteTests().lock);
@@ -124,7 +124,7 @@ static void waitForPendingStarts(Clock::time_point end)
 void allowRemoteTests()
 {
     const std::lock_guard lock(remoteTests().lock);
-    remoteTests().isUnloading = false;  // while this flag was set, addRemoteTest() cancelled each new test
+    remoteTests().isUnloading = false;  // while this flag was set, addTestIfRemote() cancelled each new test
 }
 
 // Cancels tests that are running on the same host, and waits until they have ended, but not longer than until `end`.

@@ -4,7 +4,8 @@
 //
 // Usually the front end ends these tests. To end a test, the front end needs its handle, which is stored in the Java
 // object of the test. The functions below end a test whose handle could not be stored. When this library is unloaded,
-// they also end all tests of these two kinds on remote hosts.
+// they also end all tests of these two kinds on remote hosts. They need not do this for tests on this host, because the
+// management library cancels these tests itself when it ends.
 #pragma once
 
 #include "RmDiag.h"
@@ -21,12 +22,11 @@ struct StartedTest {
 // than 10 seconds.
 void cancelTestAndWait(const StartedTest& test);
 
-// ---- The list of tests on remote hosts. It does not contain tests on this host, because the management library
-// cancels them itself when it ends.
+// ---- The list of tests that run on remote hosts
 
 // Adds a test to the list. Does nothing for a test on this host. If this library is already being unloaded, the
 // function also cancels the test.
-void addRemoteTest(const StartedTest& test);
+void addTestIfRemote(const StartedTest& test);
 // Erases a test from the list if `status` says that the test has ended. `status` is what the remote host has returned
 // when the test was cancelled, or when its results were read.
 void eraseRemoteTestIfFinished(const StartedTest& test, RM_STATUS status);

@@ -87,6 +87,7 @@ jint Java_RmApiJni_JniGetFTRTestStatus(JNIEnv* env, jobject, jobject hostArg, jo
             results.DiagStatus != RM_DIAG_STATUS_OK)
             return status;
         java.list(getHops(test)).fill(getUsedEntries(route.hops, route.HopCount), [&](const RM_TraceHop& hop) {
+            // The fabric describes a switch by three names, each with a number. Java receives them in the same order.
             const auto& [first, second, third] = hop.entries;
             const jobject made = newHop();
             setHop(made, first.port, first.value, second.port, second.value, third.port, third.value);

@@ -90,7 +90,8 @@ bool isTrunked(HBA_NAME host, HBA_NAME port)
 // port does not report its level.
 RM_STATUS readDiagnosticLevel(HBA_NAME host, HBA_NAME port, uint32_t& level)
 {
-    AttributeBlock block(4096);
+    constexpr uint32_t BLOCK_SIZE = 4096;  // in bytes
+    AttributeBlock block(BLOCK_SIZE);
     const RM_STATUS status = block.read(RM_GetHBAAttributes, host, port);
     level = block.values().number(DiagVersion);
     return status;
@@ -103,7 +104,8 @@ jint checkLink(HBA_NAME host, HBA_NAME port, bool isTrunked)
 {
     constexpr uint32_t WITHOUT_LINK[] = {HBA_PORTSTATE_UNKNOWN, HBA_PORTSTATE_OFFLINE, HBA_PORTSTATE_LINKDOWN,
                                          HBA_PORTSTATE_ERROR};
-    AttributeBlock block(2048);
+    constexpr uint32_t BLOCK_SIZE = 2048;  // in bytes
+    AttributeBlock block(BLOCK_SIZE);
     if (const RM_STATUS failed = block.read(RM_GetPortAttributes, host, port))
         return failed;
     const std::optional<uint32_t> state = block.values().findNumber32(PortState);
@@ -190,7 +192,8 @@ constexpr struct TestKind {
     {RM_DIAG_TEST_FTR, "RM_DIAG_FTR", &TestStarter::runTraceRoute},
 };
 
-// Starts the test. If the table KINDS does not contain the kind of the test, starts nothing and returns RM_STATUS_OK.
+// Starts the test. An unknown kind of test is not an error: if the table KINDS does not contain the kind, the function
+// starts nothing, and returns RM_STATUS_OK.
 RM_STATUS startTest(const TestStarter& start)
 {
     const TestKind* kind = std::ranges::find(KINDS, start.test.kind, &TestKind::number);
@@ -245,8 +248,9 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
             return failed;
         }
         const StartedTest started{host, port, handle};
+        // When this library is unloaded, it cancels the tests that would not end by themselves.
         if (request.isEndless())
-            addRemoteTest(started);
+            addTestIfRemote(started);
         storeHandleOrCancelTest(members.setHandle, test, started);
         java.traceNativeName("DONE");
         return RM_STATUS_OK;
@@ -292,7 +296,7 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
             return failed;
         }
         const StartedTest started{.host = host, .port = port, .handle = handle, .isLinkTest = true};
-        addRemoteTest(started);
+        addTestIfRemote(started);
         storeHandleOrCancelTest(setHandle, test, started);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() done\n");
         return RM_STATUS_OK;

@@ -1,5 +1,5 @@
-// Natives that start and control discovery. Each client of the front end first reserves a slot. It then receives its
-// events through this slot.
+// Natives that start and control discovery. Each client of the front end first reserves an event queue. It then
+// receives its events through this queue.
 #include <map>
 
 #include "jni/discovery/JniDiscoveryQueues.h"
@@ -10,16 +10,16 @@ static RM_STATUS convertSuccessToStatus(bool isDone)
     return isDone ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
-// ---- Slots
+// ---- Event queues
 
 jint Java_RmApiJni_JniRegisterForRmEvents(JNIEnv* env, jobject)
 {
-    return runNative(env, {.failureResult = -1}, [](Java&) { return reserveDiscEventSlot(); });
+    return runNative(env, {.failureResult = -1}, [](Java&) { return reserveEventQueue(); });
 }
 
-jint Java_RmApiJni_JniUnregisterForRmEvents(JNIEnv* env, jobject, jint slot)
+jint Java_RmApiJni_JniUnregisterForRmEvents(JNIEnv* env, jobject, jint queue)
 {
-    return runNative(env, [&](Java&) { return convertSuccessToStatus(releaseDiscEventSlot(slot)); });
+    return runNative(env, [&](Java&) { return convertSuccessToStatus(releaseEventQueue(queue)); });
 }
 
 // ---- Start and end of discovery
@@ -57,13 +57,13 @@ static void receiveListEvent(uint32_t type, hbalist_entry_info_v5* record, void*
     HbaListCB(type, record, userData);
 }
 
-// Starts the cached list of ports again. All slots share this list. So each slot then receives an event for each port,
-// even if it has already received one.
-jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly, jint slot)
+// Starts the cached list of ports again. All event queues share this list. So each queue then receives an event for
+// each port, even if it has already received one.
+jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly, jint queue)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         terminating = false;
-        if (!setShowLocalHBAsOnly(slot, localOnly))
+        if (!setLocalPortsOnly(queue, localOnly))
             return RM_STATUS_ERROR;
         java.traceNativeName();
         HBAList_EnumHbasV5(receiveListEvent, nullptr);
@@ -72,20 +72,23 @@ jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly
     });
 }
 
-// Only stops the events. The cached list of ports continues until this library is unloaded.
+// Stops only the events. The cached list of ports is still updated until this library is unloaded.
 void Java_RmApiJni_JniTerminateDiscovery(JNIEnv* env, jobject)
 {
     runVoidNative(env, {.trace = NO_TRACE}, [](Java& java) {
         terminating = true;
-        // The function in this trace is only called when the library is unloaded.
+        // Despite this trace, HBAList_TerminateEnum() is not called now, but when this library is unloaded. The text of
+        // the trace must not change.
         jniTrace(" JNI: Ready to call HBAList_TerminateEnum()\n");
         java.traceNativeName();
     });
 }
 
+// Returns whether discovery has failed because an adapter cannot be used. The result is always false, because
+// JniLoadRmApi() has already returned a failure in this case.
 jint Java_RmApiJni_JniDiscBoardInitFailed(JNIEnv*, jobject)
 {
-    return false;  // always false: if an adapter cannot be used, JniLoadRmApi() has already returned a failure
+    return false;
 }
 
 // ---- Discovery cycles

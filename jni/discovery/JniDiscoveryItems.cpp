@@ -9,8 +9,8 @@
 
 namespace {
 
-// An argument of the SetPortInfo() methods. Its meaning is not known, but the front end expects a 1.
-constexpr jint ALWAYS_ONE = 1;
+// An argument of the SetPortInfo() methods. Its meaning is not known, but the front end always expects a 1.
+constexpr jint UNKNOWN_ARGUMENT = 1;
 
 // Returns the model of an adapter. If the record does not contain the model, the function finds it by the type of the
 // adapter, or reads it from the adapter. Returns an empty text if the model cannot be read.
@@ -22,7 +22,8 @@ std::string findModel(const HBA_info& info, uint32_t type, HBA_NAME host)
     RM_GetAdapterType(type, shortName);
     if (*shortName)
         return shortName;
-    AttributeBlock block(4096);
+    constexpr uint32_t BLOCK_SIZE = 4096;  // in bytes
+    AttributeBlock block(BLOCK_SIZE);
     const RM_STATUS status = block.read(RM_GetHBAAttributes, host, info.wwpn);
     const bool hasAttributes = status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT;
     return std::string(hasAttributes ? block.values().text(Model) : "");
@@ -65,7 +66,7 @@ struct PortValues {
 // Java method is missing, even the first event fails.
 class EventWriter {
 public:
-    EventWriter(Java& java, const DiscEvent& event) : m_java(java), m_event(event), m_port(event.port) {}
+    EventWriter(Java& java, const DiscoveryEvent& event) : m_java(java), m_event(event), m_port(event.port) {}
 
     void fillEvent(jobject to)
     {
@@ -109,22 +110,23 @@ private:
         const bool isProxyOnly = uint8_t(m_port.proxyOnly), isTarget = info.adapterType & ADAPTER_TYPE_TARGET_MODE;
         if (m_event.isCnaFunction(FUNCTION_ISCSI)) {
             m_setIscsi(to, m_host, info.wwpn, info.wwnn, names.initiatorName, names.defaultName, names.alias,
-                       values.type, info.hostName, info.manufacturer, values.model, ALWAYS_ONE, isProxyOnly,
+                       values.type, info.hostName, info.manufacturer, values.model, UNKNOWN_ARGUMENT, isProxyOnly,
                        values.link, values.secondLink, values.localIp, m_port.specialFeatures, m_port.serialNumber,
                        values.portNumber, values.pciFunction, values.pciBus, values.subAdapterId);
         } else if (m_event.isCnaFunction(FUNCTION_NIC)) {
             m_setNic(to, m_host, info.wwpn, info.wwnn, values.type, info.hostName, info.manufacturer, values.model,
-                     ALWAYS_ONE, isProxyOnly, values.link, values.secondLink, values.localIp, m_port.specialFeatures,
-                     m_port.serialNumber, values.portNumber, values.pciFunction, values.pciBus, values.subAdapterId);
+                     UNKNOWN_ARGUMENT, isProxyOnly, values.link, values.secondLink, values.localIp,
+                     m_port.specialFeatures, m_port.serialNumber, values.portNumber, values.pciFunction, values.pciBus,
+                     values.subAdapterId);
         } else if (m_event.isCnaFunction(FUNCTION_FCOE)) {
             m_setFcoe(to, m_host, info.wwpn, info.wwnn, info.fabricName, values.type, info.hostName, info.manufacturer,
-                      values.model, ALWAYS_ONE, isProxyOnly, values.link, values.secondLink, m_port.targetBindType,
-                      values.localIp, m_port.specialFeatures, m_port.serialNumber, isTarget, values.portNumber,
-                      values.pciFunction, values.pciBus, values.subAdapterId);
+                      values.model, UNKNOWN_ARGUMENT, isProxyOnly, values.link, values.secondLink,
+                      m_port.targetBindType, values.localIp, m_port.specialFeatures, m_port.serialNumber, isTarget,
+                      values.portNumber, values.pciFunction, values.pciBus, values.subAdapterId);
         } else {
             const auto slot = jstring(values.slot ? m_java.make<String>(*values.slot) : nullptr);
             m_setFc(to, m_host, info.wwpn, info.wwnn, info.fabricName, values.type, info.hostName, info.manufacturer,
-                    values.model, ALWAYS_ONE, isProxyOnly, values.link, m_port.targetBindType, values.localIp,
+                    values.model, UNKNOWN_ARGUMENT, isProxyOnly, values.link, m_port.targetBindType, values.localIp,
                     m_port.specialFeatures, m_port.serialNumber, slot, isTarget, values.pciBus, values.subAdapterId);
         }
     }
@@ -155,6 +157,7 @@ private:
         HBA_NAME mac = m_port.info.wwpn;
         mac.wwn[6] = mac.wwn[7] = 0;  // a MAC address has only six bytes
         list.fill(m_event.targets, [&](const RM_NodeInfoEntry& entry) -> jobject {
+            // The targets of an iSCSI function have a record of their own, which is only stored as an RM_NodeInfoEntry.
             const auto target = loadLe<_RM_ISCSI_TARGET>(&entry);
             if (!(target.flags & ISCSI_TARGET_SESSIONS))
                 return nullptr;
@@ -168,7 +171,7 @@ private:
 
     void addVirtualPorts(const JavaList& list) const
     {
-        list.fill(m_event.virtualPorts, [&](const DiscEvent::VirtualPort& port) {
+        list.fill(m_event.virtualPorts, [&](const DiscoveryEvent::VirtualPort& port) {
             const jobject object = m_newVport();
             m_setVport(object, m_host, m_port.info.wwpn, port.info.wwpn, port.info.wwnn);
             addTargets(m_java.list(m_getVportTargets(object)), port.info.wwpn, port.targets);
@@ -189,7 +192,7 @@ private:
     Constructor<> lookUpConstructor(const char* type) { return m_java.lookUpClass(type).constructor<>(); }
 
     Java& m_java;
-    const DiscEvent& m_event;
+    const DiscoveryEvent& m_event;
     const hba_discovery_info_V3& m_port;
     HBA_NAME m_host{};
 
@@ -231,19 +234,20 @@ private:
 
 }  // namespace
 
-jboolean Java_RmApiJni_JniAreDiscoveryEntriesAvailable(JNIEnv* env, jobject, jint slot)
+jboolean Java_RmApiJni_JniAreDiscoveryEntriesAvailable(JNIEnv* env, jobject, jint queue)
 {
-    return runBoolNative(env, {.trace = NO_TRACE}, [&](Java&) { return !terminating && isDiscEventWaiting(slot); });
+    return runBoolNative(env, {.trace = NO_TRACE}, [&](Java&) { return !terminating && hasDiscoveryEvent(queue); });
 }
 
-// Removes the next event from the slot, and stores it in a Java object. If the event cannot be stored, it is lost.
-jint Java_RmApiJni_JniGetNextDiscoveryItem(JNIEnv* env, jobject, jobject eventObject, jint slot)
+// Removes the next event from an event queue, and stores it in a Java object. If the event cannot be stored, it is
+// lost.
+jint Java_RmApiJni_JniGetNextDiscoveryItem(JNIEnv* env, jobject, jobject eventObject, jint queue)
 {
     return runNative(env, [&](Java& java) -> jint {
         if (terminating)
             return RM_STATUS_ERROR;
         java.requireNotNull(eventObject);
-        const DiscEventPtr event = getNextDiscEvent(slot);
+        const DiscoveryEventPtr event = getNextDiscEvent(queue);
         if (!event)
             return BRIDGE_NO_EVENT;
         EventWriter(java, *event).fillEvent(eventObject);

@@ -10,91 +10,92 @@ std::atomic<bool> terminating;
 
 namespace {
 
-struct Slot {
+struct EventQueue {
     bool queueInUse = false;
     bool showLocalHBAsOnly = false;
-    std::deque<DiscEventPtr> events;
+    std::deque<DiscoveryEventPtr> events;
 };
 
-struct Queues {
-    Slot* findSlotInUse(int slot)
+struct EventQueues {
+    EventQueue* findQueueInUse(int number)
     {
-        return slot >= 0 && slot < DISC_EVENT_SLOTS && slots[slot].queueInUse ? slots + slot : nullptr;
+        return number >= 0 && number < EVENT_QUEUE_COUNT && queues[number].queueInUse ? queues + number : nullptr;
     }
 
     std::mutex discEventQueueMutex;
-    Slot slots[DISC_EVENT_SLOTS];
+    EventQueue queues[EVENT_QUEUE_COUNT];
 };
 
 // The object is never destroyed, because the cached list of ports can still report events while the process ends.
-Queues& queues()
+EventQueues& allQueues()
 {
-    static Queues& queues = *new Queues;
-    return queues;
+    static EventQueues& all = *new EventQueues;
+    return all;
 }
 
 }  // namespace
 
-// ---- Slots
+// ---- Event queues
 
 void openDiscEventQueues()
 {
-    const std::lock_guard lock(queues().discEventQueueMutex);
-    std::ranges::fill(queues().slots, Slot{.showLocalHBAsOnly = true});
+    const std::lock_guard lock(allQueues().discEventQueueMutex);
+    std::ranges::fill(allQueues().queues, EventQueue{.showLocalHBAsOnly = true});
 }
 
-static void initializeDiscEventQueue(Slot& slot)
+// Returns a queue to its initial state: it is not in use, and has no events.
+static void initializeDiscEventQueue(EventQueue& queue)
 {
     jniTrace(" JNI: initializeDiscEventQueue()\n");
-    slot = {};
+    queue = {};
     jniTrace(" JNI: initializeDiscEventQueue() Exit\n");
 }
 
 void closeDiscEventQueues()
 {
-    const std::lock_guard lock(queues().discEventQueueMutex);
-    std::ranges::for_each(queues().slots, initializeDiscEventQueue);
+    const std::lock_guard lock(allQueues().discEventQueueMutex);
+    std::ranges::for_each(allQueues().queues, initializeDiscEventQueue);
 }
 
-int reserveDiscEventSlot()
+int reserveEventQueue()
 {
-    const std::lock_guard lock(queues().discEventQueueMutex);
-    Slot* const freeSlot = std::ranges::find(queues().slots, false, &Slot::queueInUse);
-    if (freeSlot != std::end(queues().slots))
-        freeSlot->queueInUse = true;
-    // Return the index of the reserved slot. If all slots are in use, this is DISC_EVENT_SLOTS.
-    return int(freeSlot - queues().slots);
+    const std::lock_guard lock(allQueues().discEventQueueMutex);
+    EventQueue* const freeQueue = std::ranges::find(allQueues().queues, false, &EventQueue::queueInUse);
+    if (freeQueue != std::end(allQueues().queues))
+        freeQueue->queueInUse = true;
+    // Return the index of the reserved queue. If all queues are in use, this is EVENT_QUEUE_COUNT.
+    return int(freeQueue - allQueues().queues);
 }
 
-bool releaseDiscEventSlot(int number)
+bool releaseEventQueue(int number)
 {
-    const std::lock_guard lock(queues().discEventQueueMutex);
-    Slot* const slot = queues().findSlotInUse(number);
-    if (slot)
-        *slot = {};
-    // The pointer is null if the slot was not in use. The function then returns false.
-    return slot;
+    const std::lock_guard lock(allQueues().discEventQueueMutex);
+    EventQueue* const queue = allQueues().findQueueInUse(number);
+    if (queue)
+        *queue = {};
+    // The pointer is null if the queue was not in use. The function then returns false.
+    return queue;
 }
 
-bool setShowLocalHBAsOnly(int number, bool isLocalOnly)
+bool setLocalPortsOnly(int number, bool isLocalOnly)
 {
-    const std::lock_guard lock(queues().discEventQueueMutex);
-    Slot* const slot = queues().findSlotInUse(number);
-    if (slot)
-        slot->showLocalHBAsOnly = isLocalOnly;
-    // The pointer is null if the slot is not in use. The function then returns false.
-    return slot;
+    const std::lock_guard lock(allQueues().discEventQueueMutex);
+    EventQueue* const queue = allQueues().findQueueInUse(number);
+    if (queue)
+        queue->showLocalHBAsOnly = isLocalOnly;
+    // The pointer is null if the queue is not in use. The function then returns false.
+    return queue;
 }
 
 // ---- Storing events
 
-static void freeDiscEvent(const DiscEvent* event)
+static void freeDiscEvent(const DiscoveryEvent* event)
 {
     jniTrace(" JNI: freeDiscEvent()\n");
     delete event;
 }
 
-static void copyPort(const hbalist_entry_info_v5& record, DiscEvent& event)
+static void copyPort(const hbalist_entry_info_v5& record, DiscoveryEvent& event)
 {
     event.port = record.discInfo;
     event.targets.assign(record.targets, record.targets + event.port.targetCount);
@@ -111,31 +112,32 @@ static void copyPort(const hbalist_entry_info_v5& record, DiscEvent& event)
     }
 }
 
-static DiscEventPtr createEvent(uint32_t type, const hbalist_entry_info_v5* record)
+static DiscoveryEventPtr createEvent(uint32_t type, const hbalist_entry_info_v5* record)
 {
-    const std::shared_ptr<DiscEvent> event(new DiscEvent{type}, freeDiscEvent);
+    const std::shared_ptr<DiscoveryEvent> event(new DiscoveryEvent{type}, freeDiscEvent);
     if (record)
         copyPort(*record, *event);
     return event;
 }
 
-// Adds an event to each slot that expects it. `record` describes the port of the event. It is null if the event has no
+// Adds an event to each queue that expects it. `record` describes the port of the event. It is null if the event has no
 // port: such an event reports the end of a discovery cycle.
 static void queueDiscEvent(uint32_t type, const hbalist_entry_info_v5* record)
 try {
     jniTrace(" JNI: queueDiscEvent()\n");
     const bool isRemote = record && !record->discInfo.localPort;
-    const std::lock_guard lock(queues().discEventQueueMutex);
-    DiscEventPtr event;
-    for (Slot& slot : queues().slots) {
-        if (!slot.queueInUse || (slot.showLocalHBAsOnly && isRemote))
+    const std::lock_guard lock(allQueues().discEventQueueMutex);
+    DiscoveryEventPtr event;
+    for (EventQueue& queue : allQueues().queues) {
+        if (!queue.queueInUse || (queue.showLocalHBAsOnly && isRemote))
             continue;
         if (!event)
             event = createEvent(type, record);
-        slot.events.push_back(event);
+        queue.events.push_back(event);
     }
 } catch (const std::bad_alloc&) {
-    // The remaining slots do not receive this event. A callback cannot report the failure.
+    // There is not enough memory, so the remaining event queues do not receive this event. A callback cannot report the
+    // failure.
 }
 
 void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void*)
@@ -172,21 +174,21 @@ void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void*)
 
 // ---- Reading events
 
-bool isDiscEventWaiting(int number)
+bool hasDiscoveryEvent(int number)
 {
-    const std::lock_guard lock(queues().discEventQueueMutex);
-    const Slot* const slot = queues().findSlotInUse(number);
-    return slot && !slot->events.empty();
+    const std::lock_guard lock(allQueues().discEventQueueMutex);
+    const EventQueue* const queue = allQueues().findQueueInUse(number);
+    return queue && !queue->events.empty();
 }
 
-DiscEventPtr getNextDiscEvent(int number)
+DiscoveryEventPtr getNextDiscEvent(int number)
 {
     jniTrace(" JNI: getNextDiscEvent()\n");
-    const std::lock_guard lock(queues().discEventQueueMutex);
-    Slot* const slot = queues().findSlotInUse(number);
-    if (!slot || slot->events.empty())
+    const std::lock_guard lock(allQueues().discEventQueueMutex);
+    EventQueue* const queue = allQueues().findQueueInUse(number);
+    if (!queue || queue->events.empty())
         return nullptr;
-    DiscEventPtr event = std::move(slot->events.front());
-    slot->events.pop_front();
+    DiscoveryEventPtr event = std::move(queue->events.front());
+    queue->events.pop_front();
     return event;
 }

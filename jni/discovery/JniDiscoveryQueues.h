@@ -1,9 +1,9 @@
-// Stores the events of the cached list of ports until the front end reads them. Each client of the front end has its
-// own slot, with a queue of events.
+// Stores the events of discovery until the front end reads them. They come from the cached list of ports (see
+// hbalist.h). Each client of the front end has an event queue of its own. "Disc" in names stands for discovery.
 //
 // The cached list holds its lock while it calls HbaListCB(), and HbaListCB() then locks the queues. The functions of
 // this file lock the queues, too. So they must not call the cached list: if they locked the queues first, and the list
-// afterwards, a deadlock would be possible. An invalid slot number is treated like a slot that is not in use.
+// afterwards, a deadlock would be possible.
 #pragma once
 
 #include <atomic>
@@ -12,8 +12,8 @@
 
 #include "hbalist.h"
 
-// An event, with copies of all records that belong to it. Several slots can share an event, so it never changes.
-struct DiscEvent {
+// An event, with copies of all records that belong to it. Several queues can share an event, so it never changes.
+struct DiscoveryEvent {
     struct VirtualPort {
         discovery_vport_info info;
         std::vector<RM_NodeInfoEntry> targets;
@@ -33,23 +33,24 @@ struct DiscEvent {
     std::vector<HBA_NAME> virtualFunctions;  // only for NIC functions
     std::vector<VirtualPort> virtualPorts;   // for all ports except NIC functions
 };
-using DiscEventPtr = std::shared_ptr<const DiscEvent>;
+using DiscoveryEventPtr = std::shared_ptr<const DiscoveryEvent>;
 
-// ---- Slots
+// ---- Event queues. The front end identifies a queue by its number. An invalid number is treated like a queue that is
+// not in use.
 
-constexpr int DISC_EVENT_SLOTS = 20;
+constexpr int EVENT_QUEUE_COUNT = 20;
 
-// Prepares the slots when this library is loaded: no slot is in use, and each will receive only events of local ports.
+// Resets all queues when this library is loaded: no queue is in use, and each will receive only events of local ports.
 void openDiscEventQueues();
-// Removes all events when this library is unloaded. Call HBAList_TerminateEnum() before. Otherwise the cached list of
-// ports could still report events.
+// Releases all queues and discards their events when this library is unloaded. Call HBAList_TerminateEnum() before.
+// Otherwise the cached list of ports could still report events.
 void closeDiscEventQueues();
 
-// Reserves the first free slot, and returns its number. Returns DISC_EVENT_SLOTS if all slots are in use.
-int reserveDiscEventSlot();
-// The next two functions return false if the slot is not in use.
-bool releaseDiscEventSlot(int slot);
-bool setShowLocalHBAsOnly(int slot, bool isLocalOnly);
+// Reserves the first free queue, and returns its number. Returns EVENT_QUEUE_COUNT if all queues are in use.
+int reserveEventQueue();
+// The next two functions return false if the queue is not in use.
+bool releaseEventQueue(int queue);
+bool setLocalPortsOnly(int queue, bool isLocalOnly);
 
 // ---- Events
 
@@ -57,5 +58,5 @@ bool setShowLocalHBAsOnly(int slot, bool isLocalOnly);
 extern std::atomic<bool> terminating;
 
 void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void* userData);  // callback for HBAList_EnumHbasV5()
-bool isDiscEventWaiting(int slot);
-DiscEventPtr getNextDiscEvent(int slot);  // removes and returns the oldest event; null if there is none
+bool hasDiscoveryEvent(int queue);
+DiscoveryEventPtr getNextDiscEvent(int queue);  // removes and returns the oldest event; null if there is none

@@ -56,7 +56,8 @@ struct PortKind {
 
 std::optional<PortKind> readPortKind(HBA_NAME host, HBA_NAME port)
 {
-    AttributeBlock block(4096);
+    constexpr uint32_t BLOCK_SIZE = 4096;  // in bytes
+    AttributeBlock block(BLOCK_SIZE);
     if (block.read(RM_GetHBAAttributes, host, port) != RM_STATUS_OK)
         return std::nullopt;
     const auto family = block.values().findNumber32(FamilyCode);
@@ -104,14 +105,14 @@ jint Java_RmApiJni_JniGetAllNodeAddr(JNIEnv* env, jobject, jbyteArray hostArg, j
 
 // ---- Adding a host
 
-int AddCIMHostWithDefaults(const char* host, uint32_t startCycle)
+int AddCIMHostWithDefaults(const char* host, uint32_t startsDiscoveryCycle)
 {
     jniTrace(" JNI:AddCIMHostWithDefaults()\n");
     Wiped<CIMCredentials> credentials;
     readPCIMCredentials(&credentials);
     copyText(credentials.address, host);
     copyText(credentials.hostName, host);
-    return HBAList_AddCimHost(&credentials, startCycle);
+    return HBAList_AddCimHost(&credentials, startsDiscoveryCycle);
 }
 
 // Adds a host that has an agent. If no agent replies, tries to add the host as a CIM host.
@@ -180,6 +181,8 @@ jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
         const auto hosts = fetchList(&hbadiscovery_oob_host_list::hosts, options, HBAList_GetOOBHostList);
         list.fill(hosts.entries, [&](const hbadiscovery_oob_host& host) {
             const jobject object = create();
+            // If the VM cannot create one of the two texts, the front end expects BRIDGE_EXCEPTION from this native,
+            // and not BRIDGE_NO_OBJECT.
             java.runStep({.code = BRIDGE_EXCEPTION}, [&] { set(object, host.hostName, host.address); });
             return object;
         });

@@ -3,6 +3,6 @@
 
 #include <cstdint>
 
-// Adds a host as a CIM host, with the credentials that the front end has stored. If `startCycle` is 1, a discovery
-// cycle starts afterwards. Returns an OobHostResult.
-int AddCIMHostWithDefaults(const char* host, uint32_t startCycle);
+// Adds a host as a CIM host, with the credentials that the front end has stored. If `startsDiscoveryCycle` is 1, a
+// discovery cycle starts afterwards. Returns an OobHostResult.
+int AddCIMHostWithDefaults(const char* host, uint32_t startsDiscoveryCycle);

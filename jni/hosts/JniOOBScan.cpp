@@ -181,6 +181,7 @@ jint Java_RmApiJni_JniStopOOBHostRangeDiscovery(JNIEnv* env, jobject)
     return runNative(env, [](Java& java) {
         if (hostRangeDiscovery().stopScan())
             return RM_STATUS_OK;
+        // The scan has not ended within 30 seconds.
         java.traceNativeName(" return (1). SOMETHING IS WRONG");
         return RM_STATUS_ERROR;
     });

@@ -48,13 +48,14 @@ bool isBooleanParam(const std::string& name, const RM_DriverParam& param)
     return containsName(name, booleanParamTable) && !isNumber;
 }
 
-// Reads the version of the management software on a host, such as 11.4.204.0. The numbers are 0 if the host does not
-// report a version.
+// Reads the version of the management software on a host. For the version 11.4.204.0, `numbers` receives 11, 4, 204 and
+// 0. If the host does not report a version, all numbers are 0.
 RM_STATUS getAdmServerVersionTuples(HBA_NAME port, HBA_NAME host, std::array<int, 4>& numbers)
 try {
     constexpr size_t MAX_VERSION_LENGTH = 20;
     numbers = {};
-    AttributeBlock block(2048);
+    constexpr uint32_t BLOCK_SIZE = 2048;  // in bytes
+    AttributeBlock block(BLOCK_SIZE);
     if (const RM_STATUS failed = block.read(RM_GetServerAttributes, host, port))
         return failed;
     const AttributeValues values = block.values();
@@ -75,9 +76,9 @@ try {
 
 // Returns the RM_ParamActivation of a global parameter. It says what must happen before the driver uses a changed
 // value, for example a restart of the host. Usually the record of the parameter contains this RM_ParamActivation. There
-// is one exception: a Linux driver uses a changed queue depth at once if the host has newer management software. The
-// first number of its version must be greater than 11, and the second number greater than 5. So 12.6 is a newer version
-// in this sense, but 13.0 is not.
+// is one exception: a Linux driver uses a changed queue depth at once if the first number of the management software's
+// version is greater than 11, and the second number is greater than 5. This is the case for 12.6, but not for 13.0,
+// although 13.0 is newer.
 jint getActivationOfGlobalParam(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
 {
     uint32_t driver = 0;

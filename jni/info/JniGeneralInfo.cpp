@@ -80,7 +80,8 @@ jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject p
         const std::string name = upperCase(formatWwn(port));
         char reason[256] = "";
         RM_StatusString(RM_STATUS(status), reason, sizeof reason - 1);
-        // The text about secure firmware only means that the adapter supports it. Whether it is enabled is not read.
+        // For each adapter that supports secure firmware, the log says that secure firmware is disabled. The native
+        // does not read whether this is true.
         syslog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %d. %s %s", name.c_str(),
                path.c_str(), status, reason, supportsSecureFirmware(host, port) ? "Secure Firmware is disabled." : "");
         return RM_STATUS_OK;

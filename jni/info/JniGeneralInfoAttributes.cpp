@@ -16,6 +16,8 @@ constexpr uint32_t OVERHEATED = 0xFFFFFF;  // the adapter has stopped because it
 
 jint getTemperature(const AttributeValues& values)
 {
+    // The upper bytes contain the two limits, which Java must not receive here. But Java must receive OVERHEATED
+    // unchanged.
     const uint32_t value = values.number(HBATemperature);
     return jint(value == OVERHEATED ? value : value & 0xFF);
 }
@@ -73,7 +75,7 @@ jint getFunctionType(const AttributeValues& values)
 }
 
 // ---- The arguments of the Java setters. Each row describes one argument, and names the attribute that the argument
-// contains.
+// contains. Some rows also contain the value that Java receives if the attribute is missing, such as -1.
 
 constexpr AttributeRow HOST[] = {
     text(ServerHostName),       text(ServerRepositoryDir), text(ServerRepositoryDirCopy),
@@ -252,6 +254,7 @@ jint readAttributes(Java& java, const AttributeView& view, jobject hostArg, jobj
 
 jint Java_RmApiJni_JniGetServerAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder)
 {
+    // If the VM cannot create an object, the front end expects BRIDGE_NO_METHOD from this native.
     return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
         constexpr AttributeView VIEW = {.type = "HostInfo",
                                         .setter = "SetHostInfo",

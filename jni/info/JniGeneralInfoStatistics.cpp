@@ -77,7 +77,8 @@ jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, j
         type.requireVersionWithConstructor();
         const AttributeSetter setStatistics(type, "SetHbaPortStatistics", STATISTICS);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        AttributeBlock block(1024);
+        constexpr uint32_t BLOCK_SIZE = 1024;  // in bytes; sufficient for all counters of a port
+        AttributeBlock block(BLOCK_SIZE);
         if (const RM_STATUS failed = block.read(RM_GetPortStatistics, host, port))
             return failed;
         RM_ComstarPortStats targetStatistics{};

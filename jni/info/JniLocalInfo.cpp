@@ -100,7 +100,8 @@ jint Java_RmApiJni_JniGetNumberOfLocalAdapters(JNIEnv*, jobject)
     return jint(RM_GetNumberOfLocalAdapters());
 }
 
-// Adds an object for each port to the list, except for ports that cannot be read. Returns the status of the last port.
+// Adds an object for each port to the list, except for ports that cannot be read. Returns the status of the last port,
+// even if this port cannot be read, and the list contains other ports.
 jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
 {
     return runNative(env, [&](Java& java) {
@@ -193,7 +194,8 @@ jint Java_RmApiJni_JniGetVPD(JNIEnv* env, jobject, jobject hostArg, jobject port
 
 // ---- Personalities of a converged adapter
 
-// Lists the personalities of a converged adapter. The personality says which protocols the adapter supports.
+// Lists the personalities of a converged adapter. The personality says which protocols the adapter supports. Traces
+// show this native under a different name, which must not change.
 jint Java_RmApiJni_JniGetAdapterPersonalityInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
     return runNative(env, {.trace = "JniGetPersonalityInfo"}, [&](Java& java) {

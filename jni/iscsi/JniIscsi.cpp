@@ -16,12 +16,13 @@ std::string formatMissingMemberMessage(const char* native, const char* member)
     return std::string(" JNI: Java_RmApiJni_") + native + "(): no " + member + "MethodID.\n";
 }
 
-void requireByteGetters(Java& java, const char* nameForWwn, const char* nameForMac)
+void requireAddressGetters(Java& java, const char* nativeInWwnMessage, const char* nativeInMacMessage)
 {
+    // In the messages, the names of both methods begin with a capital letter. The messages must not change.
     java.lookUpClass("Wwn").requireVersionWithMethod<jbyte(jint)>(
-        "getWwnByte", formatMissingMemberMessage(nameForWwn, "GetWwnByte").c_str());
+        "getWwnByte", formatMissingMemberMessage(nativeInWwnMessage, "GetWwnByte").c_str());
     java.lookUpClass("Mac").requireVersionWithMethod<jbyte(jint)>(
-        "getMacByte", formatMissingMemberMessage(nameForMac, "GetMacByte").c_str());
+        "getMacByte", formatMissingMemberMessage(nativeInMacMessage, "GetMacByte").c_str());
 }
 
 // ---- Texts
@@ -35,7 +36,7 @@ bool copyTextToField(void* field, size_t size, std::string_view text)
 
 // ---- Addresses
 
-jint getIpVersion(const RM_IP_INFO& address)
+jint getJavaIpVersion(const RM_IP_INFO& address)
 {
     return (address.flags & RM_IP_V6) != 0;
 }
@@ -49,7 +50,7 @@ AddressBytes getAddressBytes(const uint8_t (&address)[16], bool isV6)
 
 AddressBytes getAddressBytes(const RM_IP_INFO& address)
 {
-    return getAddressBytes(address.address, getIpVersion(address));
+    return getAddressBytes(address.address, getJavaIpVersion(address));
 }
 
 AddressReader::AddressReader(const JavaClass& type)
@@ -108,7 +109,7 @@ _RM_ISCSI_SESSION_ID SessionReader::operator()(jobject from) const
 _RM_ISCSI_SESSION_ID SessionReader::readForBooting(jobject from) const
 {
     _RM_ISCSI_SESSION_ID session = readWithoutPortal(from);
-    constexpr uint8_t WITHOUT_ADDRESS = 0;
+    constexpr uint8_t WITHOUT_ADDRESS = 0;  // a type of sessions
     if (session.SessionIdType != WITHOUT_ADDRESS)
         session.portal = m_portal.readWithoutPort(from);
     return session;

@@ -15,12 +15,13 @@
 PortAddress readFunctionAddress(Java& java, jobject hostWwn, jobject portMac);
 
 // Returns the message that some natives print if a Java method does not exist. `native` is the name of the native in
-// this message. Some messages contain a misspelled name. They are kept as they are, so the caller passes this name.
+// this message. Some messages contain a misspelled name. They must not change, because somebody may search for them.
 std::string formatMissingMemberMessage(const char* native, const char* member);
-// Ends the native if the Java class Wwn or Mac has no getter for its bytes. Also prints a message, which contains the
-// name of the native: `nameForWwn` if the getter of the class Wwn is missing, and `nameForMac` for the class Mac. The
-// two names differ if one of the messages contains a misspelled name.
-void requireByteGetters(Java& java, const char* nameForWwn, const char* nameForMac);
+// Checks that the Java classes Wwn and Mac have the getters with which readFunctionAddress() reads their bytes. If a
+// getter is missing, prints a message, and ends the native. The message contains the name of the native:
+// `nativeInWwnMessage` if the getter of the class Wwn is missing, and `nativeInMacMessage` for the class Mac. The two
+// names differ if only one of them is misspelled.
+void requireAddressGetters(Java& java, const char* nativeInWwnMessage, const char* nativeInMacMessage);
 
 // ---- Lists. `firstCapacity` is the number of entries that fit into the first buffer of a native. `maxEntries` is the
 // largest number of entries that the native accepts.
@@ -50,7 +51,7 @@ bool copyTextToField(void* field, size_t size, std::string_view text);
 
 using AddressBytes = std::array<uint8_t, sizeof RM_IP_INFO::address>;
 
-jint getIpVersion(const RM_IP_INFO& address);  // 0 for IPv4, 1 for IPv6, as in Java
+jint getJavaIpVersion(const RM_IP_INFO& address);  // Java uses 0 for IPv4, and 1 for IPv6
 // Returns the bytes of an address. An IPv4 address has 4 bytes, which are followed by zeros.
 AddressBytes getAddressBytes(const uint8_t (&address)[16], bool isV6);
 AddressBytes getAddressBytes(const RM_IP_INFO& address);
@@ -60,8 +61,8 @@ AddressBytes getAddressBytes(const RM_IP_INFO& address);
 class AddressReader {
 public:
     explicit AddressReader(const JavaClass& type);
-    // Like the constructor, but also checks the version of the Java class. The version that the natives support has a
-    // getter for the group tag. If this getter is missing, the native ends.
+    // Like the constructor, but also checks whether the natives support this version of the front end. In the supported
+    // version, the class has the method getGroupTag(). If this method is missing, the native ends. It is never called.
     static AddressReader checkVersionAndCreate(const JavaClass& type);
 
     RM_IP_INFO operator()(jobject from) const;
@@ -72,8 +73,8 @@ private:
     Method<jbyte(jint)> m_getByte;
 };
 
-// Returns a pointer to the portal, or null if the portal has no TCP port. Some functions of the management API expect
-// null in this case.
+// Returns a pointer to the portal, or null if the user has not entered a TCP port. For the management API, null means
+// that there is no portal.
 const RM_IP_INFO* nullIfNoTcpPort(const RM_IP_INFO& portal);
 
 // ---- Sessions
@@ -84,7 +85,8 @@ public:
     explicit SessionReader(const JavaClass& type);
 
     _RM_ISCSI_SESSION_ID operator()(jobject from) const;
-    // Like operator(), but without the TCP port. For a session of type 0, the result also has no address.
+    // Reads the identifier for RM_iSCSI_SetBootSession(). This identifier has no TCP port. For a session of type 0, it
+    // also has no IP address.
     _RM_ISCSI_SESSION_ID readForBooting(jobject from) const;
 
 private:

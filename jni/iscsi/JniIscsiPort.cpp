@@ -41,6 +41,7 @@ static constexpr AttributeRow PORT_ROWS[] = {
     row::number(CnaPortAttr801),
 };
 
+// Traces show this native under a different name, which must not change.
 jint Java_RmApiJni_JniGetIscsiHbaAttributes(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, {.trace = "JniGetIscsiAdapterAttributes"}, [&](Java& java) {
@@ -85,9 +86,9 @@ jint Java_RmApiJni_JniIscsiGetPortStatistics(JNIEnv* env, jobject, jobject hostA
                                jint, jint, jint, jint, jint, jint, jint, String, String, String, String, String);
     return runNative(env, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("IscsiPortStatistics");
-        // The messages about a missing getter contain this misspelled name.
-        constexpr char NAME_IN_MESSAGES[] = "JniIscsiIscsiGetPortStatistics";
-        requireByteGetters(java, NAME_IN_MESSAGES, NAME_IN_MESSAGES);
+        // Two messages contain this misspelled name of the native, and must not change.
+        constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiGetPortStatistics";
+        requireAddressGetters(java, MISSPELLED_NAME, MISSPELLED_NAME);
         const auto setStatistics = type.method<SetStatistics>(
             "SetIscsiPortStatistics",
             formatMissingMemberMessage("JniIscsiGetPortStatistics", "SetIscsiPortStatistics").c_str());
@@ -137,7 +138,7 @@ jint Java_RmApiJni_JniSetPortState(JNIEnv* env, jobject, jobject hostArg, jobjec
             port = java.readMac(portArg);
         else if (failed)
             return failed;
-        uint8_t activation = 0;
+        uint8_t activation = 0;  // an RM_ParamActivation: says when the change takes effect
         const RM_STATUS status = RM_SetPortEnabled(host, port, isEnabled(state), &activation);
         if (status == RM_STATUS_OK)
             setActivation(state, jint(activation));

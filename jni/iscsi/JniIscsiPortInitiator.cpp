@@ -58,9 +58,9 @@ jint Java_RmApiJni_JniIscsiGetInitiatorProperties(JNIEnv* env, jobject, jobject 
     return runNative(env, [&](Java& java) -> jint {
         constexpr char SETTER[] = "SetIscsiInitiatorProperties";
         const JavaClass type = java.lookUpClass("IscsiInitiatorProperties");
-        // The messages about a missing getter contain this misspelled name.
-        constexpr char NAME_IN_MESSAGES[] = "JniIscsiIscsiGetInitiatorProperties";
-        requireByteGetters(java, NAME_IN_MESSAGES, NAME_IN_MESSAGES);
+        // Two messages contain this misspelled name of the native, and must not change.
+        constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiGetInitiatorProperties";
+        requireAddressGetters(java, MISSPELLED_NAME, MISSPELLED_NAME);
         const auto setInitiator = type.method<SetInitiator>(
             SETTER, formatMissingMemberMessage("JniIscsiGetInitiatorProperties", SETTER).c_str());
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
@@ -83,15 +83,15 @@ jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject 
 {
     return runNative(env, [&](Java& java) {
         const InitiatorGetters getters(java.lookUpClass("IscsiInitiatorProperties"));
-        // The messages about a missing getter contain this misspelled name.
-        constexpr char NAME_IN_MESSAGES[] = "JniIscsiIscsiSetInitiatorProperties";
-        requireByteGetters(java, NAME_IN_MESSAGES, NAME_IN_MESSAGES);
+        // Two messages contain this misspelled name of the native, and must not change.
+        constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiSetInitiatorProperties";
+        requireAddressGetters(java, MISSPELLED_NAME, MISSPELLED_NAME);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
         const InitiatorGetters::FieldReader readers[] = {
             getters.createTextReader("getInitiatorScsiName", initiator.InitiatoriScsiName),
             getters.createTextReader("getInitiatorAlias", initiator.InitiatorAlias),
             getters.createTextReader("getDefaultScsiName", initiator.DefaultiScsiName),
-            // The message for this getter has always contained a misspelled name.
+            // The message about this getter contains a misspelled name, and must not change.
             getters.createNumberReader("getAuthenticationMethod", initiator.auth.AuthMethod, "getAuthinticationMethod"),
             getters.createTextReader("getTargetChapName", initiator.auth.TargetCHAPName),
             getters.createTextReader("getInitiatorChapName", initiator.auth.InitCHAPName),
@@ -121,9 +121,9 @@ jint Java_RmApiJni_JniIscsiGetInitiatorDefaultLoginOptions(JNIEnv* env, jobject,
         constexpr char NATIVE[] = "JniIscsiGetInitiatorDefaultLoginOptions";
         constexpr char SETTER[] = "SetIscsiInitiatorDefaultLoginOptions";
         const JavaClass type = java.lookUpClass("IscsiInitiatorDefaultLoginOptions");
-        // The message about a missing getter of the class Mac contains this misspelled name.
-        constexpr char NAME_IN_MESSAGE[] = "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions";
-        requireByteGetters(java, NATIVE, NAME_IN_MESSAGE);
+        // The message about the class Mac contains a misspelled name of this native, and must not change.
+        constexpr char MISSPELLED_NAME[] = "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions";
+        requireAddressGetters(java, NATIVE, MISSPELLED_NAME);
         const auto setOptions = type.method<SetOptions>(SETTER, formatMissingMemberMessage(NATIVE, SETTER).c_str());
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;

@@ -8,6 +8,7 @@ static JavaText readTargetName(Java& java, jstring name)
     return java.runStep({.code = BRIDGE_NO_CLASS}, [&] { return java.readText(name, MAX_TARGET_NAME_LENGTH); });
 }
 
+// Traces show this native under a different name, which must not change.
 jint Java_RmApiJni_JniGetIscsiLunList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring targetArg,
                                       jobject listArg)
 {

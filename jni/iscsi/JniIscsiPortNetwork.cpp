@@ -66,10 +66,10 @@ jint Java_RmApiJni_JniGetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
             const RM_IP_INFO& address = config.*ADDRESSES[i].field;
             // For the IPv6 rows of ADDRESSES, Java receives all 16 bytes, even if the host has not marked the address
             // as IPv6.
-            const bool hasAllBytes = i >= IPV4_ADDRESS_COUNT || getIpVersion(address);
+            const bool hasAllBytes = i >= IPV4_ADDRESS_COUNT || getJavaIpVersion(address);
             addresses[i] = getters[i](holder);
             setAddress(addresses[i], getAddressBytes(address.address, hasAllBytes), jint(address.port),
-                       getIpVersion(address));
+                       getJavaIpVersion(address));
         }
         // The meaning of `nicByteA` and `nicByteB` is not known. Java expects them in this order.
         setNetwork(holder, addresses[0], addresses[1], addresses[2], addresses[3], addresses[4], addresses[5],
@@ -100,7 +100,8 @@ jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
 
         constexpr bool IS_IPV6 = true;
         const auto copyAddress = [&](size_t row, const RM_IP_INFO& address) {
-            std::copy_n(address.address, addressLength(getIpVersion(address)), (config.*ADDRESSES[row].field).address);
+            std::copy_n(address.address, addressLength(getJavaIpVersion(address)),
+                        (config.*ADDRESSES[row].field).address);
         };
         for (size_t row = 0; row < IPV4_ADDRESS_COUNT; ++row)
             copyAddress(row, java.readIpAddress(getters[row](from)));
@@ -134,7 +135,8 @@ jint Java_RmApiJni_JniGetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject 
     });
 }
 
-// Sets the bandwidth limits of an iSCSI function. `kind` says which of the limits apply.
+// Sets the bandwidth limits of an iSCSI function. `kind` says which of the limits apply. Each limit has only 16 bits,
+// because it does not count single bits or bytes, but larger units, which the adapter defines.
 jint Java_RmApiJni_JniSetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint kind, jobject from)
 {
     constexpr uint16_t LIMIT_BYTES_AND_OPERATIONS = 2;

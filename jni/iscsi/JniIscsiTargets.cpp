@@ -2,7 +2,7 @@
 #include "common/Bytes.h"
 #include "jni/iscsi/JniIscsi.h"
 
-static Method<String()> lookUpNameGetter(Java& java)
+static Method<String()> lookUpTargetNameGetter(Java& java)
 {
     return java.method<String()>("IscsiTargetListEntry", "getName");
 }
@@ -42,7 +42,7 @@ class TargetSettings {
 public:
     TargetSettings(Java& java, const JavaClass& infoType)
         : settings(infoType, "getAuthenticationMethod"),
-          m_getName(lookUpNameGetter(java)),
+          m_getName(lookUpTargetNameGetter(java)),
           m_readPortal(AddressReader::checkVersionAndCreate(infoType)),
           m_getAutoLogin(infoType.method<jbyte()>("getAutoLogin"))
     {
@@ -92,6 +92,7 @@ jint Java_RmApiJni_JniIscsiTargetLogin(JNIEnv* env, jobject, jobject hostArg, jo
         TargetSettings target(java, java.lookUpClass("IscsiTargetInfo"));
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         target.read(entry, info);
+        // If the user has not entered a TCP port, the remote host chooses the portal of the target.
         return RM_iSCSI_TargetLogin(host, port, target.name, target.autoLogin, nullIfNoTcpPort(target.portal),
                                     target.settings.login(), target.settings.auth());
     });
@@ -100,7 +101,7 @@ jint Java_RmApiJni_JniIscsiTargetLogin(JNIEnv* env, jobject, jobject hostArg, jo
 jint Java_RmApiJni_JniIscsiRemoveTarget(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto getName = lookUpNameGetter(java);
+        const auto getName = lookUpTargetNameGetter(java);
         const auto getAlias = java.method<StringOrNull()>("IscsiTargetListEntry", "getAlias");
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
@@ -116,14 +117,15 @@ jint Java_RmApiJni_JniIscsiGetTargetProperties(JNIEnv* env, jobject, jobject hos
                                                jobject holder)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto getName = lookUpNameGetter(java);
+        const auto getName = lookUpTargetNameGetter(java);
         const auto setTimeout = java.method<void(jboolean, jint, jint, jint)>("IscsiTargetInfo", "SetIscsiTargetEto");
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
 
         _RM_ISCSI_TARGET_INFO info{};
         const RM_STATUS status = RM_iSCSI_GetTargetProperties(host, port, target.c_str(), &info);
-        const auto toSigned = [](uint16_t seconds) { return jint(int16_t(seconds)); };
+        // Java expects the timeouts as signed numbers, although the management API has no negative timeouts.
+        const auto toSigned = [](uint16_t timeout) { return jint(int16_t(timeout)); };
         if (status == RM_STATUS_OK)
             setTimeout(holder, info.ETO_supported, info.ETO_supported ? toSigned(info.ETO) : 0, toSigned(info.ETO_min),
                        toSigned(info.ETO_max));
@@ -154,7 +156,7 @@ jint Java_RmApiJni_JniIscsiGetTargetLoginAuthProperties(JNIEnv* env, jobject, jo
     using SetLogin = void(jint, String, String, String, String, jboolean, jboolean, jboolean, jboolean, jboolean,
                           jboolean, jint, jint);
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto getName = lookUpNameGetter(java);
+        const auto getName = lookUpTargetNameGetter(java);
         const auto setLogin = java.method<SetLogin>("IscsiTargetInfo", "SetIscsiTargetLoginInfo");
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);

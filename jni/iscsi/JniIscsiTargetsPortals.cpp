@@ -29,7 +29,7 @@ public:
 private:
     void add(const RM_IP_INFO& address, jint groupTag = 0) const
     {
-        m_addEntry(m_list, groupTag, getIpVersion(address), jint(address.port), getAddressBytes(address));
+        m_addEntry(m_list, groupTag, getJavaIpVersion(address), jint(address.port), getAddressBytes(address));
     }
     void add(const _RM_ISCSI_TARGET_PORTAL& portal) const { add(portal.portal, portal.group_tag); }
 
@@ -67,13 +67,14 @@ jint Java_RmApiJni_JniIscsiGetTargetPortalList(JNIEnv* env, jobject, jobject hos
         const auto portals = fetchList(&List::entries, TARGET_PORTAL_FETCH_OPTIONS, [&](List* buffer) {
             return RM_iSCSI_GetTargetPortals(host, port, target.c_str(), buffer);
         });
+        // Java also receives how many portals a target can have (`max_entries`).
         if (portals.status == RM_STATUS_OK)
             list.fill(portals.list->max_entries, portals.entries);
         return portals.status;
     });
 }
 
-// Does nothing, because remote hosts cannot store these properties.
+// Not supported: changes nothing, because remote hosts cannot store these properties. Always returns RM_STATUS_OK.
 jint Java_RmApiJni_JniIscsiSetTargetPortalProperties(JNIEnv*, jobject, jobject, jobject, jobject, jobject)
 {
     return RM_STATUS_OK;
@@ -81,7 +82,7 @@ jint Java_RmApiJni_JniIscsiSetTargetPortalProperties(JNIEnv*, jobject, jobject, 
 
 // ---- Portals that list targets (SendTargets)
 
-// Lists the portals from which the function reads its list of targets (SendTargets).
+// Lists the portals from which the iSCSI function reads its list of targets (SendTargets).
 jint Java_RmApiJni_JniIscsiGetSendTargetPortalList(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
                                                    jobject listArg)
 {
@@ -91,13 +92,14 @@ jint Java_RmApiJni_JniIscsiGetSendTargetPortalList(JNIEnv* env, jobject, jobject
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const auto portals = fetchList(&List::entries, PORTAL_FETCH_OPTIONS,
                                        [&](List* buffer) { return RM_iSCSI_GetSendTargetPortals(host, port, buffer); });
+        // Java also receives how many portals the iSCSI function can have (`max_entries`).
         if (portals.status == RM_STATUS_OK)
             list.fill(portals.list->max_entries, portals.entries);
         return portals.status;
     });
 }
 
-// Adds a portal from which the function reads its list of targets (SendTargets).
+// Adds a portal from which the iSCSI function reads its list of targets (SendTargets).
 jint Java_RmApiJni_JniIscsiAddSendTargetPortal(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entity,
                                                jobject properties)
 {
@@ -111,6 +113,8 @@ jint Java_RmApiJni_JniIscsiAddSendTargetPortal(JNIEnv* env, jobject, jobject hos
         const RM_IP_INFO portal = readPortal(entity);
         const auto persists = uint8_t(getPersist(properties));
         settings.read(properties);
+        // If the user has not entered a TCP port, the management library receives null, and returns
+        // RM_STATUS_ERROR_NULL_BUFFER.
         return RM_iSCSI_AddSendTargetPortal(host, port, nullIfNoTcpPort(portal), persists, settings.login(),
                                             settings.auth());
     });
@@ -121,7 +125,7 @@ jint Java_RmApiJni_JniIscsiRemoveSendTargetPortal(JNIEnv* env, jobject, jobject 
     return callWithAddress(env, host, port, entity, RM_iSCSI_RemoveSendTargetPortal);
 }
 
-// Reads nothing. Always reports that the portal uses neither authentication nor digests.
+// Not supported: always reports that the portal uses neither authentication nor digests, whatever its settings are.
 jint Java_RmApiJni_JniIscsiGetSendTargetPortalProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
                                                          jobject entity, jobject holder)
 {
@@ -137,7 +141,8 @@ jint Java_RmApiJni_JniIscsiGetSendTargetPortalProperties(JNIEnv* env, jobject, j
     });
 }
 
-// Does nothing. The properties of a portal can only be set with JniIscsiAddSendTargetPortal().
+// Not supported: changes nothing, and always returns RM_STATUS_OK. The properties of a portal can only be set with
+// JniIscsiAddSendTargetPortal().
 jint Java_RmApiJni_JniIscsiSetSendTargetPortalProperties(JNIEnv*, jobject, jobject, jobject, jobject, jobject)
 {
     return RM_STATUS_OK;
@@ -219,8 +224,8 @@ jint Java_RmApiJni_JniIscsiDiscoveriSNSServersViaDHCP(JNIEnv* env, jobject, jobj
 
 // ---- Ping
 
-// Checks whether the function can reach an IP address. Returns 1 if it can, 0 if it cannot, or -1 if this
-// could not be checked.
+// Checks whether the iSCSI function can reach an IP address. Returns 1 if it can, 0 if it cannot, or -1 if this could
+// not be checked.
 jint Java_RmApiJni_JniIscsiPingIpAddress(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entity)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

@@ -55,9 +55,9 @@ private:
         const RM_IP_INFO& destination = connection.DestinationIPAddress;
         const RM_IP_INFO& source = connection.SourceIPAddress;
         const RM_IP_INFO& redirected = connection.RedirectedDestinationIPAddress;
-        m_setAddresses(holder, getIpVersion(destination), jint(destination.port), getAddressBytes(destination),
-                       getIpVersion(source), jint(source.port), getAddressBytes(source), getIpVersion(redirected),
-                       jint(redirected.port), getAddressBytes(redirected));
+        m_setAddresses(holder, getJavaIpVersion(destination), jint(destination.port), getAddressBytes(destination),
+                       getJavaIpVersion(source), jint(source.port), getAddressBytes(source),
+                       getJavaIpVersion(redirected), jint(redirected.port), getAddressBytes(redirected));
     }
 
     const Method<SetLogin> m_setLogin;
@@ -87,7 +87,7 @@ jint Java_RmApiJni_JniIscsiGetSessionList(JNIEnv* env, jobject, jobject hostArg,
             return sessions.status;
         setSize(list, sessions.list->max_entries, jint(sessions.entries.size()));
         for (const _RM_ISCSI_SESSION_ID& session : sessions.entries)
-            addEntry(list, session.SessionId, jint(session.SessionIdType), getIpVersion(session.portal),
+            addEntry(list, session.SessionId, jint(session.SessionIdType), getJavaIpVersion(session.portal),
                      jint(session.portal.port), getAddressBytes(session.portal));
         return RM_STATUS_OK;
     });

@@ -76,7 +76,7 @@ TEST_F(EndDuringABatchJob, SignalFinishesAdapterInProgress)
         for (;;)
             pause();
     };
-    EXPECT_EXIT(interrupt(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(interrupt(), testing::ExitedWithCode(EXIT_STATUS_AFTER_SIGNAL), "");
     // The simulated adapters keep their state after the end of the process.
     expectOneAdapterIsUpdated();
 }

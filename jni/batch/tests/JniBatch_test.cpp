@@ -63,7 +63,7 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
         EXPECT_EQ(callNative("JniBOECloseBatchJob", {job}), BOE_RSLT_SUCCESS);
 }
 
-TEST_F(BatchJobs, JobWithoutPortsEndsAtOnce)
+TEST_F(BatchJobs, ReportsEndOfJobWithoutPortsAndRefusesUnknownType)
 {
     // Create two jobs from the same list. The user has not selected the first port of the list, and the second port
     // must be skipped. So the jobs have no ports.
@@ -173,7 +173,7 @@ TEST_F(BatchJobs, SignalDoesNotInterruptDownloadOfPausedJob)
         std::this_thread::sleep_for(600s);
         _exit(UNEXPECTED_EXIT);
     };
-    EXPECT_EXIT(pauseAndInterrupt(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(pauseAndInterrupt(), testing::ExitedWithCode(EXIT_STATUS_AFTER_SIGNAL), "");
     // The process must have completed the download before its end, although the job was paused.
     EXPECT_EQ(readFirmwareVersion(LOCAL_HOST, localPort), NEW_VERSION);
 }

@@ -34,7 +34,7 @@ protected:
         return values;
     }
 
-    // Returns the value with this name of each element of a list.
+    // Reads the value `name` from each element of a list. Returns a list of these values.
     static Java collectValues(const Java& list, const char* name)
     {
         JavaList values;

@@ -207,7 +207,8 @@ TEST_F(CnaConfig, WritesChannelsOnceForEachKindOfChange)
 
 TEST_F(CnaConfig, RefusesTooFewOrTooManyChannels)
 {
-    // The native refuses a list in which a channel of the port is missing.
+    // The native refuses a list in which a channel of the port is missing. One of the other channels has a new value,
+    // so the native would have to write this value if it accepted the list.
     const Java info = readChannels();
     JavaList list = info["channelList"].elements();
     list[0].set("lpvid", 77);
@@ -302,8 +303,8 @@ TEST_F(CnaConfig, IgnoresCountsThatExceedRecords)
     setAcceptReply(opcodes::PORT_CONFIGURATION, reply);
 
     const Java info = readConfig();
-    // Each of the 32 limits has a key, which is the number of another limit. There is no limit with the number
-    // 0x7F7F7F7F, so Java receives only zeros.
+    // The reply has 32 entries for limits. The key of an entry refers to the entry that contains the value of the
+    // limit. Here all keys are 0x7F7F7F7F. There is no such entry, so Java receives only zeros.
     EXPECT_EQ(info["protocolLimits"], JavaList(32, 0));
     EXPECT_EQ(info["rebootConfig"]["portConfigs"].size(), MAX_PORTS);
     EXPECT_EQ(getFunctions(info["rebootConfig"], MAX_PORTS - 1).size(), MAX_FUNCTIONS);

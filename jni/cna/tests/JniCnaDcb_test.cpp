@@ -190,8 +190,9 @@ TEST_F(Dcb, ReadsActiveSettingsAndDefaultsOfFcoePort)
     EXPECT_EQ(info["pfcActive"]["feature"]["error"], false);
 
     // The first TLV is configured for FCoE, and the second TLV is not used. The switch also has a TLV for FIP.
+    constexpr int MAX_TLVS = 15;  // Java receives a list of this size, which contains null for each unused TLV
     constexpr int ETHERTYPE = 0, FCOE = 0x8906, FIP = 0x8914;
-    EXPECT_EQ(info["tlvConfig"].size(), 15);
+    EXPECT_EQ(info["tlvConfig"].size(), MAX_TLVS);
     EXPECT_EQ(getTlv(info["tlvConfig"][0]), (JavaList{ETHERTYPE, FCOE, createPriorityList({3})}));
     EXPECT_EQ(info["tlvConfig"][1], nullptr);
     EXPECT_EQ(getTlv(info["tlvActive"][1]), (JavaList{ETHERTYPE, FIP, createPriorityList({5})}));
@@ -447,8 +448,9 @@ TEST_F(Dcb, RefusedRequestAffectsOnlyOnePart)
                                       .sources = {&requests}});
     EXPECT_EQ(refusals, 10u) << "6 requests write a part, and 4 requests read. Two of these 4 read a capability.";
 
-    // In the cases above, the native itself returned RM_STATUS_OK. It only fails if the priority groups are not marked
-    // as modified, and if it cannot read whether the port supports congestion notification.
+    // The native itself returns a failure in a single case: it cannot read whether the port supports congestion
+    // notification, and the user has not modified the priority groups. In the runs above, the priority groups were
+    // modified. DcbWriter::writeModifiedParts() explains this rule.
     info["priorityGroupConfig"].set("modified", false);
     agent.refuse(opcodes::FEATURE, RM_STATUS_ERROR);
     EXPECT_NE(writeSettings(info), RM_STATUS_OK);

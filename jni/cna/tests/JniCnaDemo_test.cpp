@@ -1,10 +1,10 @@
 // CTest runs this file on a simulated host: --net jni-demo=10.89.0.1
 // The network "jni-demo" connects this host with the remote host of the tests (see docs/testing.md).
 //
-// In demo mode, natives show invented adapters. The front end selects one of them by its index. Demo mode cannot be
-// disabled, and its table of adapters is filled only once. So each test that changes an adapter uses an adapter of its
-// own. The first two tests must run before all others, because one needs an empty table, and the other needs unchanged
-// adapters.
+// In demo mode, natives show adapters that do not exist: the demo adapters. The front end selects one of them by its
+// index. Demo mode cannot be disabled, and its table of adapters is filled only once. So each test that changes an
+// adapter uses an adapter of its own. The first two tests must run before all others, because one needs an empty table,
+// and the other needs unchanged adapters.
 #include "jni/cna/tests/CnaTest.h"
 
 using testing::_;
@@ -14,7 +14,10 @@ namespace {
 class Demo : public CnaTest {
 protected:
     Demo() : CnaTest("jni-demo=10.89.0.2") { callNative("JniMorvaneMockupEnabled"); }
-    ~Demo() override { EXPECT_THAT(agent.receivedRequests(), testing::IsEmpty()) << "the adapters are invented"; }
+    ~Demo() override
+    {
+        EXPECT_THAT(agent.receivedRequests(), testing::IsEmpty()) << "demo adapters do not exist on any host";
+    }
 
     static void selectAdapter(int index) { EXPECT_EQ(callNative("JniSetAdapterTestID", {index}), RM_STATUS_OK); }
     Java readConfig() const
@@ -73,7 +76,7 @@ struct ExpectedAdapter {
     OfferedModes offeredModes;
     const char* capabilities;                  // see formatCapabilities()
     int profileCount;                          // number of profiles that the user can choose
-    std::array<int, 4> limits = {2, 2, 2, 2};  // largest numbers of functions with the protocols 1 to 4
+    std::array<int, 4> limits = {2, 2, 2, 2};  // largest numbers of NIC, iSCSI, FCoE and RoCE functions
     int maxFunctions = 0;
     int profile = 20;          // number of the present profile
     int storageFunctions = 4;  // largest number of FCoE functions of a port, and also of iSCSI functions
@@ -124,9 +127,9 @@ const ExpectedAdapter EXPECTED_ADAPTERS[] = {
 
 TEST_F(Demo, KeepsChangeBeforeFirstRead)
 {
-    // The fixture has switched on demo mode, in which natives show a table of invented adapters. This test runs first,
-    // so JniSetAriFuncs() must fill the table of adapters before it sets the number of functions. The adapter stores
-    // only the lowest six bits of this number.
+    // The fixture has switched on demo mode, in which natives show a table of demo adapters. This test runs first, so
+    // JniSetAriFuncs() must fill the table of adapters before it sets the number of functions. The adapter stores only
+    // the lowest six bits of this number.
     constexpr int LAST_ADAPTER = 15, NEW_COUNT = 9, IGNORED_BIT = 64;
     selectAdapter(LAST_ADAPTER);
     EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, IGNORED_BIT + NEW_COUNT}), RM_STATUS_OK);
@@ -135,8 +138,8 @@ TEST_F(Demo, KeepsChangeBeforeFirstRead)
 
 TEST_F(Demo, ReportsAdapterOfEachIndex)
 {
-    // In demo mode, natives show invented adapters, which are selected by an index. Compare the first 13 adapters with
-    // the table of expected values.
+    // In demo mode, natives show demo adapters, which are selected by an index. Compare the first 13 adapters with the
+    // table of expected values.
     for (int index = 0; index < int(std::size(EXPECTED_ADAPTERS)); ++index) {
         SCOPED_TRACE(testing::Message() << "adapter " << index);
         const ExpectedAdapter& expected = EXPECTED_ADAPTERS[index];
@@ -158,14 +161,14 @@ TEST_F(Demo, ReportsAdapterOfEachIndex)
         EXPECT_EQ(info["profileList"].size(), expected.profileCount);
 
         // The functions now, and after the next restart. The second argument of SetAdapterConfig() says whether the
-        // adapter has SR-IOV. For the active configuration, this argument is always true. The present and the largest
-        // number of functions are equal.
-        constexpr bool UNUSED_FLAG = false, ONLY_SOME_HAVE_SRIOV = false;
+        // adapter has SR-IOV. The active configuration of each demo adapter has this flag, even if none of its
+        // functions uses SR-IOV. The present and the largest number of functions are equal.
+        constexpr bool ACTIVE_HAS_SRIOV = true, UNUSED_FLAG = false, ONLY_SOME_HAVE_SRIOV = false;
         EXPECT_EQ(formatProtocols(active), expected.functions);
         EXPECT_EQ(formatProtocols(configured), expected.configuredFunctions);
         EXPECT_EQ(active.lastArguments("SetAdapterConfig"),
-                  (JavaList{expected.profile, true, UNUSED_FLAG, ports, functionsOfPort, expected.maxFunctions,
-                            expected.maxFunctions, ONLY_SOME_HAVE_SRIOV}));
+                  (JavaList{expected.profile, ACTIVE_HAS_SRIOV, UNUSED_FLAG, ports, functionsOfPort,
+                            expected.maxFunctions, expected.maxFunctions, ONLY_SOME_HAVE_SRIOV}));
         EXPECT_EQ(configured.lastArguments("SetAdapterConfig"),
                   (JavaList{expected.profile, expected.hasSriov, UNUSED_FLAG, ports, functionsOfPort,
                             expected.maxFunctions, expected.maxFunctions, ONLY_SOME_HAVE_SRIOV}));
@@ -235,7 +238,7 @@ TEST_F(Demo, ChangesChannelsOfOnePort)
     EXPECT_EQ(writeChannels(port, info), RM_STATUS_OK);
 
     // The arguments are: number of the function, its type, MAC address, link, LPVID, smallest and largest bandwidth.
-    // The channels of invented adapters have no MAC address.
+    // The channels of demo adapters have no MAC address.
     constexpr HBA_NAME NO_MAC = {};
     constexpr int SECOND_FUNCTION = 3;  // the functions of the second port have odd numbers
     const Java channels = readChannels(port)["channelList"];
@@ -287,8 +290,8 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
 
 TEST_F(Demo, DividesFunctionsAmongPorts)
 {
-    // JniSetAriFuncs() sets the number of functions of the adapter. The test uses the invented adapter 8. It has two
-    // ports, which share the functions.
+    // JniSetAriFuncs() sets the number of functions of the adapter. The test uses the demo adapter 8. It has two ports,
+    // which share the functions.
     const struct {
         int count;  // the argument of JniSetAriFuncs()
         RM_STATUS expectedStatus;

@@ -187,13 +187,14 @@ TEST_F(Fip, FailureOfConnectListDoesNotAffectParameters)
     EXPECT_EQ(readStoredEntry(host, FCOE_FUNCTION).vlan_id, 403);
 }
 
-TEST_F(Fip, NeverTruncatesDumpDirectory)
+TEST_F(Fip, ReportsWhyDumpDirectoryIsNotChanged)
 {
-    // The native accepts paths of up to 255 characters. It sends the longest path completely.
+    // The native accepts paths of up to 255 characters. It sends the longest path completely. The simulated remote host
+    // then refuses to change its directory, because it does not support this.
     const std::string longestPath = "/" + std::string(254, 'd');
     EXPECT_EQ(changeDumpDirectory(longestPath + "d"), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_THAT(agent.receivedRequests(), IsEmpty());
-    EXPECT_NE(changeDumpDirectory(longestPath), RM_STATUS_OK) << "the remote host does not change its directory";
+    EXPECT_NE(changeDumpDirectory(longestPath), RM_STATUS_OK) << "the remote host does not support this change";
     EXPECT_THAT(agent.receivedRequests(), ElementsAre(testing::HasSubstr(longestPath + '\0')));
 
     // If Java throws an exception, the native sends no request. It also prints the exception. The test captures this

@@ -160,7 +160,8 @@ protected:
     {
         return callNative("JniInitiateAuthentication", {LOCAL_HOST, name, createEntityName(1)});
     }
-    // Sets the local secret, and authenticates with it. Returns the Java entry of the pair.
+    // Sets the secret of the local port, and authenticates with remote entity 1. Returns the Java entry for the port
+    // and this remote entity.
     Java authenticateWith(const std::string& secret) const
     {
         const Java entry = createEntryWithSecret("Local", TEXT_SECRET, int(secret.size()), secret);
@@ -218,12 +219,13 @@ protected:
         const std::string before = readConfiguration();
         // Only the native that sets entries also calls Java after the change: it stores a status in each Java entry. An
         // exception at that time does not prevent the change, because the driver has already received it. The tests set
-        // two entries. So the driver has received the change if the native has read the groups of both entries.
+        // two entries. The last value that the native reads from an entry is the text with its Diffie-Hellman groups.
+        // So after two calls of getDhPriority(), the driver has received the change.
         bool isSent = false;
         const auto expectFailureWithoutChange = [&](const std::string& failedCall, const Java& result) {
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
-            constexpr char READ_GROUPS[] = "AuthenticateEntry.getDhPriority";
-            if (std::ranges::count(callsIntoJava(), READ_GROUPS) == 2 && failedCall != READ_GROUPS)
+            constexpr char LAST_GETTER[] = "AuthenticateEntry.getDhPriority";
+            if (std::ranges::count(callsIntoJava(), LAST_GETTER) == 2 && failedCall != LAST_GETTER)
                 isSent = true;
             if (!isSent) {
                 EXPECT_EQ(readConfiguration(), before) << failedCall;
@@ -305,7 +307,8 @@ TEST_F(Dhchap, ReportsStatusOfEachEntry)
 
 TEST_F(Dhchap, ReadWithoutEntriesReturnsEntryWithStatus)
 {
-    // The adapter has no entries. Java receives an empty entry, with the status of the successful read.
+    // The adapter has no entries. The management library returns an empty list and RM_STATUS_OK. Java receives this
+    // status in an empty entry. But the native itself returns DHCHAP_STATUS_NOT_CONFIGURED.
     const Java emptyEntries = createObject("ArrayList");
     EXPECT_EQ(callNative("JniGetAuthenticationCfgV2",
                          {LOCAL_HOST, name, nullptr, nullptr, emptyEntries, ANY_DRIVER_FLAG, ALL_ENTRIES}),

@@ -10,7 +10,8 @@ namespace {
 
 class JniConvergedDiagnostics : public LoadedJavaTest {
 protected:
-    // The firmware of the adapter consists of modules. The names of their properties contain these numbers.
+    // Numbers of two modules of the firmware. The settings of a module are stored in properties of the adapter, whose
+    // names contain this number: "ExtFATModule0" for the kernel.
     enum Module { KERNEL = 0, LINK = 2 };
 
     // Returns the settings of the three modules as Java objects. Also checks the settings of the whole log.

@@ -17,7 +17,7 @@ protected:
     static constexpr HBA_NAME NIC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x10, 7, 8}};  // of a converged adapter
 
     // The remote host has ten dump files with the names 0 to 9. Files 3 and 7 are symbolic links, which the host lists,
-    // but refuses to send. Each other file contains its own name. The directory of the local host is empty.
+    // but refuses to send. Each other file contains its own name. The dump directory of this host is empty.
     JniDumps()
         : DiagnosticsTest("jni-diag-dumps=10.119.0.2",
                           "cd " + DIRECTORY + "; for i in 0 1 2 4 5 6 8 9; do echo $i > $i; done; ln -s 0 3; ln -s 0 7")
@@ -26,7 +26,7 @@ protected:
             std::filesystem::remove(DIRECTORY + "/" + name);
     }
 
-    // Returns the sorted names of the files in the local directory.
+    // Returns the sorted names of the files in the dump directory of this host.
     static Names listDumpDirectory()
     {
         Names names = listDirectory(DIRECTORY.c_str());
@@ -86,7 +86,7 @@ TEST_F(JniDumps, WritesListsAndDeletesDumpsAndLogs)
     EXPECT_EQ(listDumpFiles(LOCAL_HOST, localPort), Names{});
 }
 
-TEST_F(JniDumps, FailedReadsDoNotChangeJavaObjects)
+TEST_F(JniDumps, JavaReceivesOnlyValidValues)
 {
     // The remote host refuses all requests that read something. The natives return either the status of the refusal, or
     // RM_STATUS_ERROR.

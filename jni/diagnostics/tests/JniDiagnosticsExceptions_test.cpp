@@ -32,6 +32,7 @@ TEST_F(JniDiagnosticExceptions, SendsNoRequestAfterJavaException)
         };
         EXPECT_EQ(runWithEachCallFailing([&] { return callChangingNative(native); }, expectFailureBeforeRequest),
                   RM_STATUS_OK);
-        EXPECT_EQ(getRequestPayloads({native.opcode}).size(), 1u) << "without an exception, the native must send it";
+        EXPECT_EQ(getRequestPayloads({native.opcode}).size(), 1u)
+            << "without an exception, the native must send its request";
     }
 }

@@ -59,7 +59,7 @@ protected:
         EXPECT_EQ(loopback["diagState"], RM_DIAG_STATE_COMPLETE);
     }
 
-    // The fixture loads the library before each test.
+    // The fixture has loaded the library before the test. With these functions, a test unloads it and loads it again.
     static void unloadLibrary() { callNative("JniUnloadRmApi"); }
     static void loadLibraryAgain() { ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK); }
 

@@ -12,8 +12,9 @@ protected:
 
     static Java toList(const uint32_t* first, size_t count) { return JavaList(first, first + count); }
 
-    // Returns bytes that are all different, as hexadecimal digits. So a test fails if a native confuses two fields.
-    static std::string formatDistinctBytes(size_t count, char firstByte)
+    // Returns bytes that count up from `firstByte`, as hexadecimal digits. After 0xFF, the bytes continue with 0. All
+    // neighbouring fields are different, so a test fails if a native confuses two fields.
+    static std::string formatCountingBytes(size_t count, char firstByte)
     {
         std::string bytes(count, 0);
         std::iota(bytes.begin(), bytes.end(), firstByte);
@@ -84,10 +85,12 @@ TEST_F(JniReads, ReadsPciRegisters)
     expectSamePciRegisters(LOCAL_HOST, olderPort);
     expectSamePciRegisters(LOCAL_HOST, newerPort);
 
-    // The remote host reports registers whose bytes are all different.
+    // The remote host reports registers whose bytes count up from 0x80. So the first registers have their highest bit
+    // set, and the test finds out whether a native turns them into negative numbers.
     constexpr size_t RECORD_SIZE = 316;
+    constexpr char FIRST_BYTE = '\x80';
     const HBA_NAME remotePort = getRemoteWwpn(DIREZOV_G5);
-    setReply(opcodes::PCI_REGISTERS, formatDistinctBytes(RECORD_SIZE, '\x80'));
+    setReply(opcodes::PCI_REGISTERS, formatCountingBytes(RECORD_SIZE, FIRST_BYTE));
     expectSamePciRegisters(host, remotePort);
 
     // After a failure, Java receives nothing.
@@ -122,9 +125,9 @@ TEST_F(JniReads, ReadsProgramsInFlash)
     EXPECT_EQ(list.size(), int(programs.count));
 
     // The wake-up parameters say which programs the adapter starts. Each program has an identifier of two words. The
-    // remote host reports parameters whose bytes are all different.
+    // remote host reports parameters whose bytes are all different: 1, 2, 3 and so on.
     constexpr size_t RECORD_SIZE = 64;
-    setReply(opcodes::WAKEUP_PARAMETERS, formatDistinctBytes(RECORD_SIZE, 1));
+    setReply(opcodes::WAKEUP_PARAMETERS, formatCountingBytes(RECORD_SIZE, 1));
     const struct {
         const char* title;
         HBA_NAME host, port;

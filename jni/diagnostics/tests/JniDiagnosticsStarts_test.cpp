@@ -60,7 +60,7 @@ protected:
 
     // Lets the ports of the remote host report this diagnostic level and this port state (HBA_PORTSTATE_...). The
     // remote host then accepts each test, and replies with the handle HANDLE, but does not run the test.
-    void setPortState(int diagnosticLevel, int state) const
+    void setLevelAndPortState(int diagnosticLevel, int state) const
     {
         constexpr uint32_t DIAGNOSTIC_LEVEL = 0x0220, PORT_STATE = 0x0306;
         const auto formatAttribute = [](uint32_t tag, int value) {
@@ -134,7 +134,7 @@ TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "RM_DIAG_TEST " << row.type << ", level " << row.level);
-        setPortState(row.level, HBA_PORTSTATE_ONLINE);
+        setLevelAndPortState(row.level, HBA_PORTSTATE_ONLINE);
         const Java test = createTest(row.type, row.internal);
         EXPECT_EQ(callNative("JniRunDiagTest", {host, name, test}), RM_STATUS_OK);
         EXPECT_THAT(getStartRequests(), testing::ElementsAre(formatStartRequest(row.expected, name)));
@@ -142,7 +142,7 @@ TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
     }
 
     // The self test of a PHY is not supported.
-    setPortState(HIGHEST_DIAGNOSTIC_LEVEL, HBA_PORTSTATE_ONLINE);
+    setLevelAndPortState(HIGHEST_DIAGNOSTIC_LEVEL, HBA_PORTSTATE_ONLINE);
     EXPECT_EQ(callNative("JniRunDiagTest", {host, name, createTest(RM_DIAG_TEST_MDIO)}), RM_STATUS_ERROR_NOT_SUPPORTED);
 
     // For numbers of unknown tests, the native succeeds, but starts nothing.
@@ -169,7 +169,7 @@ TEST_F(JniTests, SendsPatternAsNumberOfEightBytes)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(std::string("pattern \"") + row.pattern + '"');
-        setPortState(HIGHEST_DIAGNOSTIC_LEVEL, HBA_PORTSTATE_ONLINE);
+        setLevelAndPortState(HIGHEST_DIAGNOSTIC_LEVEL, HBA_PORTSTATE_ONLINE);
         const Java echo = createTest(RM_DIAG_TEST_ECHO).set("testPattern", row.pattern);
         EXPECT_EQ(callNative("JniRunDiagTest", {host, getRemoteWwpn(DIREZOV_G6), echo}), RM_STATUS_OK);
         EXPECT_THAT(getStartRequests(), testing::ElementsAre(testing::EndsWith(row.expectedBytes)));
@@ -180,7 +180,7 @@ TEST_F(JniTests, TracesTestAndFailedStart)
 {
     // Run an echo test, which starts, and a test that is not supported, which fails with status 2.
     constexpr int SWITCH_TRACES_ON = 1, SWITCH_TRACES_OFF = 0;
-    setPortState(HIGHEST_DIAGNOSTIC_LEVEL, HBA_PORTSTATE_ONLINE);
+    setLevelAndPortState(HIGHEST_DIAGNOSTIC_LEVEL, HBA_PORTSTATE_ONLINE);
     callNative("JniSetJniDebugMode", {SWITCH_TRACES_ON});
     testing::internal::CaptureStdout();
     for (const int type : {RM_DIAG_TEST_ECHO, RM_DIAG_TEST_MDIO})
@@ -194,7 +194,7 @@ TEST_F(JniTests, TracesTestAndFailedStart)
     EXPECT_EQ(traces, tracesOfEcho + tracesOfFailure);
 }
 
-TEST_F(JniTests, RefusesExternalTestsWithoutLink)
+TEST_F(JniTests, RefusesTestsThatNeedMissingLink)
 {
     // The state of the port says whether it has a link. In this test, the remote host reports different states. ABSENT
     // means that it reports no state.
@@ -217,7 +217,7 @@ TEST_F(JniTests, RefusesExternalTestsWithoutLink)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "RM_DIAG_TEST " << row.type << ", port state " << row.portState);
-        setPortState(HIGHEST_DIAGNOSTIC_LEVEL, row.portState);
+        setLevelAndPortState(HIGHEST_DIAGNOSTIC_LEVEL, row.portState);
         const Java test = createTest(row.type, row.internal);
         EXPECT_EQ(callNative("JniRunDiagTest", {host, getRemoteWwpn(DIREZOV_G6), test}), row.expectedStatus);
         EXPECT_EQ(getStartRequests().size(), row.expectedStatus == RM_STATUS_OK ? 1u : 0u);
@@ -240,13 +240,13 @@ TEST_F(JniTests, TestsOneLaneOfTrunk)
     } rows[] = {{4, {EXTERNAL_LOOPBACK, LANE, CYCLES}}, {3, {EXTERNAL_LOOPBACK, CYCLES}}};
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "level " << row.level);
-        setPortState(row.level, HBA_PORTSTATE_LINKDOWN);
+        setLevelAndPortState(row.level, HBA_PORTSTATE_LINKDOWN);
         EXPECT_EQ(callNative("JniRunDiagTest", {host, name, createTest(RM_DIAG_TEST_LOOPBACK)}), RM_STATUS_OK);
         EXPECT_THAT(getStartRequests(), testing::ElementsAre(testing::StartsWith(formatWords(row.firstWords))));
     }
 
     // If the trunk cannot be read, the port counts as a single port, and needs a link.
-    setPortState(HIGHEST_DIAGNOSTIC_LEVEL, HBA_PORTSTATE_LINKDOWN);
+    setLevelAndPortState(HIGHEST_DIAGNOSTIC_LEVEL, HBA_PORTSTATE_LINKDOWN);
     agent.refuse(opcodes::TRUNKS, RM_STATUS_ERROR);
     EXPECT_EQ(callNative("JniRunDiagTest", {host, name, createTest(RM_DIAG_TEST_LOOPBACK)}),
               RM_STATUS_ERROR_LINK_UNAVAILABLE);

@@ -16,10 +16,11 @@
 
 using namespace std::chrono_literals;
 
-// The ports for which a slot receives events
+// The ports for which an event queue receives events
 enum DiscoveryScope : bool { ALL_PORTS = false, LOCAL_PORTS = true };
 
-// Each client of the front end has a slot, in which it receives its events.
+// Each client of the front end has an event queue, through which it receives its events. A queue is identified by its
+// number.
 class DiscoveryTest : public LoadedJavaTest {
 protected:
     ~DiscoveryTest() override
@@ -36,14 +37,14 @@ protected:
         return callNative("JniAddOOBHost", {createObject("Host").set("hostName", host), WITH_AGENT});
     }
 
-    // Reserves a slot and starts discovery for it. Returns the number of the slot.
+    // Reserves an event queue and starts discovery for it. Returns the number of the queue.
     static int startDiscovery(DiscoveryScope scope)
     {
-        const auto slot = int(callNative("JniRegisterForRmEvents").number());
-        EXPECT_EQ(callNative("JniInitiateDiscovery", {scope, slot}), RM_STATUS_OK);
-        return slot;
+        const auto queue = int(callNative("JniRegisterForRmEvents").number());
+        EXPECT_EQ(callNative("JniInitiateDiscovery", {scope, queue}), RM_STATUS_OK);
+        return queue;
     }
-    static bool hasEvent(int slot) { return callNative("JniAreDiscoveryEntriesAvailable", {slot}) == true; }
+    static bool hasEvent(int queue) { return callNative("JniAreDiscoveryEntriesAvailable", {queue}) == true; }
 
     // Waits until the condition is true. Returns false if it is still false after ten minutes.
     template <typename Condition>
@@ -58,12 +59,12 @@ protected:
         return true;
     }
 
-    static Java waitForNextEvent(int slot)
+    static Java waitForNextEvent(int queue)
     {
-        if (!waitUntil([&] { return hasEvent(slot); }))
+        if (!waitUntil([&] { return hasEvent(queue); }))
             throw std::runtime_error("no event");
         const Java event = createObject("DiscoveryEvent");
-        EXPECT_EQ(callNative("JniGetNextDiscoveryItem", {event, slot}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetNextDiscoveryItem", {event, queue}), RM_STATUS_OK);
         return event;
     }
     // Returns the WWPN of the event's port.
@@ -75,16 +76,16 @@ protected:
 
     // Waits for an event of this type for this port, and ignores all other events. Requests a new discovery cycle
     // whenever one has finished without this event, up to 20 times.
-    static Java waitForEvent(int slot, HbaListEvent type, HBA_NAME port)
+    static Java waitForEvent(int queue, HbaListEvent type, HBA_NAME port)
     {
         callNative("JniDoDiscoveryNow");
         for (int cycles = 0; cycles < 20;) {
-            const Java event = waitForNextEvent(slot);
+            const Java event = waitForNextEvent(queue);
             if (event["eventID"] == type && getPortName(event) == port) {
                 sim::DaemonOnRequest::waitForLastCycle();
                 return event;
             }
-            if (event["eventID"] == HBALIST_ON_DEMAND_CYCLE_DONE && !hasEvent(slot)) {
+            if (event["eventID"] == HBALIST_ON_DEMAND_CYCLE_DONE && !hasEvent(queue)) {
                 ++cycles;
                 callNative("JniDoDiscoveryNow");
             }

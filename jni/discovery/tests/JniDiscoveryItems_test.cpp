@@ -17,7 +17,7 @@ constexpr HBA_NAME createWwn(uint8_t number)
 }
 constexpr HBA_NAME NODE = createWwn(101), FABRIC = createWwn(102), HOST = createWwn(103);
 
-constexpr int SLOT_COUNT = 20;
+constexpr int QUEUE_COUNT = 20;
 
 // Values of the records that the daemon sends
 constexpr uint32_t TARGET_MODE = 0x20000000, LOCAL = 0x80000000;
@@ -32,7 +32,7 @@ protected:
     void SetUp() override
     {
         DiscoveryTest::SetUp();
-        slot = startDiscovery(ALL_PORTS);
+        queue = startDiscovery(ALL_PORTS);
         ASSERT_TRUE(waitUntil([this] { return daemon.waitForRegistrations(1); }));
         record.info = {createWwn(0), NODE, FABRIC, LOCAL | TARGET_MODE | DIREZOV_G5, "host", "maker", "model"};
         record.targetBindType = BIND_TYPE;
@@ -59,7 +59,7 @@ protected:
     Java addPort(const std::string& belongings = "")
     {
         pushNewPort(belongings);
-        return waitForEvent(slot, HBALIST_ADDED, record.info.wwpn);
+        return waitForEvent(queue, HBALIST_ADDED, record.info.wwpn);
     }
     // Returns the arguments of SetPortInfo() for a new port with these features.
     Java addPortWithFeatures(uint32_t features, const std::string& belongings = "")
@@ -72,14 +72,14 @@ protected:
     {
         record.targetCount = 1;
         pushNewPort(targetBytes("/dev/sda"));
-        EXPECT_TRUE(waitUntil([&] { return hasEvent(slot); }));
+        EXPECT_TRUE(waitUntil([&] { return hasEvent(queue); }));
     }
-    Java readNextItem() const { return callNative("JniGetNextDiscoveryItem", {createObject("DiscoveryEvent"), slot}); }
+    Java readNextItem() const { return callNative("JniGetNextDiscoveryItem", {createObject("DiscoveryEvent"), queue}); }
 
     ScriptedDaemon daemon;
     std::vector<std::string> ports;  // all ports that the daemon has found in this test
     hba_discovery_info_V3 record{};  // the newest port
-    int slot = 0;
+    int queue = 0;
 };
 
 // Returns the record of an iSCSI target. It has the same size as the record of any other target.
@@ -162,7 +162,8 @@ TEST_F(Items, MissingModelIsFoundByTypeOrReadFromAdapter)
     record.localPort = 1;
     EXPECT_EQ(addPort()["port"]["hbaTypeString"], std::string(model));
 
-    // The model of an unknown type is read from the adapter, even if the adapter is too hot.
+    // The model of an unknown type is read from the adapter. An adapter that is too hot also returns its attributes,
+    // but with the status RM_STATUS_ERROR_HBA_OVERHEAT. The native must use the model in spite of this status.
     constexpr uint32_t UNKNOWN_TYPE = 0x1234;
     record.info.adapterType = UNKNOWN_TYPE;
     record.proxyHost = LOCAL_HOST;
@@ -202,8 +203,9 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
     std::string belongings;
     for (uint32_t i = 0; i < TARGET_COUNT; ++i)
         belongings += bytesOf(disk);
-    belongings += bytesOf(discovery_vport_info{virtualPort1, virtualNode1, 0});
-    belongings += bytesOf(discovery_vport_info{virtualPort2, virtualNode2, 1}) + bytesOf(disk);
+    belongings += bytesOf(discovery_vport_info{.wwpn = virtualPort1, .wwnn = virtualNode1, .targetCount = 0});
+    belongings += bytesOf(discovery_vport_info{.wwpn = virtualPort2, .wwnn = virtualNode2, .targetCount = 1});
+    belongings += bytesOf(disk);
     record.targetCount = TARGET_COUNT;
     record.vportCount = 2;
     const Java event = addPort(belongings), virtualPorts = event["vportList"];
@@ -222,7 +224,9 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
               (JavaList{HOST, createWwn(1), virtualPort2, virtualNode2}));
     EXPECT_EQ(virtualPorts[1]["targetList"][0].lastArguments("SetScsiTargetInfo"), getExpectedTarget(virtualPort2));
 
-    // The next port is an iSCSI function with two targets. Java receives only the target that has sessions.
+    // The next port is an iSCSI function with two targets. Java receives only the target that has sessions. In reality,
+    // this target would also be connected. But each record has only one of the two flags, so the test fails if the
+    // native confuses them.
     record.specialFeatures = FUNCTION_CNA | FUNCTION_ISCSI;
     record.targetCount = 2;
     record.vportCount = 0;
@@ -296,7 +300,7 @@ TEST_F(Items, VirtualPortsAndFunctionsKeepTheirOrder)
     record.specialFeatures = FUNCTION_CNA | FUNCTION_NIC;
     record.vportCount = 0;
     record.virtualFunctionCount = COUNT;
-    const HBA_NAME nic = createWwn(2);
+    const HBA_NAME nic = createWwn(2);  // the second port that this test has added
     EXPECT_EQ(addPort(functions)["vfList"][LAST].lastArguments("setVFInfo"), (JavaList{HOST, nic, createWwn(LAST)}));
 }
 
@@ -308,12 +312,12 @@ TEST_F(Items, CancelledCycleCausesNoEventAtItsEnd)
     EXPECT_EQ(callNative("JniKillDiscoveryCycle"), RM_STATUS_OK);
     daemon.push(DISC_REASON_FORCED);  // the end of a requested cycle
     pushNewPort();
-    EXPECT_EQ(waitForNextEvent(slot)["eventID"], HBALIST_ADDED);
+    EXPECT_EQ(waitForNextEvent(queue)["eventID"], HBALIST_ADDED);
 
     // Request another cycle, and do not cancel it. Java must receive an event at the end of this cycle.
     EXPECT_EQ(callNative("JniDoDiscoveryNow"), RM_STATUS_OK);
     daemon.push(DISC_REASON_FORCED);
-    const Java end = waitForNextEvent(slot);
+    const Java end = waitForNextEvent(queue);
     EXPECT_EQ(end["eventID"], HBALIST_ON_DEMAND_CYCLE_DONE);
     EXPECT_EQ(end["port"], nullptr);
 }
@@ -324,7 +328,7 @@ TEST_F(Items, FailedReadLosesOneEventButStoppedDiscoveryLosesNone)
     // cycle, and this cycle ends when the daemon sends its first list of ports.
     pushPortWithTarget();
     EXPECT_EQ(readNextItem(), RM_STATUS_OK);
-    EXPECT_EQ(waitForNextEvent(slot)["eventID"], HBALIST_ON_DEMAND_CYCLE_DONE);
+    EXPECT_EQ(waitForNextEvent(queue)["eventID"], HBALIST_ON_DEMAND_CYCLE_DONE);
 
     // A class or a method is missing in Java. The native cannot return the event.
     const struct {
@@ -349,29 +353,31 @@ TEST_F(Items, FailedReadLosesOneEventButStoppedDiscoveryLosesNone)
     // Stop discovery before the event is read. The native keeps the event, but does not return it now.
     pushPortWithTarget();
     callNative("JniTerminateDiscovery");
-    EXPECT_FALSE(hasEvent(slot));
+    EXPECT_FALSE(hasEvent(queue));
     EXPECT_EQ(readNextItem(), RM_STATUS_ERROR);
 
-    // Start discovery again. Then the event can be read. This is even true if the start fails because of an invalid
-    // slot.
-    EXPECT_EQ(callNative("JniInitiateDiscovery", {ALL_PORTS, SLOT_COUNT}), RM_STATUS_ERROR);
+    // Start discovery again. Then the event can be read. This is even true if the start fails because the number of the
+    // event queue is invalid.
+    EXPECT_EQ(callNative("JniInitiateDiscovery", {ALL_PORTS, QUEUE_COUNT}), RM_STATUS_ERROR);
     EXPECT_EQ(readNextItem(), RM_STATUS_OK);
 }
 
-TEST_F(Items, TwentySlotsCanBeReserved)
+TEST_F(Items, TwentyEventQueuesCanBeReserved)
 {
-    // The fixture has reserved slot 0. After slots 1 to 19, the native returns 20, because there is no free slot.
-    for (int expectedSlot = 1; expectedSlot <= SLOT_COUNT; ++expectedSlot)
-        EXPECT_EQ(callNative("JniRegisterForRmEvents"), expectedSlot);
+    // The fixture has reserved event queue 0. After queues 1 to 19, the native returns 20, because there is no free
+    // queue.
+    for (int expectedQueue = 1; expectedQueue <= QUEUE_COUNT; ++expectedQueue)
+        EXPECT_EQ(callNative("JniRegisterForRmEvents"), expectedQueue);
 
-    // Natives fail for a slot that is not in use.
-    constexpr int RELEASED_SLOT = 5;
-    EXPECT_EQ(callNative("JniUnregisterForRmEvents", {RELEASED_SLOT}), RM_STATUS_OK);
-    for (const int unusedSlot : {RELEASED_SLOT, -1, SLOT_COUNT}) {
-        SCOPED_TRACE(testing::Message() << "slot " << unusedSlot);
-        EXPECT_EQ(callNative("JniUnregisterForRmEvents", {unusedSlot}), RM_STATUS_ERROR);
-        EXPECT_EQ(callNative("JniInitiateDiscovery", {ALL_PORTS, unusedSlot}), RM_STATUS_ERROR);
-        EXPECT_EQ(callNative("JniGetNextDiscoveryItem", {createObject("DiscoveryEvent"), unusedSlot}), BRIDGE_NO_EVENT);
+    // Natives fail for a queue that is not in use.
+    constexpr int RELEASED_QUEUE = 5;
+    EXPECT_EQ(callNative("JniUnregisterForRmEvents", {RELEASED_QUEUE}), RM_STATUS_OK);
+    for (const int unusedQueue : {RELEASED_QUEUE, -1, QUEUE_COUNT}) {
+        SCOPED_TRACE(testing::Message() << "queue " << unusedQueue);
+        EXPECT_EQ(callNative("JniUnregisterForRmEvents", {unusedQueue}), RM_STATUS_ERROR);
+        EXPECT_EQ(callNative("JniInitiateDiscovery", {ALL_PORTS, unusedQueue}), RM_STATUS_ERROR);
+        EXPECT_EQ(callNative("JniGetNextDiscoveryItem", {createObject("DiscoveryEvent"), unusedQueue}),
+                  BRIDGE_NO_EVENT);
     }
-    EXPECT_EQ(callNative("JniRegisterForRmEvents"), RELEASED_SLOT) << "the free slot must be reserved again";
+    EXPECT_EQ(callNative("JniRegisterForRmEvents"), RELEASED_QUEUE) << "the free queue must be reserved again";
 }

@@ -12,10 +12,10 @@ class MovedAgents : public DiscoveryTest {
 protected:
     // Waits for the event that discovery has found the remote port. Returns the address of the remote host, which is a
     // part of this event.
-    static Java waitForHostOfRemotePort(int slot)
+    static Java waitForHostOfRemotePort(int queue)
     {
         constexpr int HOST = 0;
-        return waitForEvent(slot, HBALIST_ADDED, REMOTE_PORT)["port"].lastArguments("SetPortInfo")[HOST];
+        return waitForEvent(queue, HBALIST_ADDED, REMOTE_PORT)["port"].lastArguments("SetPortInfo")[HOST];
     }
     static Java readAttributes(const Java& host)
     {
@@ -31,24 +31,24 @@ TEST_F(MovedAgents, RequestsGoToNewTcpPortOfAgent)
 {
     const sim::TestAgent agent("jni-moved=10.124.0.2", "", "small_host2.scn");
     HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_AT_ONCE);  // so that a removed host leaves the list at once
-    const int slot = startDiscovery(ALL_PORTS), unreadSlot = startDiscovery(ALL_PORTS);
+    const int queue = startDiscovery(ALL_PORTS), unreadQueue = startDiscovery(ALL_PORTS);
 
     // Add the agent with the TCP port for plain connections. The event contains an address of the host, with which
     // natives can reach the agent.
     ASSERT_EQ(addHost((REMOTE_HOST + (":" + std::to_string(agent::PLAIN_PORT))).c_str()), OOB_HOST_ADDED);
-    EXPECT_EQ(readAttributes(waitForHostOfRemotePort(slot)), RM_STATUS_OK);
+    EXPECT_EQ(readAttributes(waitForHostOfRemotePort(queue)), RM_STATUS_OK);
 
     ASSERT_EQ(callNative("JniRemoveOOBHosts", {Java(JavaList{REMOTE_HOST})}), RM_STATUS_OK);
-    waitForEvent(slot, HBALIST_REMOVED, REMOTE_PORT);
+    waitForEvent(queue, HBALIST_REMOVED, REMOTE_PORT);
 
     // Add the agent with its default TCP port. From now on, the agent sends no replies to the old TCP port.
     agent.sendOrder("cut 0");
     ASSERT_EQ(addHost(REMOTE_HOST), OOB_HOST_ADDED);
-    const Java host = waitForHostOfRemotePort(slot);
+    const Java host = waitForHostOfRemotePort(queue);
     EXPECT_EQ(readAttributes(host), RM_STATUS_OK);
 
-    // The other slot still contains the first event, which was created for the old TCP port. When the event is read, it
-    // must contain the new address of the host.
-    EXPECT_EQ(waitForHostOfRemotePort(unreadSlot), host);
+    // The other event queue still contains the first event, which was created for the old TCP port. When the event is
+    // read, it must contain the new address of the host.
+    EXPECT_EQ(waitForHostOfRemotePort(unreadQueue), host);
     EXPECT_EQ(readAttributes(host), RM_STATUS_OK);
 }

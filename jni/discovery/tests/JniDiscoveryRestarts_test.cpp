@@ -8,14 +8,14 @@ namespace {
 
 class Restarts : public DiscoveryTest {
 protected:
-    // Unplugs the cable of port 1 and plugs it in again. Expects that the slot receives an event for both changes: the
-    // targets of the port must disappear and come back.
-    void expectEventsForCable(int slot) const
+    // Unplugs the cable of port 1 and plugs it in again. Expects that the event queue receives an event for both
+    // changes: the targets of the port must disappear and come back.
+    void expectEventsForCable(int queue) const
     {
         sim::setLink(port(DIREZOV_G5), sim::LinkState::Unplugged);
-        EXPECT_EQ(waitForEvent(slot, HBALIST_TARGETS_CHANGED, port1)["targetList"].size(), 0);
+        EXPECT_EQ(waitForEvent(queue, HBALIST_TARGETS_CHANGED, port1)["targetList"].size(), 0);
         sim::setLink(port(DIREZOV_G5), sim::LinkState::Up);
-        EXPECT_GT(waitForEvent(slot, HBALIST_TARGETS_CHANGED, port1)["targetList"].size(), 0);
+        EXPECT_GT(waitForEvent(queue, HBALIST_TARGETS_CHANGED, port1)["targetList"].size(), 0);
     }
 
     // Unplugs the cable of port 2 and plugs it in again, and repeats this until the thread has to stop.
@@ -28,25 +28,25 @@ protected:
         }
     }
 
-    // Behaves like a client of the front end until the thread has to stop: reserves a slot, starts discovery, reads all
-    // events that are waiting, and releases the slot. If the library is unloaded during this time, the slot is not in
-    // use any more, and has no events. But each event that the client receives must be complete.
+    // Behaves like a client of the front end until the thread has to stop: reserves an event queue, starts discovery,
+    // reads all events that are waiting, and releases the queue. If the library is unloaded during this time, the queue
+    // is not in use any more, and has no events. But each event that the client receives must be complete.
     void runClient(std::stop_token stop)
     {
         while (!stop.stop_requested()) {
-            const Java slot = callNative("JniRegisterForRmEvents");
-            callNative("JniInitiateDiscovery", {ALL_PORTS, slot});
+            const Java queue = callNative("JniRegisterForRmEvents");
+            callNative("JniInitiateDiscovery", {ALL_PORTS, queue});
             constexpr int ALL_ITEMS = 0;  // read everything about the port
             callNative("JniDirectedDiscoveryUpdate", {port1, ALL_ITEMS});
-            readWaitingEvents(slot);
-            callNative("JniUnregisterForRmEvents", {slot});
+            readWaitingEvents(queue);
+            callNative("JniUnregisterForRmEvents", {queue});
         }
     }
-    void readWaitingEvents(const Java& slot)
+    void readWaitingEvents(const Java& queue)
     {
         for (;;) {
             const Java event = createObject("DiscoveryEvent");
-            const Java status = callNative("JniGetNextDiscoveryItem", {event, slot});
+            const Java status = callNative("JniGetNextDiscoveryItem", {event, queue});
             if (status != RM_STATUS_OK) {
                 EXPECT_EQ(status, BRIDGE_NO_EVENT);
                 return;
@@ -77,15 +77,15 @@ TEST_F(Restarts, EventsContinueAfterUnloadAndLoad)
     // The second round begins after the unload and load of the first round. Its events must arrive as before.
     // expectEventsForCable() unplugs the cable of port 1 and plugs it in again, and expects an event for each change.
     for (int round = 0; round < 2; ++round) {
-        const int slot = startDiscovery(LOCAL_PORTS);
-        EXPECT_EQ(slot, 0) << "an unload must release all slots";
-        waitForEvent(slot, HBALIST_ADDED, port1);
-        expectEventsForCable(slot);
+        const int queue = startDiscovery(LOCAL_PORTS);
+        EXPECT_EQ(queue, 0) << "an unload must release all event queues";
+        waitForEvent(queue, HBALIST_ADDED, port1);
+        expectEventsForCable(queue);
 
         // Unload the library while events arrive.
         {
             const std::jthread changes(changeLinkOfPort2);
-            waitForEvent(slot, HBALIST_INFO_CHANGED, port2);
+            waitForEvent(queue, HBALIST_INFO_CHANGED, port2);
             callNative("JniUnloadRmApi");
         }
         ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
@@ -108,15 +108,15 @@ TEST_F(Restarts, ClientsCanCallNativesDuringUnload)
 
     // After the last load, a client must receive all events again, also when the cable of port 1 is unplugged and
     // plugged in.
-    const int slot = startDiscovery(LOCAL_PORTS);
-    waitForEvent(slot, HBALIST_ADDED, port1);
-    expectEventsForCable(slot);
+    const int queue = startDiscovery(LOCAL_PORTS);
+    waitForEvent(queue, HBALIST_ADDED, port1);
+    expectEventsForCable(queue);
 }
 
 TEST_F(Restarts, EventsContinueAfterChangeOfAgentPort)
 {
-    const int slot = startDiscovery(LOCAL_PORTS);
-    waitForEvent(slot, HBALIST_ADDED, port1);
+    const int queue = startDiscovery(LOCAL_PORTS);
+    waitForEvent(queue, HBALIST_ADDED, port1);
 
     // Change the TCP port of the agent. This restarts the daemon.
     constexpr int LOCAL_MODE = 1, NEW_TCP_PORT = 24000;
@@ -131,6 +131,6 @@ TEST_F(Restarts, EventsContinueAfterChangeOfAgentPort)
     // The first list of ports that the new daemon sends can be incomplete, and so cause an event. Wait for the event of
     // a new target before the test changes the cable.
     adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
-    waitForEvent(slot, HBALIST_TARGETS_CHANGED, port1);
-    expectEventsForCable(slot);
+    waitForEvent(queue, HBALIST_TARGETS_CHANGED, port1);
+    expectEventsForCable(queue);
 }

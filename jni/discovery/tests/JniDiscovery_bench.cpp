@@ -1,9 +1,9 @@
-// Measures how long events need from a scripted daemon to a slot, and from a slot to Java.
+// Measures how long events need from a scripted daemon to an event queue, and from this queue to Java.
 //
 //     simhost --scenario none -- jni_discovery_bench
 //
-// 20 slots should cost less than twice as much as one slot. The time for an event should grow linearly with the number
-// of its targets.
+// 20 event queues should cost less than twice as much as one queue. The time for an event should grow linearly with the
+// number of its targets.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
@@ -15,27 +15,27 @@ namespace {
 
 using sim::FrontEnd;
 
-// Loads the library, and reserves slots. A slot is a queue from which a client of the front end reads its events. The
+// Loads the library, and reserves event queues. Each client of the front end reads its events from its own queue. The
 // destructor unloads the library.
 struct Session {
-    explicit Session(int64_t slots)
+    explicit Session(int64_t queueCount)
     {
         [[maybe_unused]] static const bool isStarted = (FrontEnd::startUncheckedVm(), true);
         FrontEnd::callNative("JniLoadRmApi");
-        for (int64_t slot = 0; slot < slots; ++slot)
+        for (int64_t queue = 0; queue < queueCount; ++queue)
             FrontEnd::callNative("JniRegisterForRmEvents");
         FrontEnd::callNative("JniInitiateDiscovery", {true, 0});
         daemon.waitForRegistrations(1);
     }
     ~Session() { FrontEnd::callNative("JniUnloadRmApi"); }
 
-    // Lets the daemon send a list of `count` local ports to the library. Each port has `targets` targets. Their names
-    // differ from those in the last list, so the library reports a change.
-    void push(int64_t count, int64_t targets)
+    // Lets the daemon send a list of `portCount` local ports to the library. Each port has `targets` targets. Their
+    // names differ from those in the last list, so the library reports a change.
+    void push(int64_t portCount, int64_t targets)
     {
         std::vector<std::string> ports;
         ++round;
-        for (int64_t i = 0; i < count; ++i) {
+        for (int64_t i = 0; i < portCount; ++i) {
             ports.push_back(portBytes(uint8_t(i), {.targets = uint32_t(targets)}));
             ports.back()[offsetof(hba_discovery_info, localPort)] = 1;
             ports.back()[offsetof(hba_discovery_info, info.modelDescription)] = 'M';
@@ -75,7 +75,7 @@ void queueEvents(benchmark::State& state)
     state.counters["MB"] = double(mallinfo2().uordblks - before) / double(state.iterations() << 20);
 }
 BENCHMARK(queueEvents)
-    ->ArgName("slots")
+    ->ArgName("queues")
     ->Arg(1)
     ->Arg(20)
     ->Iterations(3)
@@ -84,7 +84,8 @@ BENCHMARK(queueEvents)
 
 void readEvent(benchmark::State& state)
 {
-    Session session(1);
+    constexpr int QUEUES = 1, PORTS = 1;
+    Session session(QUEUES);
     const auto readNextEvent = [] {
         return FrontEnd::callNative("JniGetNextDiscoveryItem", {FrontEnd::createObject("DiscoveryEvent"), 0});
     };
@@ -92,7 +93,7 @@ void readEvent(benchmark::State& state)
         state.PauseTiming();
         while (readNextEvent() == 0) {
         }
-        session.push(1, state.range(0));
+        session.push(PORTS, state.range(0));
         Session::waitForEvent();
         state.ResumeTiming();
         readNextEvent();

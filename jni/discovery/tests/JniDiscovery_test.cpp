@@ -26,12 +26,12 @@ protected:
     static constexpr int ALL_ITEMS = 0;  // an argument of JniDirectedDiscoveryUpdate(): read everything about the port
 
     // Requests that discovery reads port 1 again, and waits for the event at the end.
-    void waitForEndOfDirectedDiscovery(int slot) const
+    void waitForEndOfDirectedDiscovery(int queue) const
     {
         EXPECT_EQ(callNative("JniDirectedDiscoveryUpdate", {port1, ALL_ITEMS}), RM_STATUS_OK);
         ASSERT_TRUE(waitUntil([&] {
-            if (hasEvent(slot))
-                return waitForNextEvent(slot)["eventID"] == HBALIST_DIRECTED_DONE;
+            if (hasEvent(queue))
+                return waitForNextEvent(queue)["eventID"] == HBALIST_DIRECTED_DONE;
             // The daemon replies to the request with a list of ports, but also sends such lists at other times. If an
             // older list arrives after the request, the library takes it for the reply, and reports no end. So repeat
             // the request.
@@ -40,13 +40,13 @@ protected:
         }));
     }
 
-    // Reads the events of a slot up to the end of a directed discovery, which is a discovery of a single port. Returns
+    // Reads the events of a queue up to the end of a directed discovery, which is a discovery of a single port. Returns
     // all events that belong to a port, except for those that report a new port.
-    std::vector<Change> readChangesUntilEndOfDirectedDiscovery(int slot) const
+    std::vector<Change> readChangesUntilEndOfDirectedDiscovery(int queue) const
     {
         std::vector<Change> changes;
         for (;;) {
-            const Java event = waitForNextEvent(slot);
+            const Java event = waitForNextEvent(queue);
             if (event["eventID"] == HBALIST_DIRECTED_DONE)
                 return changes;
             const bool isEndOfCycle = event["port"] == nullptr;
@@ -59,11 +59,11 @@ protected:
     }
 
     // Waits for an event for each of the new ports.
-    static std::map<HBA_NAME, Java> waitForNewPorts(int slot, size_t count)
+    static std::map<HBA_NAME, Java> waitForNewPorts(int queue, size_t count)
     {
         std::map<HBA_NAME, Java> events;
         while (events.size() < count) {
-            const Java event = waitForNextEvent(slot);
+            const Java event = waitForNextEvent(queue);
             if (event["eventID"] == HBALIST_ADDED)
                 events[getPortName(event)] = event;
         }
@@ -75,25 +75,25 @@ protected:
 
 }  // namespace
 
-TEST_F(Discovery, SlotCanBeLimitedToLocalPorts)
+TEST_F(Discovery, EventQueueCanBeLimitedToLocalPorts)
 {
     sim::TestAgent agent("jni-scan=10.91.0.2", "", "small_host2.scn");
-    const int localSlot = startDiscovery(LOCAL_PORTS), slot = startDiscovery(ALL_PORTS);
+    const int localQueue = startDiscovery(LOCAL_PORTS), queue = startDiscovery(ALL_PORTS);
 
-    // Add a remote host. The slot for all ports must receive an event for this change, and for each change that
+    // Add a remote host. The event queue for all ports must receive an event for this change, and for each change that
     // follows.
     ASSERT_EQ(addHost("10.91.0.2"), OOB_HOST_ADDED);
-    waitForEvent(slot, HBALIST_ADDED, REMOTE_PORT);
+    waitForEvent(queue, HBALIST_ADDED, REMOTE_PORT);
 
     // Unplug the cable of port 1, which has the board number 0.
     adapterctl("link 0 unplugged");
-    const Java unpluggedPort = waitForEvent(slot, HBALIST_INFO_CHANGED, port1)["port"];
+    const Java unpluggedPort = waitForEvent(queue, HBALIST_INFO_CHANGED, port1)["port"];
     EXPECT_EQ(unpluggedPort["linkA"], LINK_DOWN);
     EXPECT_EQ(unpluggedPort["localIp"], 0x0A5B0001) << "the address of this host is 10.91.0.1";
 
     // Add a target to port 2, which has the board number 1.
     adapterctl("add-target 1 50:00:00:00:00:00:00:09 1");
-    const Java targets = waitForEvent(slot, HBALIST_TARGETS_CHANGED, port2)["targetList"];
+    const Java targets = waitForEvent(queue, HBALIST_TARGETS_CHANGED, port2)["targetList"];
     std::vector<HBA_NAME> targetNames;
     for (const Java& target : targets.elements())
         targetNames.push_back(target["portWwn"].name());
@@ -101,12 +101,12 @@ TEST_F(Discovery, SlotCanBeLimitedToLocalPorts)
 
     // Stop the agent. Discovery must report that it no longer finds the port of the remote host.
     agent.stop();
-    waitForEvent(slot, HBALIST_UNDISCOVERED, REMOTE_PORT);
+    waitForEvent(queue, HBALIST_UNDISCOVERED, REMOTE_PORT);
 
-    // The slot for local ports must have received only the events of local ports. Port 1 has also lost its targets,
-    // because its cable is unplugged. The end of a directed discovery shows that no other event follows.
-    waitForEndOfDirectedDiscovery(slot);
-    EXPECT_EQ(readChangesUntilEndOfDirectedDiscovery(localSlot),
+    // The event queue for local ports must have received only the events of local ports. Port 1 has also lost its
+    // targets, because its cable is unplugged. The end of a directed discovery shows that no other event follows.
+    waitForEndOfDirectedDiscovery(queue);
+    EXPECT_EQ(readChangesUntilEndOfDirectedDiscovery(localQueue),
               (std::vector<Change>{
                   {HBALIST_INFO_CHANGED, port1}, {HBALIST_TARGETS_CHANGED, port1}, {HBALIST_TARGETS_CHANGED, port2}}));
 }
@@ -117,11 +117,11 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     // creates an event for each port in the list.
     constexpr size_t PORT_COUNT = 10;
     const sim::TestAgent agent("jni-scan=10.91.0.2,fd91::2", "", "converged.scn");
-    const int slot = startDiscovery(ALL_PORTS);
+    const int queue = startDiscovery(ALL_PORTS);
     ASSERT_EQ(addHost("fd91::2"), OOB_HOST_ADDED);
-    waitForEvent(slot, HBALIST_ADDED, FC_PORT);
-    ASSERT_EQ(callNative("JniInitiateDiscovery", {ALL_PORTS, slot}), RM_STATUS_OK);
-    const std::map<HBA_NAME, Java> events = waitForNewPorts(slot, PORT_COUNT);
+    waitForEvent(queue, HBALIST_ADDED, FC_PORT);
+    ASSERT_EQ(callNative("JniInitiateDiscovery", {ALL_PORTS, queue}), RM_STATUS_OK);
+    const std::map<HBA_NAME, Java> events = waitForNewPorts(queue, PORT_COUNT);
 
     // SetPortInfo() has different parameters for each type of port. They begin with the address of the host and the
     // names of the port. The constants say what the other values mean. The files converged.scn and converged.tree
@@ -139,10 +139,11 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     constexpr bool HAS_AGENT = true, IS_TARGET = false;
     // clang-format off
     constexpr int FC_PCI_BUS = 0;
+    constexpr char PORT_NUMBER[] = "0";
     EXPECT_EQ(getPortInfo(FC_PORT),
               (JavaList{host, FC_PORT, getNodeName(FC_PORT), fabric, DIREZOV_G5, HOST_NAME, MAKER, "KZ16002",
-                        ALWAYS_1, HAS_AGENT, LINK_UP, BINDINGS, NO_LOCAL_IP, FUNCTION_FC_SLI4, "KZ50217002", "0",
-                        IS_TARGET, FC_PCI_BUS, NO_SUB_ADAPTER}));
+                        ALWAYS_1, HAS_AGENT, LINK_UP, BINDINGS, NO_LOCAL_IP, FUNCTION_FC_SLI4, "KZ50217002",
+                        PORT_NUMBER, IS_TARGET, FC_PCI_BUS, NO_SUB_ADAPTER}));
 
     // Functions of converged adapters have the state of their own link, and the state of the physical port. Their last
     // four numbers are the physical port, the PCI function, the PCI bus and the ID of the sub-adapter.

@@ -1,5 +1,5 @@
-// Tries 40 addresses without a host, through the real daemon: first with one native for each address, then with a
-// scan. The scan should need about a tenth of the time.
+// Tries 40 addresses without a host, through the real daemon: first with a call of JniAddOOBHost() for each address,
+// and then with a single scan of the whole range. The scan should need about a tenth of the time.
 //
 //     simhost --scenario small_host.scn --net scan=10.94.0.1 -- jni_hosts_bench
 #include <benchmark/benchmark.h>
@@ -38,10 +38,11 @@ void scanRange(benchmark::State& state)
     // Use other addresses than the first benchmark, because the daemon remembers which addresses it could not reach.
     constexpr int START = 0x0A5E0000 + FIRST_HOST + HOST_COUNT;
     loadLibrary();
+    constexpr bool ADD_CIM_HOSTS = false;
     const sim::JavaList ranges = {
         FrontEnd::createObject("HostRange").set("startAddr", START).set("endAddr", START + HOST_COUNT - 1)};
     for (auto _ : state)
-        FrontEnd::callNative("JniStartOOBHostRangeDiscovery", {ranges, false});
+        FrontEnd::callNative("JniStartOOBHostRangeDiscovery", {ranges, ADD_CIM_HOSTS});
 }
 BENCHMARK(scanRange)->Iterations(1)->Unit(benchmark::kSecond);
 

@@ -40,11 +40,11 @@ TEST_F(Hosts, RemoteHostCanBeAddedListedAndRemoved)
     EXPECT_EQ(ports[0]["flags"], ZEVUDE) << "the flags of a remote port are only the family of its adapter";
 
     // After a host has been added, discovery finds its ports.
-    const int slot = startDiscovery(ALL_PORTS);
+    const int queue = startDiscovery(ALL_PORTS);
     EXPECT_EQ(addHost(REMOTE_HOST), OOB_HOST_ADDED);
     EXPECT_EQ(addHost(REMOTE_HOST), OOB_HOST_LISTED);
     EXPECT_EQ(addHost("10.93.0.9"), OOB_HOST_INVALID) << "this host has neither an agent nor a CIM server";
-    waitForEvent(slot, HBALIST_ADDED, REMOTE_PORT);
+    waitForEvent(queue, HBALIST_ADDED, REMOTE_PORT);
 
     // If one element of the list is not a text, no host is removed.
     const Java notText = createObject("Host");
@@ -53,7 +53,7 @@ TEST_F(Hosts, RemoteHostCanBeAddedListedAndRemoved)
 
     // Hosts that were not added are ignored.
     EXPECT_EQ(removeHosts({"10.93.0.9", REMOTE_HOST}), RM_STATUS_OK);
-    waitForEvent(slot, HBALIST_REMOVED, REMOTE_PORT);
+    waitForEvent(queue, HBALIST_REMOVED, REMOTE_PORT);
     EXPECT_THAT(readHostList(), IsEmpty());
 }
 

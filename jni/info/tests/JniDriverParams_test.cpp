@@ -18,9 +18,9 @@
 
 class DriverParams : public LoadedJavaTest {
 protected:
-    // The last argument of many natives. NEW_THREAD means that Java calls the library for the first time on this
-    // thread.
-    static constexpr bool NEW_THREAD = true, KNOWN_THREAD = false;
+    // The last argument of many natives says whether this is their first call on the current thread. It does not change
+    // their results, so the tests use either value.
+    static constexpr bool FIRST_CALL_ON_THREAD = true, LATER_CALL_ON_THREAD = false;
 
     static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native if Java throws an exception
     static constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x77, 0, 1}};
@@ -31,7 +31,7 @@ protected:
     {
         const char* const native = isGlobal ? "JniGetDriverParamsGlobal" : "JniGetDriverParams";
         const Java params = createObject("ArrayList");
-        EXPECT_EQ(callNative(native, {host, port, params, NEW_THREAD}), RM_STATUS_OK);
+        EXPECT_EQ(callNative(native, {host, port, params, FIRST_CALL_ON_THREAD}), RM_STATUS_OK);
         for (const Java& param : params.elements())
             if (param["driverParamName"] == name)
                 return param;
@@ -48,7 +48,7 @@ protected:
     const TestFolder folder;
 };
 
-TEST_F(DriverParams, ReadsValuesAndDisplayOfParameters)
+TEST_F(DriverParams, ReadsParametersAndHowToShowThem)
 {
     // The first parameter that the management API returns is the log mask. Its activation and its flags are used below.
     std::vector<RM_DriverParam> records(160);
@@ -73,7 +73,7 @@ TEST_F(DriverParams, ReadsValuesAndDisplayOfParameters)
 
     // Parameters of a CIM host cannot be read.
     constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
-    EXPECT_EQ(callNative("JniGetDriverParams", {CIM_HOST, localPort, createObject("ArrayList"), KNOWN_THREAD}),
+    EXPECT_EQ(callNative("JniGetDriverParams", {CIM_HOST, localPort, createObject("ArrayList"), LATER_CALL_ON_THREAD}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
@@ -98,11 +98,12 @@ TEST_F(DriverParams, ReadsLongListWithFullFields)
     for (int i = SWITCHES_AND_NUMBERS; i < PARAMS; ++i)
         records += createRecord(std::string(NAME_SIZE, 'n'), 9, std::string(HELP_SIZE, 'h'));
     const sim::TestAgent agent("jni-params=10.73.0.2");
-    const std::string firstWords = formatWords({0, 0});
-    agent.sendOrder(formatAcceptOrder(opcodes::DRIVER_PARAMETERS, firstWords + records));
+    const std::string unusedWords = formatWords({0, 0});  // come before the first parameter in a reply
+    agent.sendOrder(formatAcceptOrder(opcodes::DRIVER_PARAMETERS, unusedWords + records));
 
     const Java params = createObject("ArrayList");
-    ASSERT_EQ(callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, params, KNOWN_THREAD}), RM_STATUS_OK);
+    ASSERT_EQ(callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, params, LATER_CALL_ON_THREAD}),
+              RM_STATUS_OK);
     ASSERT_EQ(params.size(), PARAMS);
     EXPECT_EQ(params[0]["isBoolean"], 0);
     EXPECT_EQ(params[1]["isBoolean"], 0);
@@ -117,9 +118,10 @@ TEST_F(DriverParams, ReadsLongListWithFullFields)
 
     // The host has 320 parameters, which do not fit into a reply. So the native sends its request twice, and fails.
     agent.replyNormally();
-    agent.sendOrder(formatAcceptOrder(opcodes::DRIVER_PARAMETERS, firstWords + records + records));
-    EXPECT_EQ(callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, createObject("ArrayList"), KNOWN_THREAD}),
-              RM_STATUS_ERROR_BAD_DATA);
+    agent.sendOrder(formatAcceptOrder(opcodes::DRIVER_PARAMETERS, unusedWords + records + records));
+    EXPECT_EQ(
+        callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, createObject("ArrayList"), LATER_CALL_ON_THREAD}),
+        RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(agent.receivedRequests().size(), 2u);
 }
 
@@ -184,14 +186,15 @@ TEST_F(DriverParams, SendsFlagsForTemporaryAndGlobalChanges)
         char assignment[32];
         sprintf(assignment, "nodev-tmo=0x%x", value);
         agent.replyNormally();
-        callNative("JniSetDriverParam", {agent.host(), REMOTE_PORT, change, KNOWN_THREAD});
+        callNative("JniSetDriverParam", {agent.host(), REMOTE_PORT, change, LATER_CALL_ON_THREAD});
         RM_SetDriverParam(agent.host(), REMOTE_PORT, assignment, row.flags);
         const auto received = agent.receivedRequests();
         ASSERT_EQ(received.size(), 2u);
         EXPECT_EQ(received[0].substr(HEADER_SIZE), received[1].substr(HEADER_SIZE));
 
         // On this host, the parameter has the new value if the native succeeds.
-        EXPECT_EQ(callNative("JniSetDriverParam", {LOCAL_HOST, localPort, change, NEW_THREAD}), row.statusOnThisHost);
+        EXPECT_EQ(callNative("JniSetDriverParam", {LOCAL_HOST, localPort, change, FIRST_CALL_ON_THREAD}),
+                  row.statusOnThisHost);
         EXPECT_EQ(readValue("nodev-tmo") == value, row.statusOnThisHost == RM_STATUS_OK)
             << "the value is " << readValue("nodev-tmo");
     }
@@ -205,7 +208,7 @@ TEST_F(DriverParams, FailedChangeKeepsValue)
     constexpr int OLD_VALUE = 30, NEW_VALUE = 77, TEMPORARY = 0;
     const Java change = createParam("nodev-tmo", NEW_VALUE).set("driverParamTemporary", true);
     const auto setParam = [&] {
-        return callNative("JniSetDriverParam", {LOCAL_HOST, localPort, change, KNOWN_THREAD});
+        return callNative("JniSetDriverParam", {LOCAL_HOST, localPort, change, LATER_CALL_ON_THREAD});
     };
 
     // Each call into Java throws an exception in turn. The parameter must keep its value.
@@ -226,7 +229,8 @@ TEST_F(DriverParams, FailedChangeKeepsValue)
 
 TEST_F(DriverParams, BatchJobAppliesSavedFile)
 {
-    // The user has selected two of four parameters. The file has a long name, which must not be truncated.
+    // The user has selected two of four parameters. The file has a long name, which must not be truncated. The file
+    // also contains three texts of the user. The first text looks like a format specifier, but must not change.
     const std::string path = folder.path(std::string(150, 'p') + ".dpv");
     const Java params = JavaList{
         createParam("nodev-tmo", 61).set("selected", true),

@@ -27,12 +27,10 @@ struct ExpectedArgument {
     Java missing;  // the argument if the attribute is missing
 };
 
-// ---- Each of these functions returns the ExpectedArgument that Java must receive from an attribute with this tag. The
-// value of the attribute is derived from its tag. So a test fails if a native confuses two attributes.
-
-// Returns a number that contains the tag, and reads the same in both byte orders. For example, four bytes for the tag
-// 0x1234 are 12 34 34 12.
-Bytes createPalindrome(uint16_t tag, size_t size)
+// Returns a value for the attribute with this tag. The value contains the tag, so a test fails if a native confuses two
+// attributes. The bytes are symmetrical: for the tag 0x1234, four bytes are 12 34 34 12. So a number has the same bytes
+// in the reply of the remote host and in the memory of this host, although the byte orders differ.
+Bytes createValue(uint16_t tag, size_t size)
 {
     Bytes bytes(size);
     bytes[0] = bytes[size - 1] = uint8_t(tag >> 8);
@@ -40,48 +38,54 @@ Bytes createPalindrome(uint16_t tag, size_t size)
     return bytes;
 }
 template <typename Number>
-Number convertPalindromeToNumber(const Bytes& bytes)
+Number convertToNumber(const Bytes& bytes)
 {
     Number number;
     memcpy(&number, bytes.data(), sizeof number);
     return number;
 }
 
-constexpr char NONE[] = "Not Available";  // Java receives this text, or "Unknown", if a text is missing
+// What Java receives if an attribute is missing. If a row contains none of these constants, Java receives "Unknown", 0
+// or false.
+constexpr char NOT_AVAILABLE[] = "Not Available";
+constexpr int NOT_REPORTED = -1, UNKNOWN_STATE = 2, SLI_3 = 3;
 
-ExpectedArgument fromText(uint16_t tag, const char* missing = "Unknown")
+// ---- Each of these functions returns the argument that Java must receive from the attribute with this tag. `missing`
+// is the argument if the attribute is missing.
+
+ExpectedArgument expectedText(uint16_t tag, const char* missing = "Unknown")
 {
     const std::string value = "t" + std::to_string(tag);  // fills its entry, without a terminating NUL
     return {.tag = tag, .entry = {value.begin(), value.end()}, .value = value, .missing = missing};
 }
-ExpectedArgument fromNumber(uint16_t tag, int missing = 0)
+ExpectedArgument expectedNumber(uint16_t tag, int missing = 0)
 {
-    const Bytes entry = createPalindrome(tag, sizeof(int32_t));
-    return {.tag = tag, .entry = entry, .value = convertPalindromeToNumber<int32_t>(entry), .missing = missing};
+    const Bytes entry = createValue(tag, sizeof(int32_t));
+    return {.tag = tag, .entry = entry, .value = convertToNumber<int32_t>(entry), .missing = missing};
 }
-ExpectedArgument fromCounter(uint16_t tag)
+ExpectedArgument expectedCounter(uint16_t tag)
 {
-    const Bytes entry = createPalindrome(tag, sizeof(int64_t));
-    return {.tag = tag, .entry = entry, .value = convertPalindromeToNumber<int64_t>(entry), .missing = 0};
+    const Bytes entry = createValue(tag, sizeof(int64_t));
+    return {.tag = tag, .entry = entry, .value = convertToNumber<int64_t>(entry), .missing = 0};
 }
-ExpectedArgument fromFlag(uint16_t tag)
+ExpectedArgument expectedFlag(uint16_t tag)
 {
-    // Any number except 0 means that the flag is set.
-    return {.tag = tag, .entry = createPalindrome(tag, sizeof(uint32_t)), .value = true, .missing = false};
+    // The value is not 0, which means that the flag is set.
+    return {.tag = tag, .entry = createValue(tag, sizeof(uint32_t)), .value = true, .missing = false};
 }
-ExpectedArgument fromWwn(uint16_t tag)
+ExpectedArgument expectedWwn(uint16_t tag)
 {
-    const Bytes entry = createPalindrome(tag, sizeof(HBA_NAME));
+    const Bytes entry = createValue(tag, sizeof(HBA_NAME));
     return {.tag = tag, .entry = entry, .value = entry, .missing = HBA_NAME{}};
 }
-ExpectedArgument fromBytes(uint16_t tag)
+ExpectedArgument expectedBytes(uint16_t tag)
 {
     constexpr size_t SIZE = 32;
-    const Bytes entry = createPalindrome(tag, SIZE);
+    const Bytes entry = createValue(tag, SIZE);
     return {.tag = tag, .entry = entry, .value = entry, .missing = Bytes(SIZE)};
 }
-// For an argument that does not come from a single attribute. It always has this value in these tests.
-ExpectedArgument fixedValue(const Java& value)
+// Returns an argument that does not come from a single attribute. It always has this value in these tests.
+ExpectedArgument fixedArgument(const Java& value)
 {
     return {.tag = 0, .entry = {}, .value = value, .missing = value};
 }
@@ -182,72 +186,102 @@ protected:
 TEST_F(Attributes, PassesEachAttributeToItsArgument)
 {
     // expectArguments() lets the remote host send a different value for each attribute, and compares these values with
-    // the arguments of a Java setter. The numbers are the tags of the attributes. They stand in the order of the
-    // setter's arguments. Some tags are followed by the value that Java receives if the attribute is missing.
-    // fixedValue() stands for an argument that does not come from a single attribute.
-    expectArguments(HOST,
-                    {fromText(257), fromText(258), fromText(259), fromText(260), fromText(264), fromNumber(266, -1)});
-
+    // the arguments of a Java setter. The rows stand in the order of these arguments. Some attributes are followed by
+    // what Java receives if the attribute is missing. fixedArgument() stands for an argument that does not come from a
+    // single attribute.
     // clang-format off
+    expectArguments(HOST, {
+        expectedText(ServerHostName), expectedText(ServerRepositoryDir), expectedText(ServerRepositoryDirCopy),
+        expectedText(RemoteManagerVersion), expectedText(OperatingSystem),
+        expectedNumber(ServerLocalPortCount, NOT_REPORTED)});
+
     expectArguments(ADAPTER, {
         // names, serial number and model
-        fromWwn(518), fromText(513), fromText(514), fromText(515), fromText(516), fromText(537), fromText(517),
-        fromText(519),
+        expectedWwn(NodeWWN), expectedText(HostName), expectedText(Manufacturer), expectedText(SerialNumber),
+        expectedText(Model), expectedText(VpdModelName), expectedText(ModelDescription), expectedText(NodeSymbolicName),
         // versions of the hardware, the driver and the firmware
-        fromText(520), fromText(533), fromText(521), fromText(522), fromText(528), fromText(591),
-        fromText(529, NONE), fromText(530, NONE), fromText(548, NONE),
+        expectedText(HardwareVersion), expectedText(DriverVersion), expectedText(BootCodeVersion),
+        expectedText(FirmwareVersion), expectedText(OperationalName), expectedText(FirmwareVersionOnFlash),
+        expectedText(Sli1FwName, NOT_AVAILABLE), expectedText(Sli2FwName, NOT_AVAILABLE),
+        expectedText(Sli3FwName, NOT_AVAILABLE),
         // numbers of the vendor and the device, driver, booting, diagnostics
-        fromNumber(523), fromText(525), fromNumber(532), fromText(534), fromNumber(526), fromNumber(544),
-        fromText(545, NONE), fromText(546, NONE),
+        expectedNumber(VendorId), expectedText(DriverName), expectedNumber(BootBiosState),
+        expectedText(BootBiosVersion), expectedNumber(DeviceId), expectedNumber(DiagVersion),
+        expectedText(OpFwRevision, NOT_AVAILABLE), expectedText(KernelVersion, NOT_AVAILABLE),
         // eight bits of two attributes, see PassesEachCapabilityBitToItsArgument
-        fixedValue(false), fixedValue(false), fixedValue(false), fixedValue(false), fixedValue(false),
-        fixedValue(false), fixedValue(false), fixedValue(false),
+        fixedArgument(false), fixedArgument(false), fixedArgument(false), fixedArgument(false), fixedArgument(false),
+        fixedArgument(false), fixedArgument(false), fixedArgument(false),
         // temperature and its state, see ReportsTemperatureAndItsState
-        fixedValue(0), fixedValue(0),
+        fixedArgument(0), fixedArgument(0),
         // interface, type of the function, further firmware, subsystem
-        fromNumber(549, 3), fromNumber(556), fromText(563, NONE), fromText(564, NONE), fromText(565, NONE),
-        fromText(566, NONE), fromNumber(562, 2), fromNumber(561), fromNumber(557),
+        expectedNumber(SliMode, SLI_3), expectedNumber(FunctionType), expectedText(SpFwVersion, NOT_AVAILABLE),
+        expectedText(SpFwName, NOT_AVAILABLE), expectedText(UlpFwVersion, NOT_AVAILABLE),
+        expectedText(UlpFwName, NOT_AVAILABLE), expectedNumber(FirmwareStatus, UNKNOWN_STATE),
+        expectedNumber(SubsystemVendorId), expectedNumber(SubsystemDeviceId),
         // versions of the programs for booting
-        fromText(587, NONE), fromText(588, NONE), fromText(589, NONE), fromText(590, NONE), fromText(574, NONE),
-        fromText(575, NONE), fromText(576, NONE), fromText(577, NONE), fromText(578, NONE), fromText(579, NONE),
-        fromText(580, NONE), fromText(581, NONE), fromText(572, NONE), fromText(573, NONE),
+        expectedText(FCUniversalBIOSVersion, NOT_AVAILABLE), expectedText(FCx86BIOSVersion, NOT_AVAILABLE),
+        expectedText(FCEFIBIOSVersion, NOT_AVAILABLE), expectedText(FCFCODEVersion, NOT_AVAILABLE),
+        expectedText(FCoEUniversalVersion, NOT_AVAILABLE), expectedText(FCoEx86BIOSVersion, NOT_AVAILABLE),
+        expectedText(FCoEEFIVersion, NOT_AVAILABLE), expectedText(FCoEFCODEVersion, NOT_AVAILABLE),
+        expectedText(UEFIBIOSVersion, NOT_AVAILABLE), expectedText(UEFINICVersion, NOT_AVAILABLE),
+        expectedText(UEFIFCODEVersion, NOT_AVAILABLE), expectedText(UEFIiSCSIVersion, NOT_AVAILABLE),
+        expectedText(IPLFilename, NOT_AVAILABLE), expectedText(NCSIVersion, NOT_AVAILABLE),
         // PCI bus
-        fromNumber(584, -1), fromNumber(555, -1), fromText(582, NONE), fromText(583, NONE),
+        expectedNumber(VNTagState, NOT_REPORTED), expectedNumber(PciBusNumber, NOT_REPORTED),
+        expectedText(PCIExpressLinkSpeed, NOT_AVAILABLE), expectedText(PCIExpressBusWidth, NOT_AVAILABLE),
         // number of the adapter, see ConvertsAdapterNumberClassesOfServiceAndFunctionType
-        fixedValue(-1),
+        fixedArgument(-1),
         // PCI function, attributes of converged adapters, secure firmware, required reset
-        fromNumber(560, -1), fromText(592), fromText(593), fromNumber(597), fromNumber(598, -1),
-        fromNumber(599, -1)});
+        expectedNumber(PciFunctionNumber, NOT_REPORTED), expectedText(NicHbaAttr592), expectedText(NicHbaAttr593),
+        expectedNumber(OemIndicator), expectedNumber(SecureFwState, NOT_REPORTED),
+        expectedNumber(ResetNeededState, NOT_REPORTED)});
 
     expectArguments(PORT, {
         // names, type and states
-        fromWwn(769), fromWwn(770), fromNumber(772), fromNumber(773), fromNumber(774), fromNumber(802),
+        expectedWwn(PortNodeWWN), expectedWwn(PortWWN), expectedNumber(PortFcId), expectedNumber(PortType),
+        expectedNumber(PortState), expectedNumber(PhysicalPortState),
         // classes of service, see ConvertsAdapterNumberClassesOfServiceAndFunctionType
-        fixedValue("F"),
+        fixedArgument("F"),
         // protocols, names, speeds, fabric
-        fromBytes(776), fromBytes(777), fromText(771), fromText(781), fromNumber(778), fromNumber(779),
-        fromText(842, NONE), fromNumber(780), fromWwn(783), fromNumber(782),
+        expectedBytes(PortSupportedFc4Types), expectedBytes(PortActiveFc4Types), expectedText(PortSymbolicName),
+        expectedText(OSDeviceName), expectedNumber(PortSupportedSpeed), expectedNumber(PortSpeed),
+        expectedText(CnaPortText842, NOT_AVAILABLE), expectedNumber(PortMaxFrameSize), expectedWwn(PortFabricName),
+        expectedNumber(NumberofDiscoveredPorts),
         // all other attributes belong to converged adapters
-        fromNumber(800), fromNumber(784), fromNumber(785), fromNumber(786), fromNumber(801), fromNumber(805),
-        fromText(803), fromText(804), fromText(817), fromText(815), fromText(856), fromText(816), fromText(812),
-        fromText(813), fromText(814), fromText(844), fromText(843), fromText(857, NONE), fromFlag(818),
-        fromText(819), fromNumber(820), fromText(822), fromText(821), fromNumber(823), fromFlag(824), fromFlag(840),
-        fromFlag(841), fromNumber(825), fromNumber(826), fromNumber(827), fromNumber(828), fromNumber(829),
-        fromNumber(830), fromNumber(831), fromNumber(832), fromNumber(833), fromNumber(834), fromNumber(835),
-        fromNumber(836), fromNumber(839), fromNumber(855), fromNumber(837), fromNumber(838), fromText(846),
-        fromText(845), fromNumber(852), fromText(847), fromText(848), fromText(849), fromNumber(850),
-        fromNumber(851, -1), fromNumber(853, 2), fromNumber(865, 2), fromFlag(854), fromNumber(866)});
-    // clang-format on
+        expectedNumber(CNAType), expectedNumber(CnaPortAttr784), expectedNumber(CnaPortAttr785),
+        expectedNumber(CnaPortAttr786), expectedNumber(CnaPortAttr801), expectedNumber(NicPortAttr805),
+        expectedText(NicPortText803), expectedText(CnaPortText804), expectedText(MacAddressText),
+        expectedText(PortSpeedText), expectedText(MinBandwidthText), expectedText(MaxBandwidthText),
+        expectedText(NicPortText812), expectedText(NicPortText813), expectedText(NicPortText814),
+        expectedText(NicPortText844), expectedText(NicPortText843), expectedText(NicPortText857, NOT_AVAILABLE),
+        expectedFlag(CnaPortAttr818), expectedText(CnaPortText819), expectedNumber(CnaPortAttr820),
+        expectedText(CnaPortText822), expectedText(CnaPortText821), expectedNumber(PfcThrottleState),
+        expectedFlag(CnaPortStat824), expectedFlag(CnaPortStat840), expectedFlag(CnaPortStat841),
+        expectedNumber(CnaPortStat825), expectedNumber(CnaPortStat826), expectedNumber(CnaPortStat827),
+        expectedNumber(CnaPortStat828), expectedNumber(CnaPortStat829), expectedNumber(CnaPortStat830),
+        expectedNumber(CnaPortStat831), expectedNumber(CnaPortStat832), expectedNumber(CnaPortStat833),
+        expectedNumber(CnaPortStat834), expectedNumber(CnaPortStat835), expectedNumber(CnaPortStat836),
+        expectedNumber(CnaPortStat839), expectedNumber(CnaPortStat855), expectedNumber(CnaPortStat837),
+        expectedNumber(CnaPortStat838), expectedText(CnaPortText846), expectedText(CnaPortText845),
+        expectedNumber(CnaPortAttr852), expectedText(CnaPortText847), expectedText(CnaPortText848),
+        expectedText(ForcedLinkSpeed), expectedNumber(CnaPortAttr850), expectedNumber(CnaPortAttr851, NOT_REPORTED),
+        expectedNumber(SriovState, UNKNOWN_STATE), expectedNumber(VepaState, UNKNOWN_STATE),
+        expectedFlag(IscsiBootBiosState), expectedNumber(CnaPortAttr866)});
 
     // Statistics consist of 34 counters. After the first 29, Java expects 15 counters for target mode, which this port
     // does not have.
+    constexpr uint16_t COUNTERS[] = {
+        SecondsSinceLastReset, TxFrames, TxWords, RxFrames, RxWords, LIPCount, NOSCount, ErrorFrames, DumpedFrames,
+        LinkFailures, LossOfSync, LossOfSignal, PrimSeqProtErrs, InvalidTxWords, InvalidCRCs, TxKBCount, RxKBCount,
+        TxSequences, RxSequences, ExCountOrig, ExCountResp, ActiveXRIs, ActiveRPIs, ReceiveP_BSY, ReceiveF_BSY,
+        LinkTransitions, PrimitiveSeqTimeouts, ElasticBufOverruns, ArbitrationTimeouts, CnaStat1060, CnaStat1061,
+        CnaStat1062, CnaStat1063, CnaStat1064};
+    // clang-format on
     constexpr int FIRST_TARGET_COUNTER = 29, TARGET_COUNTERS = 15;
     std::vector<ExpectedArgument> counters;
-    for (const int tag :
-         {1025, 1030, 1032, 1031, 1033, 1036, 1037, 1038, 1039, 1040, 1041, 1042, 1043, 1044, 1045, 1034, 1035,
-          1028, 1029, 1026, 1027, 1048, 1047, 1049, 1056, 1046, 1057, 1058, 1059, 1060, 1061, 1062, 1063, 1064})
-        counters.push_back(fromCounter(uint16_t(tag)));
-    counters.insert(counters.begin() + FIRST_TARGET_COUNTER, TARGET_COUNTERS, fixedValue(0));
+    for (const uint16_t tag : COUNTERS)
+        counters.push_back(expectedCounter(tag));
+    counters.insert(counters.begin() + FIRST_TARGET_COUNTER, TARGET_COUNTERS, fixedArgument(0));
     expectArguments(STATISTICS, counters);
 }
 
@@ -335,16 +369,16 @@ TEST_F(Attributes, ConvertsAdapterNumberClassesOfServiceAndFunctionType)
 
     // The type of the function can have 16 bits, but not 64.
     EXPECT_EQ(readWithReply(PORT, {{CNAType, {0x81, 0x81}}})["cnaType"], 0x8181);
-    EXPECT_EQ(readWithReply(PORT, {{CNAType, createPalindrome(CNAType, 8)}})["cnaType"], 0);
+    EXPECT_EQ(readWithReply(PORT, {{CNAType, createValue(CNAType, 8)}})["cnaType"], 0);
 }
 
 TEST_F(Attributes, PassesLowHalfOfWidePortCounters)
 {
     // Two of the attributes are counters with 64 bits. Java receives only the lower 32 bits.
     constexpr uint64_t WIDE_VALUE = 0x5'00000007;
-    const Java first = readWithReply(PORT, {{837, toBigEndian(WIDE_VALUE, 8)}});
+    const Java first = readWithReply(PORT, {{CnaPortStat837, toBigEndian(WIDE_VALUE, 8)}});
     EXPECT_EQ(first["cnaPortStat837"], 7);
-    const Java second = readWithReply(PORT, {{838, toBigEndian(WIDE_VALUE, 8)}});
+    const Java second = readWithReply(PORT, {{CnaPortStat838, toBigEndian(WIDE_VALUE, 8)}});
     EXPECT_EQ(second["cnaPortStat838"], 7);
 }
 

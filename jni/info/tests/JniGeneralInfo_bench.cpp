@@ -60,8 +60,10 @@ void callManagementApi(benchmark::State& state, const AttributeNative& view)
         env->PushLocalFrame(4);
         const jmethodID getByte = env->GetMethodID(env->FindClass("Wwn"), "getWwnByte", "(I)B");
         env->GetMethodID(env->FindClass(view.type), "<init>", "()V");
-        for (int i = 0; i < 16; ++i)
-            env->CallByteMethod(call.port.object(), getByte, i % 8);
+        // The native reads the names of the host and of the port, byte by byte.
+        constexpr int NAMES = 2, NAME_SIZE = 8;
+        for (int i = 0; i < NAMES * NAME_SIZE; ++i)
+            env->CallByteMethod(call.port.object(), getByte, i % NAME_SIZE);
         uint32_t block[1024], size = sizeof block, driver;
         view.read({}, call.name, reinterpret_cast<RM_AttributeBlock*>(block), &size);
         if (&view == &STATISTICS)

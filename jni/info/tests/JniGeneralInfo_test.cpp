@@ -20,9 +20,9 @@ using testing::HasSubstr;
 
 class GeneralInfo : public LoadedJavaTest {
 protected:
-    // The last argument of many natives. NEW_THREAD means that Java calls the library for the first time on this
-    // thread.
-    static constexpr bool NEW_THREAD = true, KNOWN_THREAD = false;
+    // The last argument of many natives says whether this is their first call on the current thread. It does not change
+    // their results, so the tests use either value.
+    static constexpr bool FIRST_CALL_ON_THREAD = true, LATER_CALL_ON_THREAD = false;
 
     // Returns what Java must receive for the data of a transceiver.
     static JavaList getExpectedArguments(const RM_SFF_DATA& data)
@@ -65,13 +65,12 @@ protected:
 
 TEST_F(GeneralInfo, ReadsTransceiversOfPortAndTrunk)
 {
-    // Java receives the same data as a caller of the management API. The last argument of the natives says whether Java
-    // calls the library for the first time on this thread. It does not change the result.
+    // Java receives the same data as a caller of the management API.
     RM_SFF_DATA data{};
     uint32_t size = sizeof data;
     ASSERT_EQ(RM_GetSffData(LOCAL_HOST, localPort, &data, &size), RM_STATUS_OK);
     const Java module = createObject("HbaDigitalDiagnostics");
-    ASSERT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, KNOWN_THREAD}), RM_STATUS_OK);
+    ASSERT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, LATER_CALL_ON_THREAD}), RM_STATUS_OK);
     EXPECT_THAT(module["vendorName"].text(), HasSubstr("DOVOVE OPTICS"));
     EXPECT_EQ(module.lastArguments("SetDigitalDiagnostics"), getExpectedArguments(data));
 
@@ -79,16 +78,16 @@ TEST_F(GeneralInfo, ReadsTransceiversOfPortAndTrunk)
     // and JniGetTrunkedSffData() reads both transceivers.
     ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, localPort, TRUNK_TWO_LINKS), RM_STATUS_OK);
     ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, localPort), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, KNOWN_THREAD}),
+    EXPECT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, LATER_CALL_ON_THREAD}),
               RM_STATUS_ERROR_TRUNKING_ENABLED);
     const Java modules = createObject("ArrayList");
-    ASSERT_EQ(callNative("JniGetTrunkedSffData", {LOCAL_HOST, localPort, modules, NEW_THREAD}), RM_STATUS_OK);
+    ASSERT_EQ(callNative("JniGetTrunkedSffData", {LOCAL_HOST, localPort, modules, FIRST_CALL_ON_THREAD}), RM_STATUS_OK);
     ASSERT_EQ(modules.size(), 2);
     EXPECT_NE(modules[0]["serialNumber"], modules[1]["serialNumber"]);
 
     // The native fails for a CIM host. It must not change the list.
     constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
-    EXPECT_EQ(callNative("JniGetTrunkedSffData", {CIM_HOST, localPort, modules, KNOWN_THREAD}),
+    EXPECT_EQ(callNative("JniGetTrunkedSffData", {CIM_HOST, localPort, modules, LATER_CALL_ON_THREAD}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(modules.size(), 2);
 }
@@ -108,7 +107,7 @@ TEST_F(GeneralInfo, ReadsOldTransceiverRecordAndEmptyTrunk)
         SCOPED_TRACE("version " + row.version);
         const std::string record = row.version + formatHex(std::string(RECORD_SIZE - 4, 5));
         agent.sendOrder(formatAcceptOrder(opcodes::TRANSCEIVER, formatWords({UNUSED, UNUSED, RECORD_SIZE}) + record));
-        ASSERT_EQ(callNative("JniGetSffData", {agent.host(), FC_PORT, module, KNOWN_THREAD}), RM_STATUS_OK);
+        ASSERT_EQ(callNative("JniGetSffData", {agent.host(), FC_PORT, module, LATER_CALL_ON_THREAD}), RM_STATUS_OK);
         EXPECT_EQ(module["speedCode"], row.expectedValue);
         EXPECT_EQ(module["pageByte36"], row.expectedValue);
     }
@@ -120,8 +119,9 @@ TEST_F(GeneralInfo, ReadsOldTransceiverRecordAndEmptyTrunk)
     agent.sendOrder(formatLongAcceptOrder(opcodes::TRUNKS, formatHex(emptyReply)));
     RM_TRUNK_INFO trunk{};
     ASSERT_EQ(RM_GetTrunkInfo(agent.host(), FC_PORT, &trunk), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniGetTrunkedSffData", {agent.host(), FC_PORT, createObject("ArrayList"), KNOWN_THREAD}),
-              RM_STATUS_ERROR);
+    EXPECT_EQ(
+        callNative("JniGetTrunkedSffData", {agent.host(), FC_PORT, createObject("ArrayList"), LATER_CALL_ON_THREAD}),
+        RM_STATUS_ERROR);
 }
 
 TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
@@ -131,7 +131,8 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
     const auto readTargetCounters = [&] {
         constexpr int FIRST = 29, COUNT = 15;  // index of the first additional counter, and their number
         const Java holder = createObject("HbaPortStatistics");
-        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, holder, KNOWN_THREAD}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, holder, LATER_CALL_ON_THREAD}),
+                  RM_STATUS_OK);
         const JavaList all = holder.lastArguments("SetHbaPortStatistics").elements();
         return Java(JavaList(all.begin() + FIRST, all.begin() + FIRST + COUNT));
     };
@@ -163,9 +164,11 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
 
     // The remote host refuses to send the counters for target mode. Java must receive no counters at all.
     agent.replyNormallyTo(opcodes::COMSTAR_STATISTICS);
-    agent.sendOrder(std::string("refuse ") + opcodes::COMSTAR_STATISTICS + " 1 0 0");
+    constexpr char REASON_EXPLANATION_AND_STATUS[] = " 1 0 0";
+    agent.sendOrder(std::string("refuse ") + opcodes::COMSTAR_STATISTICS + REASON_EXPLANATION_AND_STATUS);
     const Java untouched = createObject("HbaPortStatistics");
-    EXPECT_NE(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, untouched, KNOWN_THREAD}), RM_STATUS_OK);
+    EXPECT_NE(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, untouched, LATER_CALL_ON_THREAD}),
+              RM_STATUS_OK);
     EXPECT_EQ(untouched.lastArguments("SetHbaPortStatistics"), nullptr);
 
     // A port with a copper cable has a PHY, whose counters can be cleared.
@@ -174,7 +177,8 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
     };
     const auto readPhyCounter = [&] {
         const Java holder = createObject("HbaPortStatistics");
-        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), SRIOV_NIC, holder, KNOWN_THREAD}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), SRIOV_NIC, holder, LATER_CALL_ON_THREAD}),
+                  RM_STATUS_OK);
         return holder["cnaStat1063"];
     };
     EXPECT_EQ(clearCounters(FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED) << "this port has no PHY";

@@ -88,7 +88,7 @@ TEST_F(LocalInfo, ListsLocalPortsThatCanBeRead)
     EXPECT_EQ(ports.size(), listIndex);
     EXPECT_GT(listIndex, 5) << "the host has more readable ports";
     EXPECT_LT(listIndex, count) << "the host also has ports that cannot be read";
-    EXPECT_EQ(result, lastStatus);
+    EXPECT_EQ(result, lastStatus) << "the native must return the status of the last port, even if it has listed others";
 }
 
 TEST_F(LocalInfo, ReadsTwentyProductDataEntriesAtMost)

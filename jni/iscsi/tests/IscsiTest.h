@@ -72,7 +72,8 @@ protected:
     {
         agent.sendOrder(formatAcceptOrder(opcode, payload));
     }
-    // Returns the hexadecimal digits of 32-bit numbers, in the byte order of a payload.
+    // Returns the hexadecimal digits of 32-bit numbers. Each number begins with its highest byte, as in a request or
+    // reply.
     static std::string formatWords(const std::vector<uint32_t>& words)
     {
         std::string digits;

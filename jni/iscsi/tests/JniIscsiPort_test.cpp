@@ -76,26 +76,27 @@ TEST_F(IscsiPort, ReadsAdapterAttributes)
 {
     const struct {
         const char* title;
-        int tag;  // the number of the attribute, see RmAttributes.h
+        int tag;  // the number of the attribute
         bool isText;
         Java valueIfMissing;  // what Java receives if the attribute is missing; null if the native must fail then
     } rows[] = {
-        {"serial number", 515, true, nullptr},
-        {"operational firmware", 528, true, "Unknown"},
-        {"firmware version", 522, true, nullptr},
-        {"health", 562, false, 2},
-        {"boot code version", 534, true, "Unknown"},
-        {"option ROM version", 521, true, "Unknown"},
-        {"model", 516, true, nullptr},
-        {"driver name", 525, true, "Unknown"},
-        {"driver version", 533, true, "Unknown"},
-        {"device", 526, false, nullptr},
-        {"subsystem", 557, false, nullptr},
-        {"vendor", 523, false, nullptr},
-        {"subsystem vendor", 561, false, nullptr},
-        {"kind of adapter", 556, false, nullptr},
-        {"boot state", 532, false, 0},
+        {"serial number", SerialNumber, true, nullptr},
+        {"operational firmware", OperationalName, true, "Unknown"},
+        {"firmware version", FirmwareVersion, true, nullptr},
+        {"health", FirmwareStatus, false, 2},
+        {"boot code version", BootBiosVersion, true, "Unknown"},
+        {"option ROM version", BootCodeVersion, true, "Unknown"},
+        {"model", Model, true, nullptr},
+        {"driver name", DriverName, true, "Unknown"},
+        {"driver version", DriverVersion, true, "Unknown"},
+        {"device", DeviceId, false, nullptr},
+        {"subsystem", SubsystemDeviceId, false, nullptr},
+        {"vendor", VendorId, false, nullptr},
+        {"subsystem vendor", SubsystemVendorId, false, nullptr},
+        {"kind of adapter", FunctionType, false, nullptr},
+        {"boot state", BootBiosState, false, 0},
     };
+    // At first, the remote host reports the attributes of its simulated adapter. Its driver has the name "friscsi".
     EXPECT_EQ(readWithNative("JniGetIscsiHbaAttributes", "IscsiHbaAttributes")["driverName"], "friscsi");
 
     // Each attribute gets a value that contains its tag, such as "text515". So the test fails if the native confuses
@@ -254,7 +255,7 @@ TEST_F(IscsiPort, EnablesAndDisablesBooting)
 
 // ---- LUNs
 
-TEST_F(IscsiPort, ListsMoreLunsThanFirstBufferHolds)
+TEST_F(IscsiPort, ListsLunsAndReadsTheirAttributes)
 {
     // The target has 300 LUNs, but the first buffer of the native has space for only 256. So the native has to send its
     // request twice.
@@ -276,7 +277,8 @@ TEST_F(IscsiPort, ListsMoreLunsThanFirstBufferHolds)
     EXPECT_EQ(luns[1].lastArguments("SetIscsiLunInfo"),
               (JavaList{"DB-0005", "4096", "2048 GB", "Array 9000", "EXAMPLE", "0000000000000500"}));
 
-    // The list of a target without LUNs is empty. Without the name of a target, the native fails.
+    // The list of a target without LUNs is empty. If the name of the target is null, the front end expects the status
+    // BRIDGE_NO_CLASS, although no class is missing.
     const Java emptyList = createObject("ArrayList");
     EXPECT_EQ(callForFunction("JniGetIscsiLunList", {ARCHIVE_TARGET, emptyList}), RM_STATUS_OK);
     EXPECT_EQ(callForFunction("JniGetIscsiLunList", {nullptr, emptyList}), BRIDGE_NO_CLASS);
@@ -313,7 +315,8 @@ TEST_F(IscsiPort, WritesAndReadsNetworkSettings)
     EXPECT_EQ(after.VLANEnabled, 1);
     EXPECT_EQ(after.DHCPEnabled, 0);
 
-    // Java receives the seven addresses first, and then the other settings.
+    // Java receives the seven addresses first, and then the other settings. The IPv6 addresses come from
+    // converged.tree. Remote hosts do not report whether IPv4 is available, so Java receives false.
     const JavaList all = readNetwork().lastArguments("SetIscsiNicConfigBrief").elements();
     const auto firstSetting = all.begin() + 7;
     std::vector<std::string> addresses;

@@ -118,6 +118,19 @@ protected:
         };
     }
 
+    static std::string formatPortalSettings(const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS& settings)
+    {
+        const _RM_ISCSI_LOGIN_INFO& login = settings.login;
+        const _RM_ISCSI_AUTH_INFO& auth = settings.auth;
+        std::ostringstream out;
+        out << "portal " << text(settings.portal) << ", InitialR2T " << int(login.InitialR2T) << ", ImmediateData "
+            << int(login.ImmediateData) << ", HeaderDigest " << int(login.HeaderDigest) << ", DataDigest "
+            << int(login.DataDigest) << ", AuthMethod " << auth.AuthMethod << ", initiator " << auth.InitCHAPName
+            << " (" << auth.InitSecret << "), target " << auth.TargetCHAPName << " (" << auth.TargetSecret
+            << "), value " << settings.value;
+        return out.str();
+    }
+
     // Expects that Java has received the properties of the first session with VAULT_TARGET. The host boots from this
     // session, and the target has redirected its connection to the address 10.1.2.3, port 860. All other values are
     // those that converged_kinds.tree defines for a new session.
@@ -173,7 +186,7 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     _RM_ISCSI_SEND_TARGET_PORTAL_PROPS stored{};
     EXPECT_EQ(RM_iSCSI_GetSendTargetPortalProperties(host, FUNCTION, &address, &stored), RM_STATUS_OK);
     EXPECT_TRUE(bytesOf(stored) == bytesOf(getExpectedPortalSettings(address)))
-        << "the settings must be stored completely";
+        << "the settings must be stored completely. Stored are: " << formatPortalSettings(stored);
 
     // The list of portals has a capacity of 128. It contains an older portal and the new portal.
     const Java portals = readWithNative("JniIscsiGetSendTargetPortalList", "IscsiIpEntityList");
@@ -228,7 +241,8 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     EXPECT_TRUE(isBootSession(VAULT_TARGET, readStoredSessions(VAULT_TARGET)[0]));
     EXPECT_EQ(callForFunction("JniIscsiTargetLogout", {firstSession}), RM_STATUS_ERROR_VIRTUAL_WWPN);
 
-    // Read the properties of this session. The target has redirected its connection to another address.
+    // Read the properties of this session. The target has redirected its connection to another address. In the settings
+    // of the simulated adapter, the new target has the name "Target6".
     changeSetting("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationIPAddress=10.1.2.3");
     changeSetting("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationPort=860");
     ASSERT_EQ(callForFunction("JniIscsiGetSessionInfo", {sessions["entries"][0], firstSession}), RM_STATUS_OK);
@@ -279,7 +293,8 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
     const std::vector<const char*> validNames = {"initiator name", "target name", "initiator secret", "target secret"};
     const std::vector<const char*> contentNames = {"portal", "options", "CHAP"};
 
-    // In each row, the user has entered all settings. The row replaces the value of one setting.
+    // In each row, the user has entered all settings. The row replaces the value of one setting. An empty name means
+    // that the user has not entered a name. But an empty secret is valid.
     using Flags = std::vector<std::string>;
     const Flags allValid(validNames.begin(), validNames.end()), everything(contentNames.begin(), contentNames.end());
     const struct {
@@ -404,9 +419,10 @@ TEST_F(IscsiTargets, ReportsListsThatAreTooLong)
 TEST_F(IscsiTargets, ReadsTextsWithoutTerminator)
 {
     // The remote host has one target. Its name and its alias fill their fields, without a terminating NUL.
-    constexpr uint32_t UNUSED = 0, TOTAL = 1, MORE_FOLLOW = 0, COUNT_IN_REPLY = 1, VALUE = 1, CONNECTED = 0x80000000;
+    constexpr uint32_t UNUSED = 0, TOTAL = 1, MORE_FOLLOW = 0, COUNT_IN_REPLY = 1, CONNECTED = 0x80000000;
+    constexpr uint32_t WITHOUT_KNOWN_MEANING = 1;
     const std::string name(256, 'n'), alias(256, 'a');
-    setReply(opcodes::ISCSI_TARGETS, formatWords({UNUSED, TOTAL, MORE_FOLLOW, COUNT_IN_REPLY, VALUE}) +
+    setReply(opcodes::ISCSI_TARGETS, formatWords({UNUSED, TOTAL, MORE_FOLLOW, COUNT_IN_REPLY, WITHOUT_KNOWN_MEANING}) +
                                          formatHex(name + alias) + formatWords({CONNECTED}));
 
     // Java receives both texts without their last character. Of the three flags, only "connected" is set.
@@ -442,9 +458,10 @@ TEST_F(IscsiTargets, ReadsSignedTimeouts)
 
 TEST_F(IscsiTargets, ManagesIsnsServers)
 {
-    // iSNS servers are name servers for iSCSI. SetListSizeInfo() receives a number that is 4 if the native has
-    // read the list once, and 0 if it had to read the list twice. Then it receives the number of servers, and
-    // whether iSNS is enabled.
+    // iSNS servers are name servers for iSCSI. SetListSizeInfo() has three arguments. The last two are the number of
+    // servers, and whether iSNS is enabled. The first argument should be the largest number of servers. The remote host
+    // does not report this number, so Java always receives 4, or 0 if the list was too long for the first buffer of the
+    // native.
     const auto listServers = [&] { return readWithNative("JniIscsiGetSnsList", "IscsiIpEntityList"); };
     EXPECT_EQ(listServers().lastArguments("SetListSizeInfo"), (JavaList{4, 1, 0}));
 

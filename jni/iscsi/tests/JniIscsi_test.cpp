@@ -33,7 +33,7 @@ protected:
     std::vector<NativeCall> listChangingNatives() const
     {
         constexpr int BOOT_DISABLED = 1, BOOT_ENABLED = 2, ENABLE_ISNS = 1;
-        constexpr int FIRST_KIND = 1, SECOND_KIND = 2;  // of bandwidth limits
+        constexpr int LIMIT_BITS = 1, LIMIT_BYTES_AND_OPERATIONS = 2;  // what the bandwidth limits count
         const Java existingRoute = readWithNative("JniGetIscsiRoutingTable", "ArrayList")[0];
         const Java existingArpEntry = readWithNative("JniGetIscsiArpTable", "ArrayList")[0];
         const Java network = readWithNative("JniGetIscsiNicConfig", "IscsiNicConfig");
@@ -50,8 +50,8 @@ protected:
                                  .set("sessionId", 0x141);
         return {
             {"JniSetIscsiNicConfig", {network}},
-            {"JniSetQOSInfo", {FIRST_KIND, createObject("QosInfo")}},
-            {"JniSetQOSInfo", {SECOND_KIND, createObject("QosInfo")}},
+            {"JniSetQOSInfo", {LIMIT_BITS, createObject("QosInfo")}},
+            {"JniSetQOSInfo", {LIMIT_BYTES_AND_OPERATIONS, createObject("QosInfo")}},
             {"JniSetPortState", {createObject("PortState")}},
             {"JniIscsiSetPortBootEnable", {createIntHolder(BOOT_DISABLED)}},
             {"JniAddOrDeleteRoute", {existingRoute, DELETE}},
@@ -105,9 +105,11 @@ TEST_F(IscsiChanges, RefusedChangeIsReportedAndCanBeRepeated)
     // The test calls each native repeatedly. Each time, the remote host refuses a different request of this native.
 
     // For some requests, the management API reads the status from the vendor code of the refusal, and for others from
-    // the word at byte 112. So the refusal contains the status 0x40 in both places.
+    // the word at byte 112. So the refusal contains the status 0x40 in both places. The reason 0xFF says that the
+    // vendor code is valid.
     constexpr uint32_t BUSY = 0x40;
-    sim::AgentCalls requests(agent, "refuse", "ff 0 40 112 40");
+    constexpr char REASON_EXPLANATION_AND_VENDOR_CODE[] = "ff 0 40", WORD_AT_BYTE_112[] = " 112 40";
+    sim::AgentCalls requests(agent, "refuse", std::string(REASON_EXPLANATION_AND_VENDOR_CODE) + WORD_AT_BYTE_112);
     for (const NativeCall& native : listChangingNatives()) {
         SCOPED_TRACE(native.name);
         const auto change = [&] { return uint32_t(callForFunction(native.name, native.arguments).number()); };

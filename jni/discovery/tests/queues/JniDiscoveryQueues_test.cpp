@@ -23,37 +23,37 @@ void reportEvents(uint32_t producer)
     }
 }
 
-void reserveAndReleaseSlots(std::stop_token stop)
+void reserveAndReleaseQueues(std::stop_token stop)
 {
     while (!stop.stop_requested()) {
-        const int slot = reserveDiscEventSlot();
-        setShowLocalHBAsOnly(slot, false);
-        getNextDiscEvent(slot);
-        EXPECT_TRUE(releaseDiscEventSlot(slot));
+        const int queue = reserveEventQueue();
+        setLocalPortsOnly(queue, false);
+        getNextDiscEvent(queue);
+        EXPECT_TRUE(releaseEventQueue(queue));
         std::this_thread::yield();
     }
 }
 
 }  // namespace
 
-TEST(DiscEventQueues, EventsKeepTheirOrderWhileOtherSlotsAreReservedAndReleased)
+TEST(DiscEventQueues, EventsKeepTheirOrderWhileOtherQueuesAreReservedAndReleased)
 {
     openDiscEventQueues();
-    const int slot = reserveDiscEventSlot();
+    const int queue = reserveEventQueue();
     // Two threads report events. Each event contains a target with the number of its producer (pathID) and the number
-    // of the event (targetID). Two other threads reserve and release slots.
+    // of the event (targetID). Two other threads reserve and release queues.
     const std::jthread threads[] = {std::jthread(reportEvents, 0), std::jthread(reportEvents, 1),
-                                    std::jthread(reserveAndReleaseSlots), std::jthread(reserveAndReleaseSlots)};
+                                    std::jthread(reserveAndReleaseQueues), std::jthread(reserveAndReleaseQueues)};
 
     // The events of each producer must arrive in their order.
     uint32_t nextEventNumber[2] = {};  // the index is the number of the producer
     while (nextEventNumber[0] + nextEventNumber[1] < 2 * EVENT_COUNT) {
-        if (const DiscEventPtr event = getNextDiscEvent(slot)) {
+        if (const DiscoveryEventPtr event = getNextDiscEvent(queue)) {
             const uint32_t producer = event->targets.at(0).pathID;
             ASSERT_EQ(event->targets[0].targetID, nextEventNumber[producer]) << "producer " << producer;
             ++nextEventNumber[producer];
         }
         std::this_thread::yield();
     }
-    EXPECT_FALSE(isDiscEventWaiting(slot)) << "no event must arrive twice";
+    EXPECT_FALSE(hasDiscoveryEvent(queue)) << "no event must arrive twice";
 }
