@@ -1,4 +1,5 @@
-// The console tests that print the chip's counters.
+// The functions of the maintenance console that print the chip's counters. The console calls each of its functions a
+// test.
 #include <cinttypes>
 #include <string>
 

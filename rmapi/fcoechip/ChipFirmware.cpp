@@ -28,6 +28,7 @@ struct zozovi_image_hdr_t {
     uint32_t checksum_offset;
 };
 
+// The trailer at the end of the file. It is called a header, because the error messages below contain this name.
 struct zozovi_version_hdr_t {
     uint32_t padded;  // 1 if there is padding between the image and this trailer, otherwise 0
     uint32_t type;
@@ -134,6 +135,8 @@ try {
     if (!path || stat(path, &fileStatus) != 0)
         return logOpenError();
     length = uint32_t(fileStatus.st_size);
+    // Check this first: a file with a wrong length has this error code, even if it is also too large or no regular
+    // file.
     if (length % WORD_SIZE != 0)
         return logFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_1);
     if (fileStatus.st_size > MAX_FILE_SIZE)
@@ -171,7 +174,7 @@ RM_STATUS MapZozoviFwDownloadStatus(uint32_t code)
 
 static std::vector<uint32_t> createDownloadCommand(const ChipFile& file)
 {
-    const size_t size = file.bytes.size();
+    const size_t size = file.bytes.size();  // a multiple of WORD_SIZE, as readAndCheckFile() has checked
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nReturned file size = %zu.\nMallocSize = %zu.", size,
                   size + chip::DOWNLOAD.requestWords * WORD_SIZE);
@@ -226,7 +229,9 @@ try {
         lock.emplace(port);
     if (lock && !*lock)
         return RM_STATUS_ERROR_HBA_BUSY;
-    const UncutWork uncut;  // until the download has finished, the process must not end
+    // While this object exists, the process does not end. This protects the chip from an incomplete download. If the
+    // process is already ending, the object is false, and the download must not begin.
+    const UncutWork uncut;
     if (!uncut)
         return RM_STATUS_ERROR_HBA_BUSY;
     ChipMaintenance maintenance(board);

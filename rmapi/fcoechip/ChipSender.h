@@ -10,7 +10,7 @@
 // Bits of the setting Options.debugMode.
 enum ChipDebugBit : uint32_t {
     DEBUG_IGNORE_CHIP_CONTROL = 0x100,  // return success if the chip refuses to change its mode or to restart
-    DEBUG_DOWNLOAD_ON_GOLDEN = 0x800,   // write new firmware while the golden image runs, and not in maintenance mode
+    DEBUG_DOWNLOAD_ON_GOLDEN = 0x800,   // before a download, start the golden image in place of maintenance mode
 };
 
 struct ChipCommand {

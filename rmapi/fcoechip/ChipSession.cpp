@@ -45,6 +45,8 @@ RM_STATUS ChipMaintenance::end()
                                               : CRM_ZozoviCmd_SetMode(m_board, CHIP_NORMAL));
 }
 
+// Puts the chip into maintenance mode, in which its settings can be read and changed. Does nothing if the port is
+// online.
 RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
 {
     if (const RM_STATUS failed = readPortState(board, *portState))

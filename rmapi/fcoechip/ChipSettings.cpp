@@ -14,7 +14,7 @@ static RM_STATUS readConfiguration(int board, ZozoviParams& params)
     ZozoviConfig config;
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetConfig(board, &config))
         return failed;
-    // The text names GetHbaChannelNumber(), but the channel is read by readChipChannel().
+    // The printed text is fixed. It names GetHbaChannelNumber(), although readChipChannel() reads the channel now.
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nCalling GetHbaChannelNumber: Board=%d", board);
     uint32_t channel = 0;
@@ -64,6 +64,8 @@ RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMo
         const RM_STATUS failed = readConfiguration(board, *params);
         return failed ? failed : readFirmwareVersionAndStatus(board, *params);
     };
+    // The settings can only be read in a ChipSession, which puts the chip into maintenance mode if necessary. If
+    // `switchMode` is 0, the caller already has a ChipSession.
     return switchMode ? runInChipSession(board, read) : read();
 }
 

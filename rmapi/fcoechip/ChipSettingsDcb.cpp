@@ -11,19 +11,20 @@
 
 using namespace chip;
 
-static constexpr uint32_t* NO_VERSION = nullptr;
+// Some records of the public API have a member for the version of their format, which must receive 1. The next two
+// functions store it in `*recordVersion`. For other records, pass NO_RECORD_VERSION.
+static constexpr uint32_t* NO_RECORD_VERSION = nullptr;
 
-// Calls commands() in a chip session, if the chip has firmware of the second generation. If the record of the caller
-// has a member for its version, `version` points to this member, which receives 1. Otherwise pass NO_VERSION.
+// Calls commands() in a chip session, if the chip has firmware of the second generation.
 template <typename Commands>
-static RM_STATUS runOnSecondGeneration(int board, uint32_t* version, Commands commands)
+static RM_STATUS runOnSecondGeneration(int board, uint32_t* recordVersion, Commands commands)
 {
     constexpr uint32_t RECORD_VERSION = 1;
     if (const RM_STATUS refused = checkChipFeature(board, FEATURE_CEECONFIG))
         return refused;
     return runInChipSession(board, [&]() -> RM_STATUS {
-        if (version)
-            *version = RECORD_VERSION;
+        if (recordVersion)
+            *recordVersion = RECORD_VERSION;
         if (!CheckForTamrelPhase2Fw(board))
             return RM_STATUS_ERROR_HW_NOT_SUPPORTED;
         return commands();
@@ -32,9 +33,9 @@ static RM_STATUS runOnSecondGeneration(int board, uint32_t* version, Commands co
 
 // Like runOnSecondGeneration(), but calls commands(channel) with the channel of the chip that belongs to the port.
 template <typename Commands>
-static RM_STATUS runOnChannel(int board, uint32_t* version, Commands commands)
+static RM_STATUS runOnChannel(int board, uint32_t* recordVersion, Commands commands)
 {
-    return runOnSecondGeneration(board, version, [&] {
+    return runOnSecondGeneration(board, recordVersion, [&] {
         uint32_t channel = 0;
         const RM_STATUS failed = readChipChannel(board, channel);
         return failed ? failed : commands(channel);
@@ -45,7 +46,7 @@ static RM_STATUS runOnChannel(int board, uint32_t* version, Commands commands)
 
 RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 {
-    return runOnSecondGeneration(board, &params->version, [&]() -> RM_STATUS {
+    return runOnSecondGeneration(board, /* recordVersion */ &params->version, [&]() -> RM_STATUS {
         // The response has 8 bytes. But the chip only accepts this command if it says that the buffer has 12 bytes. So
         // `mode` has a second element, in case the chip really writes 12 bytes.
         static constexpr uint32_t MODE_ARGUMENTS[] = {NO_SELECTOR, 12};
@@ -61,14 +62,15 @@ RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 
 RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag)
 {
-    return runOnSecondGeneration(board, NO_VERSION, [&] { return sendAndCheckStatus(board, SET_PFC_FLAG, {flag}); });
+    return runOnSecondGeneration(board, NO_RECORD_VERSION,
+                                 [&] { return sendAndCheckStatus(board, SET_PFC_FLAG, {flag}); });
 }
 
 // ---- Priority groups
 
 RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info)
 {
-    return runOnSecondGeneration(board, NO_VERSION, [&]() -> RM_STATUS {
+    return runOnSecondGeneration(board, NO_RECORD_VERSION, [&]() -> RM_STATUS {
         struct {
             uint32_t status, groupCount, inSync;
             EtsPgSetting operational, configured;
@@ -93,14 +95,14 @@ static bool areGroupsValid(const EtsPgSetting& groups)
     constexpr uint32_t GROUPS = 3, WHOLE_BANDWIDTH = 100;
     const uint8_t *shares = groups.PgBandwidth, *priorities = groups.PgBitMap;
     const bool isWholeBandwidthShared = shares[0] + shares[1] + shares[2] == WHOLE_BANDWIDTH;
-    // A priority may be in two of the three groups, but not in all of them.
+    // Only a priority that is in all three groups is refused here. A priority that is in two groups is accepted.
     const bool isPriorityInAllGroups = (priorities[0] & priorities[1] & priorities[2]) != 0;
     return groups.groupCount == GROUPS && isWholeBandwidthShared && !isPriorityInAllGroups;
 }
 
 RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 {
-    return runOnSecondGeneration(board, NO_VERSION, [&]() -> RM_STATUS {
+    return runOnSecondGeneration(board, NO_RECORD_VERSION, [&]() -> RM_STATUS {
         if (!areGroupsValid(*groups))
             return RM_STATUS_ERROR_INVALID_ARG;
         // The record of the caller has the same format as the arguments of the command.
@@ -113,7 +115,7 @@ RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 
 RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params)
 {
-    return runOnChannel(board, &params->version, [&](uint32_t channel) -> RM_STATUS {
+    return runOnChannel(board, /* recordVersion */ &params->version, [&](uint32_t channel) -> RM_STATUS {
         struct {
             uint32_t status, mode;
             uint8_t values[28];  // an RM_ChipFipOn, or an RM_ChipFipOff if `mode` is 0
@@ -134,7 +136,7 @@ RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params)
 
 // Returns a copy of the settings that the caller wants. If the caller has not chosen a kind of MAC addresses, the copy
 // selects fabric-provided addresses (FPMA).
-static RM_ChipFipOn addDefaultAddressing(RM_ChipFipOn settings)
+static RM_ChipFipOn copyWithDefaultAddressing(RM_ChipFipOn settings)
 {
     constexpr uint8_t FPMA = 2;
     if (settings.supportedAddressing == 0)
@@ -147,16 +149,16 @@ static RM_ChipFipOn addDefaultAddressing(RM_ChipFipOn settings)
 
 RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params)
 {
-    return runOnChannel(board, &params->version, [&](uint32_t channel) {
+    return runOnChannel(board, /* recordVersion */ &params->version, [&](uint32_t channel) {
         uint32_t arguments[SET_FIP.argumentCount()] = {};
         ByteWriter out(arguments, sizeof arguments);
         out.u32le(params->FipMode);
         out.u32le(channel);
         if (params->FipMode != 0) {
-            out.raw(addDefaultAddressing(params->on));
+            out.raw(copyWithDefaultAddressing(params->on));
         } else {
             out.u32le(params->off.FcMap);
-            out.u16le(params->off.value);
+            out.u16le(params->off.value);  // the meaning of this member is unknown
         }
         return sendAndCheckStatus(board, SET_FIP, arguments);
     });
@@ -201,5 +203,6 @@ static RM_STATUS readForwarders(int board, uint32_t channel, RM_CHIP_FCF_LIST& l
 
 RM_STATUS CRM_GetFcfList(int board, RM_CHIP_FCF_LIST* list)
 {
-    return runOnChannel(board, NO_VERSION, [&](uint32_t channel) { return readForwarders(board, channel, *list); });
+    return runOnChannel(board, NO_RECORD_VERSION,
+                        [&](uint32_t channel) { return readForwarders(board, channel, *list); });
 }

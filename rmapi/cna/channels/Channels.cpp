@@ -106,7 +106,8 @@ static void fillChannelEntry(RM_CHANNEL_ENTRY& entry, const MalChannelInfo& chan
     entry.functionNumber = channel.FunctionNumber;
     entry.logicalLinkStatus = channel.LogicalLinkState;
     std::ranges::copy(channel.MACAddress, entry.mac);
-    // The property "LPVID" contains the LPVID or the inner VLAN id, depending on the mode.
+    // In a mode without an LPVID, `entry.lpvid` contains the outer VLAN id. In the mode VNIC1, the service returns the
+    // inner VLAN id as its property "LPVID".
     entry.lpvid = mode.hasLpvid ? channel.LPVID : channel.OuterVLANID;
     entry.innerVlanId = mode.code == CHANNEL_MODE_VNIC1 ? channel.LPVID : 0;
     entry.minBandwidth = channel.MinBandwidth;

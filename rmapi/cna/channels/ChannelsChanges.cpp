@@ -51,6 +51,8 @@ struct Channel {
     {
         return MAL_SetChannelMgmtBandwidth(tag, minimum, maximum);
     }
+    // A channel counts as unused if no bandwidth is reserved for it.
+    bool isInUse() const { return present.MinBandwidth != 0; }
 };
 
 // Changes the channels of a port in several steps. A step changes one kind of settings of all channels.
@@ -173,9 +175,9 @@ RM_STATUS ChannelChange::writeVlan(const Channel& channel) const
     const RM_FunctionProtocol protocol = findProtocolByChannelType(channel.present.Type).code;
     if (protocol == PROTOCOL_NIC || protocol == PROTOCOL_ROCE)
         return writeNicVlan(channel);
-    // The VLAN of a storage function cannot be changed. Only make sure that the channel has a link if it is in use.
-    const bool isInUse = channel.present.MinBandwidth != 0;
-    return isInUse ? channel.setLink(MAL_ENABLED) : RM_STATUS_OK;
+    // The VLAN of a storage function cannot be changed. But as for a NIC function, the link of a used channel must be
+    // enabled after this step.
+    return channel.isInUse() ? channel.setLink(MAL_ENABLED) : RM_STATUS_OK;
 }
 
 // Writes the LPVID or the inner VLAN id of a NIC function. The caller wants to change at least one of these two ids.
@@ -183,24 +185,24 @@ RM_STATUS ChannelChange::writeVlan(const Channel& channel) const
 RM_STATUS ChannelChange::writeNicVlan(const Channel& channel) const
 {
     // The service has one property for both ids: it contains the inner VLAN id in some modes, and the LPVID in others.
-    const bool setsInnerId = isChangeRequested(CHANNEL_INNER_VLAN), setsLpvid = isChangeRequested(CHANNEL_LPVID);
+    // If the caller wants to change both, the inner VLAN id is written.
+    const bool wantsInnerId = isChangeRequested(CHANNEL_INNER_VLAN), wantsLpvid = isChangeRequested(CHANNEL_LPVID);
     const auto innerId = int32_t(channel.wanted.innerVlanId), lpvid = int32_t(channel.wanted.lpvid);
-    const bool canSetLpvid = m_configuredMode != CHANNEL_MODE_VNIC1 && m_configuredMode != CHANNEL_MODE_VOZ;
-    if (setsInnerId || canSetLpvid)
-        if (const RM_STATUS failed = MAL_SetChannelMgmtLPVID(channel.tag, setsInnerId ? innerId : lpvid))
+    const bool modeHasLpvid = m_configuredMode != CHANNEL_MODE_VNIC1 && m_configuredMode != CHANNEL_MODE_VOZ;
+    if (wantsInnerId || modeHasLpvid)
+        if (const RM_STATUS failed = MAL_SetChannelMgmtLPVID(channel.tag, wantsInnerId ? innerId : lpvid))
             return failed;
 
     const int32_t presentId = channel.present.LPVID;
-    const bool isNewId = (setsLpvid && lpvid != presentId) || (setsInnerId && innerId != presentId);
-    const bool isInUse = channel.present.MinBandwidth != 0;
-    if (!isInUse || !isNewId)
+    const bool isNewId = (wantsLpvid && lpvid != presentId) || (wantsInnerId && innerId != presentId);
+    if (!channel.isInUse() || !isNewId)
         return RM_STATUS_OK;
-    // The host must restart its interface if the current mode of the adapter already uses the changed id. Otherwise
-    // only make sure that the channel has a link.
-    const bool usesInnerId = m_currentMode == CHANNEL_MODE_VNIC1;
-    const bool usesLpvid = m_currentMode == CHANNEL_MODE_QEV || m_currentMode == CHANNEL_MODE_VNIC2;
-    const bool isIdUsedNow = (usesInnerId && setsInnerId) || (usesLpvid && setsLpvid);
-    if (!isIdUsedNow)
+    // The new id takes effect at once if the current mode of the adapter has this kind of id. The host must then
+    // restart its interface. Otherwise only make sure that the channel has a link.
+    const bool isInnerIdActive = m_currentMode == CHANNEL_MODE_VNIC1;
+    const bool isLpvidActive = m_currentMode == CHANNEL_MODE_QEV || m_currentMode == CHANNEL_MODE_VNIC2;
+    const bool takesEffectNow = (wantsInnerId && isInnerIdActive) || (wantsLpvid && isLpvidActive);
+    if (!takesEffectNow)
         return channel.setLink(MAL_ENABLED);
     restartInterface(m_channels.infos[channel.index].MACAddress);
     return RM_STATUS_OK;
@@ -235,6 +237,8 @@ RM_STATUS CRM_SetChannelMgmtPortInfo(HBA_NAME port, const RM_CHANNEL_PORT_INFO* 
     PortWithModes present(port);
     if (present.status)
         return present.status;
+    // Adapters with FEATURE_MORVANE store their modes in their profiles. Read the modes of the first port that each
+    // profile lists. They replace the modes that PortWithModes has read.
     if (hasFeature(port, FEATURE_MORVANE))
         if (const RM_STATUS failed = readModesFromProfiles(present.adapter, present.modes))
             return failed;

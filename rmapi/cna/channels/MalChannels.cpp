@@ -8,13 +8,14 @@
 #include "rmapi/cna/mal/TagList.h"
 
 // Runs an action. If the action fails, writes the error text of the management service to the log, even if no traces
-// are enabled. The first line in the log is the same for all actions.
+// are enabled.
 static RM_STATUS runActionAndLogFailure(const MalAction& action, const MalArguments& arguments)
 {
+    constexpr char HEADING[] = "MAL_SetChannelMgmtCnaInfo: \n";  // the same for all actions, whoever runs them
     const RM_STATUS status = action.run(arguments);
     if (status != RM_STATUS_OK && !action.status()) {
         const MalLastStatus last = readMalLastStatus();
-        LogMessage(LogFp, "MAL_SetChannelMgmtCnaInfo: \n");
+        LogMessage(LogFp, HEADING);
         LogMessage(LogFp, last.text.c_str());
     }
     return status;

@@ -35,7 +35,7 @@ static RM_STATUS readChildren(const MalNode& parent, const char* type, uint32_t&
 
 static RM_STATUS readProtocol(const MalNode& node, const char* property, uint32_t& protocol)
 {
-    constexpr uint32_t NAME_SIZE = 10;
+    constexpr uint32_t NAME_SIZE = 10;  // has space for the longest name, "NIC+RoCE"
     std::string name;
     const RM_STATUS status = node.get(property, name, NAME_SIZE);
     if (status == RM_STATUS_OK)

@@ -158,8 +158,8 @@ RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info
     const RM_STATUS status = MAL_GetPortLinkReconfigInfo(tags.adapter, &read);
     if (status == RM_STATUS_OK)
         fillLinkConfigs(*info, read);
-    // A count of 0 normally means that the adapter has no link configurations. But a failed read does not change the
-    // count. So a caller who has passed the count 0 also receives this status for a failed read.
+    // After a successful read, a count of 0 means that the adapter has no link configurations. A failed read does not
+    // change the count. So a caller who has passed the count 0 receives the same status for a failed read.
     return info->count ? status : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 

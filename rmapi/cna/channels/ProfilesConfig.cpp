@@ -35,9 +35,7 @@ public:
 private:
     RM_STATUS read(const char* name);
     RM_STATUS readPort(size_t index);
-    // Only the first function of a port decides whether the port counts as a port with SR-IOV. Pass true for this
-    // function.
-    RM_STATUS readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool decidesSriovOfPort);
+    RM_STATUS readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool isFirstOfPort);
     RM_STATUS readAvailableProtocols(const MalNode& node, RM_FUNCTION_CONFIG& function, bool canBeDisabled);
     bool canDisableFunction(size_t portIndex, size_t functionIndex) const;
     void copyModeToAllPorts();
@@ -85,8 +83,7 @@ RM_STATUS ProfileReader::readPort(size_t index)
     RM_STATUS status = functions.status;
     for (size_t i = 0; status == RM_STATUS_OK && i < functions.size(); ++i) {
         RM_FUNCTION_CONFIG& function = port.funcConfig.Function[i];
-        const bool decidesSriovOfPort = i == 0;
-        status = readFunction(MalNode(functions[i]), function, decidesSriovOfPort);
+        status = readFunction(MalNode(functions[i]), function, /* isFirstOfPort */ i == 0);
         if (status == RM_STATUS_OK && m_readsAvailableProtocols)
             status = readAvailableProtocols(MalNode(functions[i]), function, canDisableFunction(index, i));
     }
@@ -94,7 +91,7 @@ RM_STATUS ProfileReader::readPort(size_t index)
     return status;
 }
 
-RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool decidesSriovOfPort)
+RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool isFirstOfPort)
 {
     std::string protocol;
     bool hasSriov = false;
@@ -107,7 +104,9 @@ RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& f
         return failed;
     function.protocol = parseProtocol(protocol);
     function.flags = hasSriov ? SRIOV_Enabled : 0;
-    if (decidesSriovOfPort && function.protocol == PROTOCOL_NIC) {
+    // The flags of a profile say whether all ports use SR-IOV, or only some of them. Only the first function of each
+    // port counts for this. The function read() sets the flags after all ports have been read.
+    if (isFirstOfPort && function.protocol == PROTOCOL_NIC) {
         m_hasSriovPort |= hasSriov;
         m_hasNonSriovPort |= !hasSriov;
     }
@@ -129,6 +128,7 @@ RM_STATUS ProfileReader::readAvailableProtocols(const MalNode& node, RM_FUNCTION
     };
     for (const Protocol& protocol : protocols())
         function.flags |= getFlagIfAvailable(protocol);
+    // The row of PROTOCOL_NONE contains the word "None" and the flag FUNCTION_MAY_BE_OFF.
     if (canBeDisabled)
         function.flags |= getFlagIfAvailable(findProtocolByCode(PROTOCOL_NONE));
     return RM_STATUS_OK;
@@ -227,6 +227,7 @@ static RM_STATUS readProfiles(int32_t adapter, const char* offeredModes, RM_ADAP
     if (!active.ports().empty())
         if (const RM_STATUS failed = readLimits(MalNode(active.ports()[0]), config))
             return failed;
+    // The first mode that the adapter offers decides which functions can be disabled, see canDisableFunction().
     const auto modes = parseOfferedModes(offeredModes);
     const ChannelMode* firstMode = modes.empty() ? nullptr : modes[0];
     if (const RM_STATUS failed = ProfileReader(adapter, config.Configured).readConfiguredProfile(firstMode))

@@ -38,7 +38,8 @@ static RM_STATUS writeProfileId(const MalNode& profile, int32_t id)
 {
     if (profile.status() || id == KEEP_VALUE)
         return profile.status();
-    const auto hasNewId = [&] {  // called if the write is refused, see writeProperty()
+    // Some adapters refuse to write an id that the profile already has. writeProperty() accepts this.
+    const auto hasNewId = [&] {
         int32_t present = 0;
         return readNumber(profile, "ProfileID", present) == RM_STATUS_OK && present == id;
     };
@@ -47,7 +48,8 @@ static RM_STATUS writeProfileId(const MalNode& profile, int32_t id)
 
 static RM_STATUS writeProtocol(const MalNode& function, int32_t protocol)
 {
-    const auto hasNewProtocol = [&] {  // called if the write is refused, see writeProperty()
+    // Some adapters refuse to write a protocol that the function already has. writeProperty() accepts this.
+    const auto hasNewProtocol = [&] {
         std::string name;
         bool isDisabled = false;
         if (readProfileWord(function, "Protocol", name) ||
@@ -122,6 +124,8 @@ static TagList listProfilePorts(int32_t adapter)
 
 static RM_STATUS readConfiguredMode(int32_t adapter, RM_ChannelMode& mode)
 {
+    // All ports of an adapter have the same mode, so the first port is sufficient. If the profile has no ports, the
+    // list has a failed status.
     const TagList tags = listProfilePorts(adapter);
     if (tags.status)
         return tags.status;
@@ -137,6 +141,7 @@ static RM_STATUS writePorts(int32_t adapter, RM_PROFILE_CONFIG& profile)
     if (tags.status)
         return tags.status;
     const std::span ports(profile.PortList.Port, tags.size());
+    // If any port has a RoCE function, writeFunction() disables SR-IOV on all ports.
     const bool hasRoceFunction = std::ranges::any_of(ports, hasRoce);
     for (size_t i = 0; i < ports.size(); ++i)
         if (const RM_STATUS failed = writePort(tags[i], ports[i], hasRoceFunction))
@@ -233,12 +238,15 @@ RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
     if (const RM_STATUS status = readWhetherFunctionCountCanBeSet(profile, settable); status || !settable)
         return status ? status : RM_STATUS_ERROR_NOT_SUPPORTED;
 
-    // The functions are numbered from 0. The service expects the number of the last function, and not their count.
+    // The functions are numbered from 0. The service expects the number of the last function, and not their count. By
+    // default, an adapter has 8 functions.
     const bool isDefault = count == DEFAULT_COUNT;
     const uint32_t wantedCount = isDefault ? FUNCTIONS_WITHOUT_ARI : uint32_t(count), wantedLast = wantedCount - 1;
     int32_t lastPossible = 0, presentLast = 0;
     if (const RM_STATUS failed = readNumber(profile, "IPLMaxFunctionNumber", lastPossible))
         return failed;
+    // Only refuse numbers that are too large. Other numbers are checked after the read of the present number, because
+    // the present number is always valid.
     if (!isDefault && wantedLast > uint32_t(lastPossible))
         return RM_STATUS_ERROR_INVALID_ARG;
     if (const RM_STATUS status = readNumber(profile, "MaxFunctionNumber", presentLast);

@@ -53,7 +53,7 @@ RM_STATUS PortChannels::read(int32_t port)
 
 RM_STATUS readProfileWord(const MalNode& node, const char* property, std::string& word)
 {
-    constexpr uint32_t WORD_SIZE = 36;
+    constexpr uint32_t WORD_SIZE = 36;  // has space for the longest text, which is a list of all protocols
     return node.get(property, word, WORD_SIZE);
 }
 

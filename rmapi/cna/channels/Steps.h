@@ -23,7 +23,8 @@ struct PortTags {
 RM_STATUS checkSpeedsForChannels(const TagList& ports);
 
 // Like PortTags, but the constructor also reads the channel modes of the adapter. `status` is
-// RM_STATUS_ERROR_HW_NOT_SUPPORTED or RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter cannot have channels.
+// RM_STATUS_ERROR_HW_NOT_SUPPORTED if the adapter does not support channels, and RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if
+// the service reports no channel mode for the adapter.
 struct PortWithModes : PortTags {
     explicit PortWithModes(HBA_NAME function);
 

@@ -141,6 +141,8 @@ RM_STATUS MALTST_ChangeAdapterPersonality(int32_t tag, const char* name)
 {
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;
+    // No personality has a longer name than PersonalityProp::current. So a name that is cut here is unknown to the
+    // service, which refuses it.
     return MAL_ChangeAdapterPersonality(tag, std::string(name, strnlen(name, sizeof PersonalityProp::current)).c_str());
 }
 
@@ -239,7 +241,9 @@ static constexpr char CHANNEL_TITLE[] = "Channel Management Channel Properties\n
 static Listing& addChannel(Listing& listing, const MalChannelInfo& channel)
 {
     return listing.addFields(
-        {{"FunctionNumber ", int32_t(channel.FunctionNumber)},  // the space moves all values one column to the right
+        // The space belongs to the format of this listing: the column of the names is one character wider than the
+        // names.
+        {{"FunctionNumber ", int32_t(channel.FunctionNumber)},
          {"MacAddress", channel.MACAddress},
          {"Max Bandwidth", channel.MaxBandwidth},
          {"Min Bandwidth", channel.MinBandwidth},

@@ -167,7 +167,8 @@ RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector)
         pfc->PriorityBitMap = settings.PriorityBitMap;
         fillFeature(pfc->feature, CEE_PFC, settings.flags);
     };
-    if (selector > CEE_ADMINISTERED)  // not checked before the read, so `*pfc` is already cleared
+    // For a selector that is not supported, the caller receives a cleared record. So check the selector only now.
+    if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (selector == CEE_ADMINISTERED)
         copySettings(read.admin);
@@ -181,7 +182,8 @@ RM_STATUS RIZ_CNA_SetPFC(HBA_NAME port, const CnaCeePFC* pfc)
     int32_t tag = 0;
     if (const RM_STATUS failed = checkRecordAndFindPortTag(port, pfc, tag))
         return failed;
-    // The flags Advertise, Enabled and Willing always get the same value.
+    // This call switches flow control on or off as a whole: `bEnabled` sets all three flags of the service, and the
+    // caller's `bWilling` and `bAdvertise` are not used.
     const auto enabled = int32_t(pfc->feature.bEnabled);
     const MalPriorityFlowProps wanted{.admin = {{enabled, enabled, enabled}, int32_t(pfc->PriorityBitMap)}};
     printMALPFC("Before Set PFC", RM_STATUS_OK, &wanted);

@@ -51,9 +51,9 @@ RM_API RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, u
 RM_API RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups);
 
 RM_API RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector);
-// Replaces all applications of the port. Also sets the flags enabled, willing and advertise of the port to 1. If `tlv`
-// contains both versions of RoCE, the function first replaces the priorities of version 2 in `tlv` by the priorities of
-// version 1.
+// Replaces all applications of the port. Also sets the flags enabled, willing and advertise of the port to 1. Both
+// versions of RoCE always get the same priorities: if `tlv` contains both, the function first copies the priorities of
+// version 1 to the entry for version 2, so that the caller also sees them.
 RM_API RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv);
 
 // The next three functions read or write several kinds of settings. If one kind fails, they still read or write the

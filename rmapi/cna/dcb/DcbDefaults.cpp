@@ -24,8 +24,8 @@ static constexpr struct {
 static uint32_t getRecommendedPriority(const MalAppTlvEntry& application)
 {
     const auto protocol = uint32_t(application.ProtocolID);
-    // An application with this selector counts as iSCSI, whatever its port number is. So ROCE_V2_PORT is only compared
-    // if the application has another selector.
+    // An application with the selector SELECT_BY_PORT_NUMBER counts as iSCSI, whatever its port number is. So
+    // ROCE_V2_PORT is only compared if the application has another selector.
     if (protocol != 0 && application.ProtocolSelector == SELECT_BY_PORT_NUMBER)
         return ISCSI;
     if (protocol == FCOE_ETHERTYPE || protocol == FIP_ETHERTYPE)
@@ -64,9 +64,9 @@ static void fillRecommendedGroups(CnaCeePgSettings& groups, uint32_t protocols)
     groups.PG15PriorityMembership = recommended->group15Membership;
 }
 
-// Clears `params`, the record of the caller, and reads the applications of the port.
+// Clears the record that the caller wants to have filled, and reads the applications of the port.
 template <typename Params>
-static RM_STATUS clearAndReadApplications(HBA_NAME port, Params& params, MalAppTlvProps& applications)
+static RM_STATUS clearParamsAndReadApplications(HBA_NAME port, Params& params, MalAppTlvProps& applications)
 {
     params = {};
     int32_t tag = 0;
@@ -80,7 +80,7 @@ RM_STATUS GetCeeDefaultParams(HBA_NAME port, CeeParams* params)
     if (!params)
         return RM_STATUS_ERROR_NULL_BUFFER;
     MalAppTlvProps applications;
-    if (const RM_STATUS failed = clearAndReadApplications(port, *params, applications))
+    if (const RM_STATUS failed = clearParamsAndReadApplications(port, *params, applications))
         return failed;
     params->lldp = {.TxState = 1, .RxState = 1, .SystemDescriptionTLV = 1, .SystemCapabilitiesTLV = 1};
     params->dcbx = {.DCBXState = 1, .DCBXMode = 1};
@@ -100,7 +100,7 @@ RM_STATUS GetQCNDefaultParams(HBA_NAME port, CnaQCNParams* params)
     if (!params)
         return RM_STATUS_ERROR_INVALID_ARG;
     MalAppTlvProps applications;
-    if (const RM_STATUS failed = clearAndReadApplications(port, *params, applications))
+    if (const RM_STATUS failed = clearParamsAndReadApplications(port, *params, applications))
         return failed;
     const bool hasRoce =
         std::ranges::count(applications.admin.entries, int32_t{ROCE_ETHERTYPE}, &MalAppTlvEntry::ProtocolID);

@@ -69,7 +69,8 @@ struct PresentGroups : MalPgProps {
 
 // ---- Reading
 
-// Copies the priorities or the bandwidths of all groups to `values`. `selector` is an RM_CeeSelector.
+// Copies the priorities or the bandwidths of all groups to `values`. `selector` is an RM_CeeSelector. For any other
+// number, the function returns `unknownSelectorStatus`, because the exported functions have different statuses for it.
 static RM_STATUS copySelectedGroups(const PresentGroups& present, GroupField field, uint32_t* values, uint8_t selector,
                                     RM_STATUS unknownSelectorStatus)
 {
@@ -77,7 +78,8 @@ static RM_STATUS copySelectedGroups(const PresentGroups& present, GroupField fie
         return present.status;
     if (selector > CEE_LINK_PARTNER)
         return unknownSelectorStatus;
-    if (selector == CEE_LINK_PARTNER) {  // the service does not report the groups of the link partner
+    if (selector == CEE_LINK_PARTNER) {
+        // The service does not report the groups of the link partner. The caller receives zeros, and this status.
         std::fill_n(values, MAL_PRIORITY_GROUPS, 0);
         return RM_STATUS_ERROR_INVALID_ARG;
     }
@@ -89,13 +91,15 @@ static RM_STATUS copySelectedGroups(const PresentGroups& present, GroupField fie
 RM_STATUS RIZ_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
     const PresentGroups present(port, /* must not be null */ bitmaps, "Get PGPriority");
-    return copySelectedGroups(present, PRIORITIES, bitmaps, selector, RM_STATUS_ERROR_INVALID_ARG);
+    return copySelectedGroups(present, PRIORITIES, bitmaps, selector,
+                              /* unknownSelectorStatus */ RM_STATUS_ERROR_INVALID_ARG);
 }
 
 RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
     const PresentGroups present(port, /* must not be null */ shares, "Get PGBandwidth");
-    return copySelectedGroups(present, BANDWIDTH, shares, selector, RM_STATUS_ERROR_PARAM_VALUE);
+    return copySelectedGroups(present, BANDWIDTH, shares, selector,
+                              /* unknownSelectorStatus */ RM_STATUS_ERROR_PARAM_VALUE);
 }
 
 // The first generation of adapters always works with two groups, whatever was negotiated. One group has the priorities
@@ -106,6 +110,7 @@ static bool fillTwoGroups(const PresentGroups& present, int32_t priorities, CnaC
 {
     constexpr uint32_t ALL_PRIORITIES = 0xFF, ALL_BANDWIDTH = 100;  // 8 priorities, 100 percent
     bool found = false;
+    // Normally, only one group has these priorities. If the service reports several, fill all of them.
     for (uint32_t i = 0; i < MAL_PRIORITY_GROUPS; ++i) {
         const MalPgEntry& group = present.operational.groups[i];
         if (priorities == 0 || group.PriorityMembership != priorities)
@@ -117,7 +122,7 @@ static bool fillTwoGroups(const PresentGroups& present, int32_t priorities, CnaC
         groups.Bandwidth[i] = group.Bandwidth;
         groups.PriorityMembership[otherGroup] = priorities ^ ALL_PRIORITIES;
         groups.Bandwidth[otherGroup] = ALL_BANDWIDTH - group.Bandwidth;
-        i = std::max(i, otherGroup);  // skip the other group, because it is already filled
+        i = std::max(i, otherGroup);  // after group 0, skip group 1, which is already filled
     }
     return found;
 }
@@ -153,11 +158,13 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
         // The flags `bError` and `bSync` keep their operational values. The other settings are overwritten.
         fillCommonSettings(*groups, present.admin);
     } else if (usesDcbx && usedGroupCount != FIRST_GENERATION_GROUPS && RizIsBC2(port)) {
-        // RizIsBC2() returns 1 for the first generation of adapters, which always works with two groups.
+        // RizIsBC2() returns 1 for the first generation of adapters, which always works with two groups. One group has
+        // the priorities of the first application, and the other group has all other priorities.
         MalAppTlvProps applications;
         if (const RM_STATUS failed = readApplications(present.tag, applications))
             return failed;
-        if (fillTwoGroups(present, applications.operational.entries[0].PriorityBitMap, *groups))
+        const int32_t firstPriorities = applications.operational.entries[0].PriorityBitMap;
+        if (fillTwoGroups(present, firstPriorities, *groups))
             return RM_STATUS_OK;
     }
     copyFieldOfEachGroup(groups->Bandwidth, BANDWIDTH, selectedGroups);
@@ -185,12 +192,12 @@ static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bo
     MalPgAdminProps cleared{}, wanted = present.copyAdminSettings();
 
     // First clear the priorities of all groups. Otherwise a priority could be in two groups while the groups are
-    // written. Only clear group 15 if the second part of this function writes its priorities again.
+    // written. A failure is only logged. Only clear group 15 if the second part of this function writes its priorities
+    // again.
     const bool writesGroup15 = setsGroup15 || wanted.PG15PriorityMembership != MAL_UNCHANGED;
     cleared.PG15PriorityMembership = writesGroup15 ? 0 : MAL_UNCHANGED;
     setFieldOfAllGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
-    // MAL_SetPGBandwidths() also writes the priorities, like MAL_SetPGPriorities(). A failure is only logged.
-    const RM_STATUS clearStatus = MAL_SetPGBandwidths(present.tag, &cleared);
+    const RM_STATUS clearStatus = MAL_SetPGPriorities(present.tag, &cleared);
 
     setFieldOfEachGroup(wanted, PRIORITIES, bitmaps);
     setFieldOfAllGroups(wanted, BANDWIDTH, MAL_UNCHANGED);
@@ -241,10 +248,10 @@ RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
     if (const RM_STATUS failed = checkRecordAndFindPortTag(port, groups, tag))
         return failed;
     const int32_t group15Priorities = chooseGroup15Priorities(port, groups->PG15PriorityMembership);
-    // First clear the priorities and bandwidths of all groups, for the reasons at the top of this file. A failure of
-    // this step is only logged.
+    // MAL_SetPGPriorities() writes the priorities and the bandwidths of all groups. First clear both, for the reasons
+    // at the top of this file. A failure of this step is only logged.
     MalPgAdminProps wanted{.flags = ALL_DCB_FLAGS_ENABLED};
-    const RM_STATUS clearStatus = MAL_SetPGBandwidths(tag, &wanted);
+    const RM_STATUS clearStatus = MAL_SetPGPriorities(tag, &wanted);
 
     setFieldOfEachGroup(wanted, BANDWIDTH, groups->Bandwidth);
     setFieldOfEachGroup(wanted, PRIORITIES, groups->PriorityMembership);

@@ -19,10 +19,10 @@ static void logNumbers(std::initializer_list<MalFlag> numbers, const char* separ
         logLine("%s%s%d", number.name, separator, number.value);
 }
 
-// The flag "Advertise" is always the first value below a heading. So these two names of the flag also contain the
-// heading above it: the heading of the administrator's settings, or the heading of the operational settings.
-static constexpr char ADMIN_HEADING_AND_ADVERTISE[] = "Admin\n=====\nAdvertise",
-                      OPERATIONAL_HEADING_AND_ADVERTISE[] = "Operational\n===========\nAdvertise";
+// The log shows the flag "Advertise" directly below a heading. These two labels of the flag also contain this heading:
+// "Admin" for the settings of the administrator, or "Operational" for the operational settings.
+static constexpr char ADVERTISE_BELOW_ADMIN_HEADING[] = "Admin\n=====\nAdvertise",
+                      ADVERTISE_BELOW_OPERATIONAL_HEADING[] = "Operational\n===========\nAdvertise";
 
 void printMALLLDP(const char* title, RM_STATUS status, const MalLldpProps* lldp)
 {
@@ -42,12 +42,12 @@ void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFlowProps
     if (!logHeadingIfTracing(title, status))
         return;
     const MalDcbAdminFlags* adminFlags = &pfc->admin.flags;
-    logNumbers({{ADMIN_HEADING_AND_ADVERTISE, adminFlags->Advertise}, ROWS(adminFlags, Enabled)});
+    logNumbers({{ADVERTISE_BELOW_ADMIN_HEADING, adminFlags->Advertise}, ROWS(adminFlags, Enabled)});
     logLine("PriorityBitMap=0x%X", pfc->admin.PriorityBitMap);
     logNumbers({ROWS(adminFlags, Willing)});
 
     const MalDcbOperationalFlags* operationalFlags = &pfc->operational.flags;
-    logNumbers({{OPERATIONAL_HEADING_AND_ADVERTISE, operationalFlags->Advertise},
+    logNumbers({{ADVERTISE_BELOW_OPERATIONAL_HEADING, operationalFlags->Advertise},
                 {"Enabled", operationalFlags->OperationalMode}});
     logLine("PriorityBitMap=0x%X", pfc->operational.PriorityBitMap);
     logNumbers({ROWS(operationalFlags, Willing, Error, Synced)});
@@ -57,7 +57,7 @@ void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 {
     if (!logHeadingIfTracing(title, status))
         return;
-    logNumbers({{ADMIN_HEADING_AND_ADVERTISE, qcn->admin.Advertise}, ROWS(&qcn->admin, Enabled)});
+    logNumbers({{ADVERTISE_BELOW_ADMIN_HEADING, qcn->admin.Advertise}, ROWS(&qcn->admin, Enabled)});
     logLine("CNPVBitMap=0x%X", qcn->admin.CNPVBitMap);
     logLine("ReadyBitMap=0x%X", qcn->admin.ReadyBitMap);
     logNumbers({ROWS(&qcn->admin, Willing)});
@@ -67,12 +67,12 @@ void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 
 static void logFlags(const MalDcbAdminFlags& flags)
 {
-    logNumbers({{ADMIN_HEADING_AND_ADVERTISE, flags.Advertise}, ROWS(&flags, Enabled, Willing)}, " = ");
+    logNumbers({{ADVERTISE_BELOW_ADMIN_HEADING, flags.Advertise}, ROWS(&flags, Enabled, Willing)}, " = ");
 }
 
 static void logFlags(const MalDcbOperationalFlags& flags)
 {
-    logNumbers({{OPERATIONAL_HEADING_AND_ADVERTISE, flags.Advertise},
+    logNumbers({{ADVERTISE_BELOW_OPERATIONAL_HEADING, flags.Advertise},
                 {"Enabled", flags.OperationalMode},
                 ROWS(&flags, Willing, Error, Synced)},
                " = ");
@@ -89,6 +89,7 @@ static void logGroups(const Settings& settings)
     }
 }
 
+// Logs the priority groups that have been read from a port.
 void printMALGetProp(const char* title, RM_STATUS status, const MalPgProps* groups)
 {
     if (!logHeadingIfTracing(title, status))
@@ -97,13 +98,14 @@ void printMALGetProp(const char* title, RM_STATUS status, const MalPgProps* grou
     logGroups(groups->operational);
 }
 
+// Logs the priority groups that are written to a port.
 void printMALSetProp(const char* title, RM_STATUS status, const MalPgAdminProps* groups)
 {
     if (logHeadingIfTracing(title, status))
         logGroups(*groups);
 }
 
-// Logs the flags, and only the first of the applications. The other applications never appear in the log.
+// Logs the flags of the settings, and the first application as an example.
 template <typename Settings>
 static void logFirstApplication(const Settings& settings)
 {

@@ -9,8 +9,8 @@ namespace {
 // A feature has two nodes: one with the settings of the administrator, and one with the operational settings. The
 // constructor finds both nodes. If one node is missing, status() returns a failure. The callers then read and write
 // nothing.
-struct Settings {
-    Settings(int32_t port, const char* feature, const char* adminName, const char* operationalName)
+struct FeatureNodes {
+    FeatureNodes(int32_t port, const char* feature, const char* adminName, const char* operationalName)
         : parent(MalNode(port) / "DCBX" / feature),
           admin(parent / adminName),
           operational(findNodeUnlessFailed(admin, operationalName))
@@ -98,14 +98,14 @@ RM_STATUS MAL_SetDcbxPortVars(int32_t port, const MalDcbxPortVars* dcbx)
 
 // ---- Priority flow control (PFC)
 
-static Settings findPfcSettings(int32_t port)
+static FeatureNodes findPfcNodes(int32_t port)
 {
     return {port, "PFC", "AdministratorPFCSetting", "OperationalPFCSettings"};
 }
 
 RM_STATUS MAL_GetTags_PFC(int32_t port, int32_t* admin, int32_t* operational)
 {
-    return findPfcSettings(port).copyTags(admin, operational);
+    return findPfcNodes(port).copyTags(admin, operational);
 }
 
 template <typename Values>
@@ -117,36 +117,36 @@ static RM_STATUS readFlowControl(const MalNode& node, Values& values)
 
 RM_STATUS MAL_GetPfcProperties(int32_t port, MalPriorityFlowProps* pfc)
 {
-    pfc->operational.PriorityBitMap = -1;
-    const Settings settings = findPfcSettings(port);
-    if (const RM_STATUS failed = settings.status() ? settings.status() : readFlowControl(settings.admin, pfc->admin))
+    pfc->operational.PriorityBitMap = -1;  // if the call fails, callers see by this value that nothing has been read
+    const FeatureNodes nodes = findPfcNodes(port);
+    if (const RM_STATUS failed = nodes.status() ? nodes.status() : readFlowControl(nodes.admin, pfc->admin))
         return failed;
-    return readFlowControl(settings.operational, pfc->operational);
+    return readFlowControl(nodes.operational, pfc->operational);
 }
 
 RM_STATUS MAL_SetPfcProperties(int32_t port, const MalPriorityFlowProps* pfc)
 {
-    const Settings settings = findPfcSettings(port);
-    if (settings.status())
-        return settings.status();
+    const FeatureNodes nodes = findPfcNodes(port);
+    if (nodes.status())
+        return nodes.status();
     if (pfc->admin.PriorityBitMap != MAL_UNCHANGED)
-        if (const RM_STATUS failed = settings.admin.set("PriorityBitMap", malHexText(pfc->admin.PriorityBitMap)))
+        if (const RM_STATUS failed = nodes.admin.set("PriorityBitMap", malHexText(pfc->admin.PriorityBitMap)))
             return failed;
-    return writeAdminFlags(settings.admin, pfc->admin.flags);
+    return writeAdminFlags(nodes.admin, pfc->admin.flags);
 }
 
 // ---- Priority groups
 
 static constexpr char GROUP[] = "PG", UNLIMITED_GROUP[] = "PG15PriorityMembership";
 
-static Settings findGroupSettings(int32_t port)
+static FeatureNodes findPriorityGroupNodes(int32_t port)
 {
     return {port, "PriorityGroups", "AdministratorPGSetting", "OperationalPGSettings"};
 }
 
 RM_STATUS MAL_GetTags_PGSettings(int32_t port, int32_t* admin, int32_t* operational)
 {
-    return findGroupSettings(port).copyTags(admin, operational);
+    return findPriorityGroupNodes(port).copyTags(admin, operational);
 }
 
 // Returns how many groups the port supports, or `defaultCount` if this cannot be read. If the service returns 0, the
@@ -184,27 +184,27 @@ static RM_STATUS readUnlimitedGroup(const MalNode& setting, int32_t& priorities)
 
 RM_STATUS MAL_GetPGProperties(int32_t port, MalPgProps* groups)
 {
-    const Settings settings = findGroupSettings(port);
-    if (settings.status())
-        return settings.status();
-    // If the number of groups cannot be read, callers receive 0 for the operational settings, and 8 for the settings of
-    // the administrator.
-    groups->operational.NumPGSupported = readGroupCount(settings.operational, /* defaultCount */ 0);
-    groups->admin.NumPGSupported = readGroupCount(settings.admin, /* defaultCount */ MAL_PRIORITY_GROUPS);
-    if (const RM_STATUS failed = readGroups(settings.admin, groups->admin))
+    const FeatureNodes nodes = findPriorityGroupNodes(port);
+    if (nodes.status())
+        return nodes.status();
+    // If the number of groups cannot be read, callers receive 0 (unknown) for the operational settings, and 8 (all
+    // groups) for the settings of the administrator.
+    groups->operational.NumPGSupported = readGroupCount(nodes.operational, /* defaultCount */ 0);
+    groups->admin.NumPGSupported = readGroupCount(nodes.admin, /* defaultCount */ MAL_PRIORITY_GROUPS);
+    if (const RM_STATUS failed = readGroups(nodes.admin, groups->admin))
         return failed;
-    if (const RM_STATUS failed = readGroups(settings.operational, groups->operational))
+    if (const RM_STATUS failed = readGroups(nodes.operational, groups->operational))
         return failed;
     const RM_STATUS operationalStatus =
-        readUnlimitedGroup(settings.operational, groups->operational.PG15PriorityMembership);
-    const RM_STATUS adminStatus = readUnlimitedGroup(settings.admin, groups->admin.PG15PriorityMembership);
+        readUnlimitedGroup(nodes.operational, groups->operational.PG15PriorityMembership);
+    const RM_STATUS adminStatus = readUnlimitedGroup(nodes.admin, groups->admin.PG15PriorityMembership);
     return adminStatus ? adminStatus : operationalStatus;
 }
 
 RM_STATUS MAL_SetPGProperties(int32_t port, const MalPgAdminProps* groups)
 {
-    const Settings settings = findGroupSettings(port);
-    return settings.status() ? settings.status() : writeAdminFlags(settings.admin, groups->flags);
+    const FeatureNodes nodes = findPriorityGroupNodes(port);
+    return nodes.status() ? nodes.status() : writeAdminFlags(nodes.admin, groups->flags);
 }
 
 // If `value` is MAL_UNCHANGED, replaces it by the present value of the property.
@@ -231,20 +231,20 @@ static RM_STATUS writeGroup(const MalNode& group, MalPgEntry entry)
 
 RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups)
 {
-    const Settings settings = findGroupSettings(port);
-    RM_STATUS status = settings.status();
+    const FeatureNodes nodes = findPriorityGroupNodes(port);
+    RM_STATUS status = nodes.status();
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_PRIORITY_GROUPS; ++i)
-        status = writeGroup(settings.admin.findInstance(GROUP, i), groups->groups[i]);
+        status = writeGroup(nodes.admin.findInstance(GROUP, i), groups->groups[i]);
     if (status || groups->PG15PriorityMembership == MAL_UNCHANGED)
         return status;
-    const MalNode property = settings.admin.find(UNLIMITED_GROUP, MAL_PROPERTY);
+    const MalNode property = nodes.admin.find(UNLIMITED_GROUP, MAL_PROPERTY);
     const bool hasGroup15 = property.status() == RM_STATUS_OK, needsGroup15 = groups->PG15PriorityMembership != 0;
     if (!hasGroup15 && !needsGroup15)
         return RM_STATUS_OK;
     // If the caller sets priorities for group 15, but the port does not have this group, set() writes nothing and
-    // returns the failure of find(). The number is written in decimal, although the service returns it in hexadecimal
-    // digits.
-    return settings.admin.set(property, std::to_string(groups->PG15PriorityMembership));
+    // returns the failure of find(). The service expects this number in decimal digits, although it returns the number
+    // in hexadecimal digits.
+    return nodes.admin.set(property, std::to_string(groups->PG15PriorityMembership));
 }
 
 RM_STATUS MAL_SetPGBandwidths(int32_t port, const MalPgAdminProps* groups)
@@ -255,14 +255,15 @@ RM_STATUS MAL_SetPGBandwidths(int32_t port, const MalPgAdminProps* groups)
 // ---- Congestion notification
 
 namespace {
-struct QcnSettings : Settings {
-    explicit QcnSettings(int32_t port)
-        : Settings(port, "QCN", "AdministratorQCNSetting", "OperationalQCNSettings"),
+struct QcnNodes : FeatureNodes {
+    explicit QcnNodes(int32_t port)
+        : FeatureNodes(port, "QCN", "AdministratorQCNSetting", "OperationalQCNSettings"),
           peer(findNodeUnlessFailed(operational, "PeerQCNSetting"))
     {
     }
 
-    // Returns a failure if one of the three nodes is missing. The callers then read and write nothing.
+    // Returns a failure if the node `admin`, `operational` or `peer` is missing: if an earlier search has failed,
+    // `peer` has its status. The callers then read and write nothing.
     RM_STATUS status() const { return peer.status(); }
 
     const MalNode peer;
@@ -271,34 +272,34 @@ struct QcnSettings : Settings {
 
 RM_STATUS MAL_GetTags_QCN(int32_t port, int32_t* admin, int32_t* operational, int32_t* peer)
 {
-    const QcnSettings settings(port);
-    if (settings.status())
-        return settings.status();
-    *peer = settings.peer.tag();
-    return settings.copyTags(admin, operational);
+    const QcnNodes nodes(port);
+    if (nodes.status())
+        return nodes.status();
+    *peer = nodes.peer.tag();
+    return nodes.copyTags(admin, operational);
 }
 
 RM_STATUS MAL_GetQCNProperties(int32_t port, MalQcnProps* qcn)
 {
-    const QcnSettings settings(port);
-    if (settings.status())
-        return settings.status();
+    const QcnNodes nodes(port);
+    if (nodes.status())
+        return nodes.status();
     if (const RM_STATUS failed =
-            readProperties(settings.admin, {{MAL_HEX, {ROWS(&qcn->admin, CNPVBitMap)}},
-                                            {MAL_FLAGS, {ROWS(&qcn->admin, Advertise, Enabled, Willing)}}}))
+            readProperties(nodes.admin, {{MAL_HEX, {ROWS(&qcn->admin, CNPVBitMap)}},
+                                         {MAL_FLAGS, {ROWS(&qcn->admin, Advertise, Enabled, Willing)}}}))
         return failed;
-    if (const RM_STATUS failed = readProperties(
-            settings.operational, {{MAL_HEX, {ROWS(&qcn->operational, CNPVBitMap, ReadyBitMap)}},
-                                   {MAL_FLAGS, {ROWS(&qcn->operational, Error, OperationalMode, Synced)}}}))
+    if (const RM_STATUS failed =
+            readProperties(nodes.operational, {{MAL_HEX, {ROWS(&qcn->operational, CNPVBitMap, ReadyBitMap)}},
+                                               {MAL_FLAGS, {ROWS(&qcn->operational, Error, OperationalMode, Synced)}}}))
         return failed;
-    return readProperties(settings.peer, {{MAL_HEX, {ROWS(&qcn->peer, CNPVBitMap, ReadyBitMap)}},
-                                          {MAL_FLAGS, {ROWS(&qcn->peer, Error, Advertise, Enabled, Willing)}}});
+    return readProperties(nodes.peer, {{MAL_HEX, {ROWS(&qcn->peer, CNPVBitMap, ReadyBitMap)}},
+                                       {MAL_FLAGS, {ROWS(&qcn->peer, Error, Advertise, Enabled, Willing)}}});
 }
 
 RM_STATUS MAL_SetQCNProperties(int32_t port, const MalQcnProps* qcn)
 {
-    const QcnSettings settings(port);
-    return settings.status() ? settings.status() : writeAdminFlags(settings.admin, qcn->admin);
+    const QcnNodes nodes(port);
+    return nodes.status() ? nodes.status() : writeAdminFlags(nodes.admin, qcn->admin);
 }
 
 // ---- Applications
@@ -371,7 +372,7 @@ RM_STATUS MAL_DelAppTlv(int32_t port)
         return remove.status();
     // Begin with the last application, so that a deletion cannot change the indexes of the others.
     for (int32_t index = MAL_MAX_APP_TLVS - 1; index >= 0; --index)
-        remove.run({index}, {.rawStatus = true});  // ignore the status: not every index has an application
+        remove.run({index}, {.keepServiceStatus = true});  // ignore the status: not every index has an application
     return checkAllApplicationsDeleted(setting);
 }
 

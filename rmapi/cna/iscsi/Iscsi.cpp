@@ -48,7 +48,7 @@ RM_STATUS CRM_NIC_iSCSI_GetVPD(HBA_NAME function, uint8_t* data, uint32_t* lengt
             "Could not get DIZA entity tag.\nRizGetCNATags returned error 0x%08lx.\n"
             "Returning RM_STATUS_ERROR_ILLEGAL_MAC.",
             long(failed));
-        return RM_STATUS_ERROR_ILLEGAL_MAC;
+        return RM_STATUS_ERROR_ILLEGAL_MAC;  // callers identify a NIC or iSCSI function by its MAC address
     }
     return MAL_GetVPD(int32_t(physical), data, length);
 }

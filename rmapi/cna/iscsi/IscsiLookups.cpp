@@ -31,9 +31,10 @@ void iSCSI_WriteDebugLog(const char* format, ...)
 
 // ---- Nodes
 
+// Returns true for the iSCSI functions of all converged adapters. Drussel is only one family of these adapters.
 bool iSCSI_IsDrussel(HBA_NAME function)
 {
-    return hasFeature(function, FEATURE_CNA_ISCSI);  // true for all families of converged adapters, not only Drussel
+    return hasFeature(function, FEATURE_CNA_ISCSI);
 }
 
 RM_STATUS iSCSI_GetTags(HBA_NAME function, uint32_t* controller, uint32_t* physical, uint32_t* initiator,
@@ -164,7 +165,8 @@ RM_STATUS iSCSI_generateISIDQualifier(const char* target, uint32_t* qualifier)
     return RM_STATUS_ERROR;
 }
 
-// Returns RM_STATUS_OK if there is no duplicate (see IscsiLookups.h).
+// Checks that all sessions have different handles. So a duplicate is a failure (RM_STATUS_ERROR), and RM_STATUS_OK
+// means that there is none.
 RM_STATUS FindDuplicateTSIH(const uint32_t* sessions, uint32_t count)
 {
     std::set<int32_t> handles;
@@ -189,7 +191,8 @@ RM_STATUS FindDuplicateTSIH(const uint32_t* sessions, uint32_t count)
 
 RM_STATUS iSCSI_validate_InitName(const char* name)
 {
-    constexpr size_t MAX_NAME_LENGTH = 223;  // later characters are not checked
+    // An iSCSI name has at most 223 characters. This function checks only these characters, and not the length.
+    constexpr size_t MAX_NAME_LENGTH = 223;
     constexpr char ALLOWED[] = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ.:-";
     if (!name)
         return RM_STATUS_ERROR_NULL_BUFFER;

@@ -26,26 +26,27 @@ void iSCSI_CopyFromMal_Connection(RM_IscsiConnection* to, const MAL_Connection* 
     iSCSI_CopyFromMal_ConnectionStatus(&to->ConnectionStatus, from->Status);
 }
 
-// The remaining functions copy nothing, because no supported call needs them (see Iscsi.h).
+// ---- Placeholders for calls that are not supported
 
-// Not supported: addresses, targets and login options
+// These functions copy nothing. They are placeholders: no supported call reads IPv4 addresses, targets or login options
+// (see Iscsi.h).
 void iSCSI_CopyFromMal_IPAddress(RM_IP_INFO*, const uint8_t[4], uint16_t) {}
 void iSCSI_CopyFromMal_Target(_RM_ISCSI_TARGET*, const MAL_TargetProperties*) {}
 void iSCSI_CopyFromMal_LoginOptions(_RM_ISCSI_LOGIN_INFO*, const MAL_LoginOptions*) {}
 void iSCSI_CopyFromMal_AuthInfo(_RM_ISCSI_AUTH_INFO*, const MAL_AuthOptions*) {}
 
-// Not supported: sessions and connections
+// These functions copy nothing. They are placeholders: no supported call reads sessions or connections (see Iscsi.h).
 void iSCSI_CopyFromMal_SessionStatus(uint32_t*, const char*) {}
 void iSCSI_CopyFromMal_ConnectionStatus(uint32_t*, const char*) {}
 void iSCSI_CopyFromMal_ConnectionNegoLoginOptions(RM_IscsiConnection*, const MAL_Connection*) {}
 void iSCSI_CopyFromMal_SessionLoginOptions(RM_IscsiSessionLogin*, const MAL_NegotiatedLoginOptions*) {}
 void iSCSI_CopyFromMal_SessionStatistics(RM_IscsiSessionStatistics*, const MAL_SessionStatistics*) {}
 
-// Not supported: ARP and route tables
+// These functions copy nothing. They are placeholders: no supported call reads ARP or route tables (see Iscsi.h).
 void iSCSI_CopyFromMal_ARPTableEntry(_RM_ARP_TABLE_ENTRY*, const MAL_ArpEntry*) {}
 void iSCSI_CopyFromMal_RouteTableEntry(_RM_ROUTE_TABLE_ENTRY*, const MAL_RouteEntry*) {}
 
-// Not supported: copies to records of the management service
+// These functions copy nothing. They are placeholders: no supported call writes iSCSI settings (see Iscsi.h).
 void iSCSI_CopyToMal_IPAddress(uint8_t[4], const RM_IP_INFO*) {}
 void iSCSI_CopyToMal_IPv6Address(MAL_Ipv6Address*, const RM_IP_INFO*) {}
 void iSCSI_CopyToMal_iSCSIPortal(MAL_PortalRequest*, const RM_IP_INFO*) {}

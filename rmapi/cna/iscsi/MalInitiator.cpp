@@ -33,6 +33,7 @@ RM_STATUS MAL_GetiSCSIPhysicalProperties(int32_t physical, MAL_IscsiPhysicalProp
         return failed;
     if (const RM_STATUS failed = MAL_GetGroup_PCI(physical, &properties->pci))
         return failed;
+    // Not every function has a vNIC. Without one, `vNICEnabled` is MAL_DISABLED, and the call succeeds.
     properties->vnic.vNICEnabled = MAL_DISABLED;
     if (const MalNode nic = MalNode(physical) / "Network" / "NICConfiguration"; !nic.status())
         MAL_GetGroup_vNIC(nic.tag(), &properties->vnic);

@@ -118,6 +118,7 @@ RM_STATUS MAL_ConfigureCHAP(int32_t authentication, const MAL_AuthOptions* optio
 
 RM_STATUS MAL_DeleteCHAP(int32_t authentication)
 {
+    // The action does not need its parameter. But the parameter must be marked as omitted, and not be an empty text.
     return MalAction(MalNode(authentication), "DeleteCHAP").run({omittedArgument()});
 }
 

@@ -246,7 +246,7 @@ RM_STATUS TcpIpChange::writeIpv6AutoAssignment()
         return RM_STATUS_OK;
     if (m_wanted.AutoAssign)
         return MalAction(m_ipv6, "AutoAssignEnable").run({"Auto"});
-    return MalAction(m_ipv6, "AutoAssignDisable").run({omittedArgument()});
+    return MalAction(m_ipv6, "AutoAssignDisable").run({omittedArgument()});  // only "AutoAssignEnable" needs a mode
 }
 
 RM_STATUS TcpIpChange::changeIpv6Gateway()

@@ -132,7 +132,7 @@ RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request)
             .require(isComplete, RM_STATUS_ERROR_PARAM_VALUE)
             .run({malFieldText(request->name), malAddressText(request->address, request->flags), request->PortNumber,
                   request->option ? "True" : "False"},
-                 {.codes = {{TARGET_EXISTS, RM_STATUS_ERROR_DUPLICATE}}, .rawStatus = true}, &newTag);
+                 {.codes = {{TARGET_EXISTS, RM_STATUS_ERROR_DUPLICATE}}, .keepServiceStatus = true}, &newTag);
     request->tag = std::max(newTag, 0);
     // If the target already exists, the service can also report success. But then it returns no tag.
     if (status == RM_STATUS_OK && newTag <= 0 && readMalLastStatus().hasCode(TARGET_EXISTS))

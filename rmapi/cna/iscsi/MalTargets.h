@@ -59,7 +59,7 @@ struct MAL_TargetProperties {
     MAL_AuthOptions auth;
     char TargetISCSIName[256];
     char TargetAlias[256];
-    int32_t ETO;
+    int32_t ETO;  // the extended time-out of the target
 };
 
 struct MAL_AddTargetRequest {
@@ -71,7 +71,7 @@ struct MAL_AddTargetRequest {
     uint8_t flags;
 };
 
-// Reads only the name, the alias and ETO of a target.
+// Reads only the name, the alias and the extended time-out (ETO) of a target.
 RM_API RM_STATUS MAL_GetGroup_Target(int32_t target, MAL_TargetProperties* properties);
 RM_API RM_STATUS MAL_GetGroup_TargetPortal(int32_t portal, MAL_TargetPortal* entry);
 RM_API RM_STATUS MAL_GetTargetProperties(int32_t target, MAL_TargetProperties* properties);

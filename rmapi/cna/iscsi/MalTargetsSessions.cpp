@@ -80,7 +80,8 @@ RM_STATUS MAL_GetGroup_ConnectionNegotiatedLoginOptions(int32_t session, MAL_Con
 
 RM_STATUS MAL_GetGroup_Session(int32_t session, MAL_SessionProperties* properties)
 {
-    // Each member receives the property that has the same name.
+    // Each member receives the property that has the same name. ISIDQualifier and ISID have separate lists, so that
+    // ISID is not read if ISIDQualifier cannot be read.
     return readProperties(MalNode(session),
                           {{MAL_TEXTS, {ROWS(properties, iSCSIBoot, SessionInitiatorName, SessionStatus)}},
                            {MAL_INTEGERS, {ROWS(properties, SessionTSIH)}},
@@ -136,7 +137,7 @@ RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request)
              {.codes = {{AUTHENTICATION_FAILED, RM_STATUS_ERROR_AUTHENTICATION},
                         {WRONG_CHAP_SECRET, RM_STATUS_ERROR_AUTHENTICATION}},
               .fallbackStatus = RM_STATUS_ERROR_MAL,
-              .rawStatus = true});
+              .keepServiceStatus = true});
 }
 
 RM_STATUS MAL_TargetLogout(int32_t target, int32_t session)

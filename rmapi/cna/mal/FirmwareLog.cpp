@@ -165,10 +165,11 @@ RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* conf
 
 RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig* module, int maskMode)
 {
+    // The caller also receives the names in upper case, so this changes the caller's record.
     const uint32_t validCount = module ? normalizeAndCountDestinations(*module, maskMode) : 0;
     if (validCount == 0)
         return RM_STATUS_ERROR_PARAM_VALUE;
-    // Clear the destinations after the last valid one, so that they are not written.
+    // Clear the destinations after the last valid one, so that they are not written. The caller's record keeps them.
     EventLogModuleConfig validated = *module;
     std::fill(validated.destinations + validCount, std::end(validated.destinations), RM_EVENTLOG_DEST{});
 
@@ -199,6 +200,7 @@ RM_STATUS SetBcEventLogTraceLevel(int32_t controller, int32_t level, int first, 
     return MAL_EnableLoggingOnAllModules(controller, serviceLevel, first, second, third, fourth);
 }
 
+// "Bc" stands for "Bandcore", which is the service's name for a controller.
 RM_STATUS SetBcDefaultLoggingConfig(int32_t controller)
 {
     return MAL_SetDefaultLoggingConfig(controller);

@@ -1,6 +1,6 @@
 // Configures the log that the firmware of a converged controller writes, and saves logs and dumps to files. The
 // functions use the records and trace levels of RmDiag.h, and convert them to those of the management service (see
-// MalLogging.h).
+// MalLogging.h). In their names, "Bc" stands for "Bandcore", which is the service's name for a controller.
 #pragma once
 
 #include <cstdio>

@@ -171,6 +171,12 @@ static RM_STATUS convertServiceStatus(uint32_t status, RM_STATUS failure = RM_ST
     return status == MAL_SUCCESS ? RM_STATUS_OK : failure;
 }
 
+// Like convertServiceStatus(), but also writes the service's last code and text to the trace after a failure.
+static RM_STATUS traceAndConvertStatus(uint32_t status, RM_STATUS failure = RM_STATUS_ERROR_MAL)
+{
+    return convertServiceStatus(MAL_ProcessDIZAStatus(status), failure);
+}
+
 // ---- Nodes, properties and actions
 
 RM_STATUS MAL_get_node_tag(int32_t parent, const char* name, int32_t* tag, int kind)
@@ -205,7 +211,7 @@ RM_STATUS MAL_get_property_val(int32_t parent, int32_t property, char* value, ui
     if (status == MAL_SUCCESS)
         trace.add("val=").addText(value, size, secretTags.getHiddenPartsMask(property)).add("\n");
     trace.finish(status);
-    return convertServiceStatus(MAL_ProcessDIZAStatus(status));
+    return traceAndConvertStatus(status);
 }
 
 RM_STATUS MAL_set_property_val(int32_t parent, int32_t property, const char* value, uint32_t length)
@@ -216,7 +222,7 @@ RM_STATUS MAL_set_property_val(int32_t parent, int32_t property, const char* val
         .add(", len=%d:  ", int(length));
     const uint32_t status = service().setProperty(parent, property, value, length);
     trace.finish(status, "OK\n");
-    return convertServiceStatus(MAL_ProcessDIZAStatus(status));
+    return traceAndConvertStatus(status);
 }
 
 RM_STATUS MAL_refresh_group(int32_t node)
@@ -225,17 +231,17 @@ RM_STATUS MAL_refresh_group(int32_t node)
     trace.add("refresh_group:    group=%d: ", node);
     const uint32_t status = service().refreshGroup(node);
     trace.finish(status, "OK\n");
-    return convertServiceStatus(MAL_ProcessDIZAStatus(status));
+    return traceAndConvertStatus(status);
 }
 
 RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result,
-                        int32_t rawStatus)
+                        int32_t keepServiceStatus)
 {
     Trace trace;
     trace.add("do_action:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
     const uint32_t status = service().doAction(parent, action, params, result);
     trace.finish(status, "OK\n");
-    return convertServiceStatus(MAL_ProcessDIZAStatus(status), rawStatus ? status : RM_STATUS_ERROR_MAL);
+    return traceAndConvertStatus(status, keepServiceStatus ? status : RM_STATUS_ERROR_MAL);
 }
 
 RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_ActionParams* params,
@@ -275,9 +281,9 @@ RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
 
 RM_STATUS malDescribeAction(int32_t parent, int32_t action, MalActionDescription& description)
 {
-    const uint32_t status = MAL_ProcessDIZAStatus(service().describeAction(parent, action, &description));
-    const bool hasNoService = status == MAL_VERSION_MISMATCH;
-    return convertServiceStatus(status, hasNoService ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_MAL);
+    const uint32_t status = service().describeAction(parent, action, &description);
+    const bool hasNoService = status == MAL_VERSION_MISMATCH;  // reportNoService() returns this status
+    return traceAndConvertStatus(status, hasNoService ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_MAL);
 }
 
 // ---- Start and stop the service; the mutex for callers outside the library

@@ -64,9 +64,9 @@ RM_API RM_STATUS MAL_set_property_val(int32_t parent, int32_t property, const ch
 RM_API RM_STATUS MAL_refresh_group(int32_t node);
 
 // Runs an action. Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy. On other failures, returns the service's own
-// status if `rawStatus` is not 0, and otherwise RM_STATUS_ERROR_MAL.
+// status if `keepServiceStatus` is not 0, and otherwise RM_STATUS_ERROR_MAL.
 RM_API RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result,
-                               int32_t rawStatus);
+                               int32_t keepServiceStatus);
 
 // Runs an action, and then reads the code and the text that the service has recorded for it. `code` is MAL_NO_CODE if
 // the code and the text cannot be read. Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and otherwise the
@@ -90,8 +90,9 @@ RM_API RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[2
 // Stops the service. Returns RM_STATUS_ERROR_MAL if this fails.
 RM_API RM_STATUS MAL_DIZA_Exit();
 
-// Programs outside this library use these functions to lock and unlock a common mutex. The functions return 0, or an
-// error number such as EINVAL.
+// These functions lock and unlock a mutex for programs outside this library. A thread can hold the mutex during several
+// calls to the service, to keep out other threads that also lock it. The library itself never locks it. The functions
+// return 0, or an error number such as EINVAL.
 RM_API int MAL_EnterCriticalSection();
 RM_API int MAL_LeaveCriticalSection();
 

@@ -3,8 +3,8 @@
 #include "common/Bytes.h"
 #include "rmapi/cna/mal/MalTexts.h"
 
-const MalFailureRule MAL_STATUS_FROM_LAST_CODE = {.codes = {{MAL_SUCCESS, RM_STATUS_OK}},
-                                                  .fallbackStatus = RM_STATUS_ERROR_MAL};
+const MalFailureRule MAL_TRUST_RECORDED_CODE = {.codes = {{MAL_SUCCESS, RM_STATUS_OK}},
+                                                .fallbackStatus = RM_STATUS_ERROR_MAL};
 
 MalLastStatus readMalLastStatus()
 {
@@ -49,7 +49,7 @@ RM_STATUS MalAction::run(const MalArguments& arguments, const MalFailureRule& ru
         return status();
     const MAL_ActionParams params = makeParameters(arguments);
     MAL_ActionResult result{};
-    const RM_STATUS outcome = MAL_do_action(m_owner, m_action.tag(), &params, &result, rule.rawStatus);
+    const RM_STATUS outcome = MAL_do_action(m_owner, m_action.tag(), &params, &result, rule.keepServiceStatus);
     if (value && outcome == RM_STATUS_OK)
         *value = result.value;
     return rule.apply(outcome);

@@ -48,16 +48,16 @@ struct MalFailureRule {
     std::initializer_list<Code> codes = {};
     // The result for a code that is not in `codes`. If there is no fallback, the status of the call does not change.
     std::optional<RM_STATUS> fallbackStatus;
-    // If this is true, a failed action returns the service's own status, and not RM_STATUS_ERROR_MAL.
-    bool rawStatus = false;
+    // If this is true, a failed action returns the status that the service has returned, and not RM_STATUS_ERROR_MAL.
+    bool keepServiceStatus = false;
 
     // Returns the converted status. RM_STATUS_OK remains RM_STATUS_OK.
     RM_STATUS apply(RM_STATUS status) const;
 };
 
-// With this rule, a failed action counts as a success if the service has recorded the code MAL_SUCCESS for the action.
-// All other failures become RM_STATUS_ERROR_MAL.
-extern const MalFailureRule MAL_STATUS_FROM_LAST_CODE;
+// This rule trusts the code that the service has recorded for a failed action more than the status: the action counts
+// as a success if the code is MAL_SUCCESS. All other failures become RM_STATUS_ERROR_MAL.
+extern const MalFailureRule MAL_TRUST_RECORDED_CODE;
 
 // The code and the text that the service has recorded for the last call of this thread.
 struct MalLastStatus {
@@ -89,8 +89,9 @@ public:
     RM_STATUS runAndReadStatusCode(const MalArguments& arguments, int32_t& code) const;
     // Runs an action whose result is a text. The service returns this text in place of a description of the status.
     RM_STATUS runAndReadText(const MalArguments& arguments, std::string& text) const;
-    // Runs an action whose only parameter is the number of a child node. `tag` is the tag of this child node. Returns
-    // RM_STATUS_ERROR_PARAM_VALUE if the owner has no such child node of this type.
+    // Runs an action whose only parameter is the number in the name of a child node: 4, for example, for the node
+    // "LUN4". The caller passes the type "LUN" and the tag of this node, and the function finds the number. Returns
+    // RM_STATUS_ERROR_PARAM_VALUE if the owner has no child node with this type and tag.
     RM_STATUS runOnChild(const char* type, int32_t tag, const MalFailureRule& rule = {}) const;
 
 private:

@@ -20,8 +20,8 @@ static MalRowList makeTextList(std::initializer_list<MalRow> rows)
 
 static RM_STATUS readPropertiesOfTopNode(const MalNode& controller, MAL_ControllerProperties* properties)
 {
-    // Do not join the lists of texts, not even the list with only one text: if a text cannot be read, this only changes
-    // the empty texts of its own list (see makeTextList()).
+    // The texts are read in four lists, which must remain separate: if a text cannot be read, the empty texts of the
+    // same list become "Not Available" (see makeTextList()), but the empty texts of the other lists remain empty.
     const RM_STATUS status = readProperties(
         controller,
         {makeTextList({ROWS(properties, ActiveFirmwareVersion, BIOSVersion, BootCodeVersion, Capabilities,
@@ -130,13 +130,14 @@ RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path)
         return upgrade.status();
     int32_t code = MAL_NO_CODE;
     const RM_STATUS status = upgrade.runAndReadStatusCode({path}, code);
-    // The code says whether the update has succeeded. It is MAL_NO_CODE if it cannot be read. If the action has failed,
-    // the result is always the code, even MAL_NO_CODE.
+    // The recorded code says whether the update has succeeded. If this code cannot be read, it is MAL_NO_CODE. The
+    // result then only shows whether the action has succeeded (MAL_NO_UPGRADE_STATUS) or failed (MAL_NO_CODE).
     return status == RM_STATUS_OK && code == MAL_NO_CODE ? MAL_NO_UPGRADE_STATUS : RM_STATUS(code);
 }
 
 RM_STATUS MAL_ResetFactoryDefaults(int32_t node)
 {
+    // The first parameter of this action is not used. It must be marked as omitted, and not be an empty text.
     int32_t code = MAL_NO_CODE;
     const RM_STATUS status =
         MalAction(MalNode(node), "ResetFactoryDefaults").runAndReadStatusCode({omittedArgument()}, code);
@@ -147,6 +148,7 @@ RM_STATUS MAL_ResetFactoryDefaults(int32_t node)
 
 RM_STATUS MAL_EraseConfiguration(int32_t node)
 {
+    // As in MAL_ResetFactoryDefaults(), the first parameter is not used, and must be marked as omitted.
     return MalAction(MalNode(node), "EraseConfiguration").run({omittedArgument()});
 }
 
@@ -154,7 +156,8 @@ RM_STATUS MAL_EraseConfig(int32_t node, const char* action, uint8_t marker)
 {
     constexpr RM_STATUS AT_NEXT_REBOOT = 55;       // the service returns this if it erases the settings later
     const std::string parameter(1, char(marker));  // 0xFF means "no parameter", like MalArgument::ABSENT
-    const RM_STATUS status = MalAction(MalNode(node), action).run({parameter}, {.rawStatus = true});
+    // Keep the service's own status, because AT_NEXT_REBOOT would otherwise become RM_STATUS_ERROR_MAL.
+    const RM_STATUS status = MalAction(MalNode(node), action).run({parameter}, {.keepServiceStatus = true});
     if (status == AT_NEXT_REBOOT)
         return RM_STATUS_ERROR_REBOOT_REQUIRED;
     return status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
@@ -164,5 +167,5 @@ RM_STATUS MAL_Run_FwCli(int32_t controller, const char* command, const char* out
 {
     if (!command || !*command || !output || !*output)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return MalAction(MalNode(controller), "RetrieveFwCliData").run({output, command}, {.rawStatus = true});
+    return MalAction(MalNode(controller), "RetrieveFwCliData").run({output, command}, {.keepServiceStatus = true});
 }

@@ -43,6 +43,7 @@ RM_STATUS MAL_ExitLoopbackMode(int32_t controller, int32_t firstPort, int32_t se
 
 static std::string getPattern(const DIZA_DiagCtl& control)
 {
+    // The last byte of the field is reserved for a final zero. Do not send it, even if the caller has filled it.
     return malFieldText(control.TestPattern).substr(0, sizeof control.TestPattern - 1);
 }
 
@@ -71,6 +72,7 @@ RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles
     if (test.status())
         return test.status();
 
+    // The service can connect two ports in a loop. For the loopback of one port, both ports are the same.
     RM_STATUS status = MAL_EnterLoopbackMode(controller, port, port, control->LBTest);
     if (status == RM_STATUS_OK) {
         riz_usleep(LINK_DELAY_US);
@@ -118,6 +120,7 @@ RM_STATUS RunDIZADmaTest(int32_t controller, DIZA_DiagCtl* control)
                            [&](uint32_t cycles) { return RunOneDmaTest(controller, cycles, control); });
 }
 
+// Runs the action "NetworkLoopBackTest" of the service: the port receives the data that it sends.
 RM_STATUS RunNUVINWLoopbackTest(int32_t controller, int32_t port, DIZA_DiagCtl* control)
 {
     constexpr uint32_t MIN_BYTE_COUNT = 64, MAX_BYTE_COUNT = 8192;

@@ -56,7 +56,7 @@ RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t
 RM_STATUS readMacAddresses(const MalNode& node, uint8_t (&current)[6], uint8_t (&permanent)[6])
 {
     // readProperties() also returns RM_STATUS_OK if it cannot read "MACAddress". In this case it fills `current` with
-    // zeros.
+    // zeros, and isNewMacAddress() returns false.
     const bool isCurrentRead =
         readProperties(node, {{MAL_MACS, {{"MACAddress", current}}}}) == RM_STATUS_OK && isNewMacAddress(current);
     const RM_STATUS status = readProperties(node, {{MAL_MACS, {{"PermanentMACAddress", permanent}}}});

@@ -98,6 +98,8 @@ static const char* yesOrNo(int flag)
     return flag ? "Yes" : "No";
 }
 
+// The flags `first` to `fourth` select destinations of the logs. Only the service knows which flag belongs to which
+// destination.
 RM_STATUS MAL_EnableLoggingOnAllModules(int32_t controller, int32_t level, int first, int second, int third, int fourth)
 {
     return MalAction(findLoggingNode(controller), "EnableLoggingOnAllModules")
@@ -131,7 +133,7 @@ RM_STATUS MAL_RetrieveCoreDump(int32_t controller, const char* path, const char*
     if (retrieve.status())
         return retrieve.status();
     // Ignore the status of the action, because the recorded code says more.
-    retrieve.run({path, argumentIfGiven(reason && *reason, reason)}, {.rawStatus = true});
+    retrieve.run({path, argumentIfGiven(reason && *reason, reason)}, {.keepServiceStatus = true});
     const MalLastStatus last = readMalLastStatus();
     return last.fetchStatus == MAL_SUCCESS ? RM_STATUS(last.code) : last.fetchStatus;
 }

@@ -37,8 +37,9 @@ RM_API RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data);
 // Writes the first two elements of `settings->modes`, and ignores the others. Returns RM_STATUS_ERROR_PARAM_VALUE if an
 // element has a name (MalExtFatMode::Mode) that none of the module's first two modes has.
 RM_API RM_STATUS MAL_SetExtFatModule(int32_t module, const MalExtFatModule* settings);
-// These functions pass the flags `first` to `fourth` to the service as "Yes" or "No". The meaning of each flag is not
-// known.
+// These functions switch the logs of all modules on or off. The flags `first` to `fourth` select destinations of the
+// logs. Which flag belongs to which destination is not known: the service receives them as "Yes" or "No", in this
+// order.
 RM_API RM_STATUS MAL_EnableLoggingOnAllModules(int32_t controller, int32_t level, int first, int second, int third,
                                                int fourth);
 RM_API RM_STATUS MAL_DisableLoggingOnAllModules(int32_t controller, int first, int second, int third, int fourth);

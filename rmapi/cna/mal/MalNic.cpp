@@ -22,7 +22,8 @@ RM_STATUS MAL_GetGroup_NetworkBootConfiguration(int32_t nic, MAL_NetworkBootGrou
 
 RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim)
 {
-    // Each member receives the property that has the same name.
+    // Each member receives the property that has the same name. The function fails only if an address cannot be read. A
+    // text that cannot be read is empty.
     return readProperties(MalNode(nic) / "CIM",
                           {{MAL_TEXTS,
                             {ROWS(cim, Capabilities, EnabledCapabilities, LinkTechnology, ProtocolIfType, AddressOrigin,
@@ -63,7 +64,7 @@ RM_STATUS MAL_GetNicPhysicalProperties(int32_t nic, MAL_NicPhysicalProperties* p
 
 RM_STATUS MAL_GetNicPhysicalPropertiesForDiscovery(int32_t nic, MAL_NicPhysicalProperties* properties)
 {
-    MAL_GetGroup_NicPhysicalHBA(nic, properties);
+    MAL_GetGroup_NicPhysicalHBA(nic, properties);  // always returns RM_STATUS_OK
     return MAL_GetGroup_PCI(nic, &properties->pci);
 }
 
@@ -85,13 +86,13 @@ RM_STATUS MAL_SetNicPhysicalProperties(int32_t tag, const MAL_NicPhysicalSetting
 RM_STATUS MAL_SetNetbootParams(int32_t nic, const char* method, int enable)
 {
     return MalAction(findNetworkBootNode(nic), "SetNetworkBoot")
-        .run({MAL_ENABLED_DISABLED.wordFor(enable), method}, MAL_STATUS_FROM_LAST_CODE);
+        .run({MAL_ENABLED_DISABLED.wordFor(enable), method}, MAL_TRUST_RECORDED_CODE);
 }
 
 RM_STATUS MAL_SetVLANProps(int32_t nic, uint32_t id, uint32_t priority)
 {
     return MalAction(findNetworkBootNode(nic), "ConfigureVLAN")
-        .run({std::to_string(id), std::to_string(priority)}, MAL_STATUS_FROM_LAST_CODE);
+        .run({std::to_string(id), std::to_string(priority)}, MAL_TRUST_RECORDED_CODE);
 }
 
 RM_STATUS MAL_SetVolatileMACAddress(int32_t nic, HBA_NAME address)
@@ -145,7 +146,8 @@ RM_STATUS MAL_GetNICLogicalHbaTag(int32_t nicTag, HBA_NAME address, int32_t* tag
     for (const uint32_t number : numbers) {
         const MalNode function = nic.findInstance(VIRTUAL_FUNCTION, number);
         MAL_MacAddress ownAddress{};
-        // readAddress() also returns RM_STATUS_OK if the address cannot be read. In this case all its bits are 0.
+        // readAddress() also returns RM_STATUS_OK if the address cannot be read. In this case all its bits are 0, and
+        // isNewMacAddress() returns false.
         if (readAddress(function, ownAddress) == RM_STATUS_OK && isNewMacAddress(ownAddress.bytes) &&
             memcmp(ownAddress.bytes, address.wwn, sizeof ownAddress.bytes) == 0) {
             *tag = function.tag();

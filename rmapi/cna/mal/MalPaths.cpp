@@ -9,7 +9,7 @@
 RM_STATUS _GetDizaTagFromPath(const char* path, int32_t* tag, int32_t* parent)
 {
     constexpr char SEPARATORS[] = "/\\";
-    constexpr size_t MIN_LENGTH = 3;  // a separator, and a name with at least two characters
+    constexpr size_t MIN_LENGTH = 3;  // a separator and two characters; shorter paths are refused without a search
     *tag = *parent = MAL_ROOT;
     if (!path || strlen(path) < MIN_LENGTH || !strchr(SEPARATORS, path[0]))
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -19,7 +19,7 @@ RM_STATUS _GetDizaTagFromPath(const char* path, int32_t* tag, int32_t* parent)
     for (const std::string& name : names) {
         *parent = *tag;
         if (MAL_get_node_tag(*parent, name.c_str(), tag, MAL_PATH) != RM_STATUS_OK) {
-            *tag = 0;
+            *tag = MAL_ROOT;  // do not return the tag of the last node that was found
             return RM_STATUS_ERROR_TARGET_NOT_FOUND;
         }
     }
@@ -105,6 +105,7 @@ static bool sortValuesByParameter(const MalActionDescription& action, const std:
     if (arguments.size() > action.count)
         return false;
     for (uint32_t i = 0; i < std::min(action.count, MAL_MAX_PARAMETERS); ++i) {
+        // Search for the argument with this name, in upper or lower case.
         const std::string name = malFieldText(action.parameters[i].name);
         const auto match = std::ranges::find_if(
             arguments, [&](const Argument& argument) { return malIsOneOf(argument.name, {name}); });
@@ -132,7 +133,7 @@ RM_STATUS MAL_DoActionFromPath(const char* path, uint32_t count, const char* con
     if (!sortValuesByParameter(description, arguments, sortedValues))
         return RM_STATUS_ERROR_INVALID_ARG;
 
-    const RM_STATUS status = MalAction(parent, action).run(sortedValues, {.rawStatus = true});
+    const RM_STATUS status = MalAction(parent, action).run(sortedValues, {.keepServiceStatus = true});
     storeServiceStatus(serviceStatus, int32_t(status));
     return status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
 }

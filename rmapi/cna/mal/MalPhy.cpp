@@ -10,6 +10,7 @@ static MalNode findPhyNode(int32_t port)
 
 RM_STATUS MAL_10GBaseT_GetAttributes(int32_t port, Mal10GBaseTAttributes* attributes)
 {
+    // The function also succeeds if NVPValue cannot be read, which is a setting and not a measured value.
     return readProperties(
         findPhyNode(port),
         {{MAL_INTEGERS,
@@ -23,6 +24,7 @@ RM_STATUS MAL_10GBaseT_GetAttributes(int32_t port, Mal10GBaseTAttributes* attrib
 
 RM_STATUS MAL_10GBaseT_GetStatistics(int32_t port, Mal10GBaseTStatistics* statistics)
 {
+    // The function also succeeds if PHYFrameCounter cannot be read. This member is then 0.
     return readProperties(
         findPhyNode(port),
         {{MAL_INTEGERS, {ROWS(statistics, PHYFrameCounter)}, MAL_IGNORE_FAILURE},

@@ -161,12 +161,12 @@ RM_STATUS MAL_VNTagConfigProvisionInfo(int32_t tag, int32_t function, const char
     for (const uint32_t number : numbers) {
         const MalNode profile = port.findInstance(PROFILE, number);
         if (profile.status())
-            continue;
+            continue;  // the service lists this profile, but cannot find it; try the next one
         int32_t profileFunction = 0;
         if (const RM_STATUS failed = readProperties(profile, {{MAL_INTEGERS, {{"FunctionNumber", profileFunction}}}}))
             return failed;
         if (profileFunction == function)
-            return MalAction(profile, "ConfigureProvisionInfo").run({configuration}, MAL_STATUS_FROM_LAST_CODE);
+            return MalAction(profile, "ConfigureProvisionInfo").run({configuration}, MAL_TRUST_RECORDED_CODE);
     }
     return numbers.empty() ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR_MAL;
 }

@@ -127,6 +127,7 @@ static const char* findDefaultText(std::string_view name)
 // MAL_MACS.
 static bool isOptional(MalPropertyKind kind, const char* name)
 {
+    // The property "MACAddress" can be missing. Callers recognise this by the address 0.
     return kind == MAL_FLAGS || (kind == MAL_TEXTS && findDefaultText(name)) ||
            (kind == MAL_MACS && strcmp(name, "MACAddress") == 0);
 }

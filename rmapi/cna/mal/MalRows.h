@@ -60,7 +60,8 @@ struct MalRow {
     size_t width;
 };
 
-// Says what to do if a property of a list cannot be read.
+// readProperties() reads several lists of properties, one after the other. Each list (a MalRowList) has one of these
+// policies. It says what readProperties() does if a property of this list cannot be read.
 enum MalFailurePolicy {
     MAL_STOP_ON_FAILURE,       // return the failure, and do not read the next lists
     MAL_RETURN_FIRST_FAILURE,  // read the next lists, and then return the first failure of all lists with this policy
@@ -68,13 +69,15 @@ enum MalFailurePolicy {
     MAL_STOP_IF_BUSY,          // like MAL_STOP_ON_FAILURE if the adapter is busy, otherwise like MAL_IGNORE_FAILURE
 };
 
-// Says how to change the members of a list if one of its properties cannot be read, but the next lists are read.
+// Says how readProperties() changes the members of a MalRowList if one of the properties in this list cannot be read,
+// and the policy of the list is to continue.
 enum MalFallback {
     MAL_NO_FALLBACK,             // the members keep the values that the comments at MalPropertyKind describe
     MAL_FILL_WITH_ONES,          // set all bits of all members, even of those that have been read
     MAL_NOT_AVAILABLE_IF_EMPTY,  // replace empty texts by MAL_NOT_AVAILABLE
 };
 
+// A list of properties that have the same kind of values.
 struct MalRowList {
     MalPropertyKind kind;
     std::initializer_list<MalRow> rows;
@@ -82,7 +85,8 @@ struct MalRowList {
     MalFallback fallback = MAL_NO_FALLBACK;
 };
 
-// Reads several lists. If the node has not been found, returns its status, and all members keep their values.
+// Reads the properties of all lists into the members of the caller's record. If the node has not been found, returns
+// the status of the node, and all members keep their values.
 RM_STATUS readProperties(const MalNode& node, std::initializer_list<MalRowList> lists);
 // Like readProperties(), but if the node has not been found, treats all properties as unreadable. So the members
 // receive the values that the comments at MalPropertyKind describe.

@@ -84,8 +84,9 @@ void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
         storeBe(bytes + 2 * i, uint16_t(malParseLeadingHex(groups[i])));
 }
 
-// This is only a rough check: the loop stops at the fourth digit of a number, and ignores the rest of the text. So the
-// result for "1.2.3.4567x" is also true.
+// Distinguishes the IPv4 addresses that the service returns from its IPv6 addresses. A rough check is enough for this:
+// the loop stops at the fourth digit of a number, and ignores the rest of the text. So the result for "1.2.3.4567x" is
+// also true.
 bool IsIpv4(const char* text)
 {
     constexpr int DOTS = 3, MAX_DIGITS = 3;
@@ -115,6 +116,8 @@ static bool isNeitherZerosNorOnes(const uint8_t* bytes, size_t count)
     return !areAllBytesEqualTo(0, bytes, count) && !areAllBytesEqualTo(0xFF, bytes, count);
 }
 
+// In settings, an address whose bits are all 0 or all 1 means "do not change the present address". The next functions
+// return false for such an address, and true for a new address.
 bool isNewIpAddress(const uint8_t bytes[4])
 {
     return isNeitherZerosNorOnes(bytes, MAL_IPV4_BYTES);
@@ -125,6 +128,8 @@ bool isNewIpv6Address(const uint8_t bytes[16])
     return isNeitherZerosNorOnes(bytes, IPV6_BYTES);
 }
 
+// Is also used for addresses that the service returns. All bits are 0 if the service could not read the address, so the
+// result is false.
 bool isNewMacAddress(const uint8_t bytes[6])
 {
     return isNeitherZerosNorOnes(bytes, MAL_MAC_BYTES);

@@ -36,9 +36,9 @@ RM_API RM_STATUS MAL_StrToByteArray(uint8_t* bytes, const char* text, uint32_t* 
 RM_API void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16]);
 // Writes all eight groups of the address, each with four digits. Returns the length of the text.
 int Ipv6AddressToString(const uint8_t bytes[16], char text[40]);
-// Returns true if a text looks like an IPv4 address: it consists of digits and three dots. This is only a rough check:
-// the function stops at the fourth digit of a number, and ignores the rest of the text. So it also returns true for
-// "1.2.3.4567x".
+// Returns true if an address that the service returns is an IPv4 address, and not an IPv6 address. This is only a rough
+// check for digits and three dots: the function stops at the fourth digit of a number, and ignores the rest of the
+// text. So it also returns true for "1.2.3.4567x".
 bool IsIpv4(const char* text);
 
 // In settings, an address means "do not change the present address" if all its bits are 0, or all are 1. The isNew…

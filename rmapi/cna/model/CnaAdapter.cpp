@@ -15,6 +15,7 @@ CnaAdapter::CnaAdapter(int tag, HBAFeatureLogFile* log, CRizCNAMgmt* manager)
     m_OemIndicator = 0;
 }
 
+// Not supported: always fails. Only the status says whether the caller has passed a valid pointer.
 RM_STATUS CnaAdapter::GetVNTagState(uint32_t* state)
 {
     return state ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR_INVALID_ARG;
@@ -113,6 +114,8 @@ RM_STATUS CnaAdapter::GetProps()
 {
     if (isFresh(copyUnderLock(this, m_LastPropsTime)))
         return copyUnderLock(this, m_PropsStatus);
+    // After both of the following failures, m_LastPropsTime keeps its value. So the next call tries to read the
+    // properties again, and does not return m_PropsStatus.
     if (!MAL_isControllerAlive(m_AdapterTag)) {
         const auto fields = lockFields(this);
         m_PropsStatus = RM_STATUS_ERROR;

@@ -44,10 +44,10 @@ public:
     //
     // Init() calls the other Init… functions. If one of them fails, it still calls the next ones.
     virtual void Init(int* nextBoard);
-    virtual void InitNICMgmt(int* nextBoard);
-    virtual void InitiSCSIMgmt(int* nextBoard);
-    virtual void InitFCoEMgmt();
-    virtual void InitPhysicalPortMgmt();
+    virtual void InitNICMgmt(int* nextBoard);    // creates the NIC functions
+    virtual void InitiSCSIMgmt(int* nextBoard);  // creates the iSCSI functions and their initiators
+    virtual void InitFCoEMgmt();                 // creates the FCoE functions
+    virtual void InitPhysicalPortMgmt();         // creates the ports
 
     virtual int32_t GetHandle() const { return m_AdapterTag; }
     // Reads the properties from the management service. Does nothing if they were last read less than 3 seconds ago.
@@ -120,7 +120,7 @@ private:
     void ReadLoopbackSupport();
     void InitFunction(CnaFunction& function, size_t instance);
     void InitLogicalHBAs(iSCSI& function, int* nextBoard);
-    void ExchangeFCoEPortData(HbaPort& hbaPort, CnaPort& port);
+    void ExchangeValuesWithInventory(HbaPort& hbaPort, CnaPort& port);
     void AddFCoE(const HbaPort& hbaPort, CnaPort& port);
     // Finds the port that has the port number of the function, and adds the function to this port. Also increases a
     // counter of the port, for example CnaPort::m_NICCount.

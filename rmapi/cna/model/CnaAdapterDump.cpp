@@ -37,7 +37,7 @@ static std::string formatIdentity(const CnaFunction& function, const char* nameL
         "\n", nameLabel, Convert::toString(&function.m_HbaName),
         "\n  InstanceNumber : ", function.m_InstanceNumber,
         "\n  Port Number    : ", function.m_PortNumber,
-        "\n  Port Name (*)  : ", function.m_PortName);  // the asterisk is only a part of the label
+        "\n  Port Name (*)  : ", function.m_PortName);  // the asterisk has no meaning
 }
 
 static std::string formatDriver(const CnaFunction& function)

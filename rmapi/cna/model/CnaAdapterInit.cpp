@@ -24,6 +24,7 @@ void CnaAdapter::Init(int* nextBoard)
 
 // ---- Ports
 
+// Creates a CnaPort for each physical port of the adapter.
 void CnaAdapter::InitPhysicalPortMgmt()
 {
     constexpr char STEP[] = "[InitPhysicalPortMgmt]MAL_EnumerateHbas (MAL_GID_PortDiscoveryAndConfiguration)";
@@ -166,6 +167,7 @@ void CnaAdapter::SetTemperatureThresholds(bool isDirezov)
 
 // ---- iSCSI
 
+// Creates an object for each iSCSI function of the adapter, and attaches it to its port.
 void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
 {
     constexpr char STEP[] = "[InitiSCSIMgmt]MAL_EnumerateHbas (MAL_GID_iSCSIPhysicalHBA)";
@@ -190,7 +192,7 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
             SetTemperatureThresholds(/* isDirezov */ false);
         }
         InitLogicalHBAs(function, nextBoard);
-        AttachToPort(function, &CnaPort::m_iSCSICount);
+        AttachToPort(function, /* counter to increase */ &CnaPort::m_iSCSICount);
         SetGenerationByDevice(function, isDrusseliSCSIBoard, isBrondeliSCSIBoard, isMorvaneiSCSIBoard);
         UpdatePrimaryFunction(function);
     }
@@ -226,6 +228,7 @@ void CnaAdapter::InitLogicalHBAs(iSCSI& function, int* nextBoard)
 
 // ---- NIC
 
+// Creates an object for each NIC function of the adapter, and attaches it to its port.
 void CnaAdapter::InitNICMgmt(int* nextBoard)
 {
     constexpr char STEP[] = "[InitNICMgmt]MAL_EnumerateHbas (MAL_GID_NicPhysicalHBA)";
@@ -246,9 +249,12 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
         if (const RM_STATUS failed = function.GetProps(/* unused */ true))
             logEntry(m_pLog, "[InitNICMgmt]GetNICProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
                      formatHexNumber(tags[i]));
+        // GetProps() has read the address, the port number and the device ID, which the next steps use. The order of
+        // these steps matters: ChooseDefaultModel() needs the model and the generation, and UpdatePrimaryFunction()
+        // needs the name of the port.
         const bool isDirezov = isDirezovNICBoard(function.m_DevId);
         UpdateBaseMAC(function);
-        AttachToPort(function, &CnaPort::m_NICCount);
+        AttachToPort(function, /* counter to increase */ &CnaPort::m_NICCount);
         if (i == 0) {  // the product data of the first function describes the whole adapter
             CorrectIdentityByVpd(function, "NIC");
             SetTemperatureThresholds(isDirezov);
@@ -318,14 +324,15 @@ void CnaAdapter::InitFCoEMgmt()
         logEntry(m_pLog, "[InitFCoEMgmt] DIZA FCoEWWPN == HbaPort DefaultWWPN\nHbaPort HbaName     : ", name,
                  "\nHbaPort DefaultWWPN : ", factoryName,
                  "\nPortDiscoConfig FCoEWWPN : ", Convert::toString(&(*port)->m_FCoEWWPN));
-        ExchangeFCoEPortData(*hbaPort, **port);
+        ExchangeValuesWithInventory(*hbaPort, **port);
         AddFCoE(*hbaPort, **port);
     }
 }
 
-// Copies values between a port of the inventory and its CnaPort, in both directions. Some values only exist in the
-// inventory, and others only in the management service.
-void CnaAdapter::ExchangeFCoEPortData(HbaPort& hbaPort, CnaPort& port)
+// Copies values between a port of the inventory and its CnaPort, in both directions. The CnaPort and its adapter
+// receive the name, the board number, the model, the OEM and the PCIe link, which the driver reports. The port of the
+// inventory receives the number and the name of the physical port, which the management service reports.
+void CnaAdapter::ExchangeValuesWithInventory(HbaPort& hbaPort, CnaPort& port)
 {
     port.m_FCoEWWPN = hbaPort.m_HbaName;
     port.m_BoardNum = hbaPort.m_BoardNum;

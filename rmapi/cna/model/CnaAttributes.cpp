@@ -213,7 +213,8 @@ constexpr Row<Value> ATTRIBUTES[] = {
 
 namespace longNumbers {
 using Value = uint64_t;
-// Each value consists of two elements of CnaPort::m_Properties: first the index of the high word, then of the low word.
+// The attributes with 64 bits. For example, words(13, 14) joins two elements of CnaPort::m_Properties: element 13
+// contains the high 32 bits, and element 14 the low 32 bits.
 constexpr Row<Value> ATTRIBUTES[] = {
     {CnaPortStat832, ALL, FROM(objects.words(13, 14))},
     {CnaPortStat837, ALL, FROM(objects.words(19, 20))},
@@ -230,16 +231,17 @@ constexpr uint32_t MBIT_PER_GBIT = 1000;
 constexpr uint16_t NO_LIMIT = 0xFFFF;
 
 // Formats a rate, which is given in Mbit/s. If the rate is 1000 Mbit/s or more, the text is in Gbit/s, with at most
-// `digitsOfGbit` digits.
-std::string formatRate(float mbit, int digitsOfGbit)
+// `maxDigits` significant digits: "12.5 Gbit/sec", for example, has three.
+std::string formatRate(float mbit, int maxDigits)
 {
-    return mbit >= MBIT_PER_GBIT ? formatText("%.*g Gbit/sec", digitsOfGbit, mbit / MBIT_PER_GBIT)
+    return mbit >= MBIT_PER_GBIT ? formatText("%.*g Gbit/sec", maxDigits, mbit / MBIT_PER_GBIT)
                                  : formatText("%g Mbit/sec", mbit);
 }
 
-// Formats the minimum or the maximum bandwidth of a vNIC. For an iSCSI function, the text is "N/A" if the buffer is too
-// small for the longest possible text. For a NIC function, GetCNAAttrString() returns a failure if the buffer is too
-// small.
+// Formats the minimum or the maximum bandwidth of a vNIC. An FCoE function has no vNIC, so the text is "N/A".
+//
+// `bufferSize` is the size of the caller's buffer. If this buffer is too small for the longest possible text, the text
+// for an iSCSI function is "N/A". For a NIC function, the size is ignored here: copyValueIfFits() checks it.
 std::string formatBandwidth(const Objects& objects, bool isMaximum, uint32_t bufferSize)
 {
     constexpr uint32_t MBIT_PER_UNIT = 10, MAX_TEXT_LENGTH = 20;
@@ -265,7 +267,7 @@ std::optional<std::string> formatNicSpeed(const NIC& nic, uint32_t id)
     if (id == PortSpeedText || (id == MaxBandwidthText && mbit == 0))  // 0 means that only the port limits the speed
         return nic.m_PortSpeedText;
     if (id == MaxBandwidthText || id == MinBandwidthText)
-        return formatRate(float(mbit), /* digitsOfGbit */ 4);
+        return formatRate(float(mbit), /* maxDigits */ 4);
     return std::nullopt;
 }
 
@@ -280,7 +282,7 @@ std::string readQosSpeed(const FCoE& fcoe)
     }
     if (qos.speed == NO_LIMIT)
         return "No Limit";
-    return formatRate(float(qos.speed * MBIT_PER_UNIT), /* digitsOfGbit */ 2);
+    return formatRate(float(qos.speed * MBIT_PER_UNIT), /* maxDigits */ 2);
 }
 
 // ---- Other values
@@ -295,8 +297,8 @@ RM_STATUS copyValueIfFits(const void* value, size_t length, char* buffer, uint32
     return RM_STATUS_OK;
 }
 
-// Returns the MAC address of an FCoE port. The factory name of the port contains this address.
-HBA_NAME getIeeeAddress(const HbaPort& port)
+// Returns the MAC address of an FCoE port, which is a part of the port's factory name.
+HBA_NAME getMacAddressOfFcoePort(const HbaPort& port)
 {
     constexpr size_t MAC_OFFSET = 2;
     HBA_NAME address{};
@@ -304,7 +306,8 @@ HBA_NAME getIeeeAddress(const HbaPort& port)
     return address;
 }
 
-// Returns the type of the port's interface (CnaPortAttr852), or the length of its cable (CnaPortAttr851).
+// Stores the type of the port's interface (CnaPortAttr852), or the length of its cable (CnaPortAttr851). If the type is
+// unknown, the length is not stored, but the function returns RM_STATUS_OK.
 RM_STATUS getInterfaceValue(const Objects& objects, uint32_t tag, uint32_t* value)
 {
     constexpr int UNKNOWN = 0, SFP = 3, SFP_PLUS = 4, QSFP = 11;
@@ -340,7 +343,8 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
         }
         case IeeeAddress: {
             const HbaPort* port = isFcoe ? m_pFeatureList->GetHbaPortObject(name) : nullptr;
-            return port ? copyValueIfFits(getIeeeAddress(*port).wwn, sizeof(HBA_NAME), text, size) : RM_STATUS_OK;
+            return port ? copyValueIfFits(getMacAddressOfFcoePort(*port).wwn, sizeof(HBA_NAME), text, size)
+                        : RM_STATUS_OK;
         }
         case MIN_BANDWIDTH:
         case MAX_BANDWIDTH:
@@ -356,7 +360,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
     if (tag == AdapterIdString && value->empty())
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     const bool isSpeedText = tag >= FIRST_SPEED_TEXT && tag <= LAST_SPEED_TEXT;
-    if (isSpeedText)  // for these attributes, the rest of the buffer must contain zeros
+    if (isSpeedText)  // only these attributes fill the whole buffer: zeros follow the text
         std::fill_n(text, size, '\0');
     if (value)
         snprintf(text, size, "%s", value->c_str());
@@ -365,10 +369,10 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
 
 // Returns the state of a port's link (CnaLinkStatus). The management service can report that the port has no link
 // although one of its functions has a link. In these cases, this method returns CNA_LINK_UP nevertheless:
-// - The port has several NIC functions, and any function of the port has a link.
-// - `function` is an FCoE function, and has a link.
-// - `function` is a NIC function without a link, its port also has an FCoE function, and another function of the port
-//   has a link.
+// 1. The port has several NIC functions, and any function of the port has a link.
+// 2. `function` is an FCoE function, and has a link.
+// 3. `function` is a NIC function without a link, its port also has an FCoE function, and another function of the port
+//    has a link.
 uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& function)
 {
     const Objects objects = *findFunctionPortAndAdapter(&function);
@@ -379,9 +383,11 @@ uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& functi
     const bool isLogicalLinkUp = getLinkState(objects) == CNA_LINK_UP;
     fields.unlock();
 
+    // First check the cases in which the link of `function` itself is sufficient: case 1 and case 2.
     const bool hasSeveralNics = objects.port.m_NICCount > 1;
     if (physical == CNA_LINK_UP || (isLogicalLinkUp && (hasSeveralNics || objects.kind() == FCOES)))
         return CNA_LINK_UP;
+    // Then read the links of the other functions, but only if the port can be an example of case 1 or case 3.
     const bool mustCheckAllFunctions =
         hasSeveralNics || (objects.kind() == NICS && !isLogicalLinkUp && objects.port.m_FCoECount > 0);
     return mustCheckAllFunctions && isLinkUpOnAnySiblingPortFuncs(name) ? uint32_t(CNA_LINK_UP) : physical;

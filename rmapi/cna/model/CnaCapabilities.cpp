@@ -42,7 +42,9 @@ struct FunctionInfo {
     bool isOfFamily(int (*isFamily)(uint32_t device)) const { return function && isFamily(function->DeviceId()); }
     bool isAfterSecondGeneration() const { return adapter && adapter->IsAfterSecondGeneration(); }
     bool isTwistedPair() const { return port && port->IsTwistedPair(); }
-    // Returns true if the port has a simple interface: one without a transceiver, extended counters and SR-IOV.
+    // The service reports the kind of a port's interface as a number. What the kind 19 is, is not known. But a port
+    // with this kind has no transceiver, no extended counters and no settings for SR-IOV. So this function calls such
+    // an interface simple.
     bool hasSimpleInterface() const
     {
         constexpr int32_t SIMPLE_INTERFACE = 19;
@@ -163,7 +165,7 @@ constexpr struct {
     {{FEATURE_CNA_FCOE_COUNT}, VALUE(info.model.GetFCoECount())},
     {{FEATURE_CNA_NIC_COUNT}, VALUE(info.model.GetNICCount())},
 
-    // These capabilities depend on settings that the rules read from the management service.
+    // These capabilities depend on settings of the adapter. They are read from the management service in each call.
     {{FEATURE_CNA_QEV}, VALUE(info.isAfterSecondGeneration() && info.model.IsMCSupported(info.name))},
     {{FEATURE_CNA_QEV_ENABLED}, VALUE(info.model.IsQEVenabled(info.name))},
     {{SRIOV_ENABLED}, VALUE(info.model.IsAdapterSRIOVEnabled(info.name))},
@@ -194,6 +196,7 @@ RM_STATUS CRizCNAMgmt::GetCNAFeature(HBA_NAME function, uint32_t tag, uint32_t* 
 {
     if (tag == FEATURE_REFRESH_ATTRS)  // this is not a capability: a caller reads it to request a refresh
         RequestRefresh();
+    // FEATURE_VALUE_UNNAMED means that the capability is not defined for converged functions.
     *value = tag < FEATURE_COUNT && RULES_BY_TAG[tag] ? RULES_BY_TAG[tag]({*this, function}) : FEATURE_VALUE_UNNAMED;
     return RM_STATUS_OK;
 }

@@ -42,7 +42,7 @@ void CnaFunction::CopyAddresses(const uint8_t (&current)[6], const uint8_t (&per
     m_MACAddress = Convert::MACtoString(m_CurrentMAC.wwn);
 }
 
-RM_STATUS CnaFunction::DumpPciRegion(const char* kind, uint8_t* registers, uint32_t size)
+RM_STATUS CnaFunction::ReadPciConfigSpace(const char* kind, uint8_t* registers, uint32_t size)
 {
     if (!registers)
         return RM_STATUS_ERROR;
@@ -81,7 +81,7 @@ CnaFunctionKind NIC::GetCNAType() const
 
 RM_STATUS NIC::ReadPCIRegisters(uint8_t* registers, uint32_t size)
 {
-    return DumpPciRegion("NIC", registers, size);
+    return ReadPciConfigSpace("NIC", registers, size);
 }
 
 RM_STATUS NIC::EraseConfig()
@@ -118,6 +118,7 @@ void iSCSI::ReadPhysicalProperties()
     m_iSCSIBIOSEnable = uint32_t(properties.iSCSIBIOSEnable);
 }
 
+// Converts a speed to a value of the attribute PortSupportedSpeed, which has a bit for each speed (see RmAttributes.h).
 static uint32_t getSpeedCode(std::string_view speed)
 {
     constexpr std::pair<std::string_view, uint32_t> CODES[] = {{"1Gb", 1},  {"2Gb", 2},   {"10Gb", 4},  {"4Gb", 8},
@@ -134,6 +135,7 @@ void iSCSI::CopyNicConfig(const MAL_NicConfigGroup& config)
     CopyAddresses(config.MACAddress, config.PermanentMACAddress);
     m_PortSpeedText = formatLinkSpeed(malFieldText(config.PortSpeed)).value_or(MAL_NOT_AVAILABLE);
     m_PortMaxSpeed = getSpeedCode(malFieldText(config.PortMaxSpeed));
+    // The maximum speed of a port never changes. So if it cannot be read, its old text remains valid.
     m_PortMaxSpeedText = formatLinkSpeed(malFieldText(config.PortMaxSpeed)).value_or(m_PortMaxSpeedText);
     m_MaxMTUSize = uint32_t(config.MaxMTUSize);
     m_ActivePort = uint32_t(config.ActivePort);
@@ -156,7 +158,7 @@ RM_STATUS iSCSI::GetProps(bool)
 
 RM_STATUS iSCSI::ReadPCIRegisters(uint8_t* registers, uint32_t size)
 {
-    return DumpPciRegion("iSCSI", registers, size);
+    return ReadPciConfigSpace("iSCSI", registers, size);
 }
 
 RM_STATUS iSCSI::EraseConfig()

@@ -74,7 +74,7 @@ protected:
     // If one of the two addresses is not valid, uses the other address for both.
     void CopyAddresses(const uint8_t (&current)[6], const uint8_t (&permanent)[6]);
 
-    RM_STATUS DumpPciRegion(const char* kind, uint8_t* registers, uint32_t size);
+    RM_STATUS ReadPciConfigSpace(const char* kind, uint8_t* registers, uint32_t size);
     RM_STATUS ReadLinkStatus(RM_STATUS (*read)(int32_t function, char* link));
 };
 

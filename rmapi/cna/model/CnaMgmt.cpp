@@ -39,8 +39,8 @@ static uint64_t convertNameToKey(const HBA_NAME& name)
     return loadLe<uint64_t>(name.wwn);
 }
 
-// If two functions have the same name, address or board number, the maps contain only the function that was added
-// first.
+// The next three functions add a function to a map. If two functions have the same name, the same current MAC address
+// or the same board number, the map keeps the function that was added first.
 void CRizCNAMgmt::AddFunctionByName(HBA_NAME name, CnaFunction& function)
 {
     CnaHbaNameMap.emplace(convertNameToKey(name), &function);
@@ -72,7 +72,9 @@ static void createSerialNumber(CnaAdapter& adapter)
 void CRizCNAMgmt::GroupAdapters()
 {
     // Controllers with the same serial number are on the same card. The names of its ports then distinguish a
-    // controller from the others. A controller that has a card for itself needs neither these names nor a number.
+    // controller from the others, and assignAsicNumbers() numbers the controllers of a card. A controller without a
+    // serial number only has a placeholder such as "N/A". It gets a serial number of its own. Otherwise all such
+    // controllers would seem to be on the same card.
     for (const auto& adapter : m_CnaAdapterList) {
         if (isPlaceholderText(adapter->m_SerialNumber)) {
             createSerialNumber(*adapter);
@@ -220,7 +222,8 @@ RM_STATUS CRizCNAMgmt::GetBoardNum(HBA_NAME name, uint32_t* board)
     return RM_STATUS_OK;
 }
 
-// Finds the name of the function that has this board number.
+// Finds the name of the function that has this board number. The name of a NIC or iSCSI function begins with its MAC
+// address.
 RM_STATUS CRizCNAMgmt::GetAddress(uint32_t board, HBA_NAME* name)
 {
     const CnaFunction* function = GetCnaFunction(board);
@@ -295,7 +298,7 @@ RM_STATUS CRizCNAMgmt::GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapt
     return getAdapterAndPortTags(GetCnaFunction(function), adapter, port);
 }
 
-// Like the function above, but finds the function by its board number.
+// Finds the tags of the adapter and of the physical port to which the function with this board number belongs.
 RM_STATUS CRizCNAMgmt::GetPortDiscoConfigTags(uint32_t board, uint32_t* adapter, uint32_t* port)
 {
     return getAdapterAndPortTags(GetCnaFunction(board), adapter, port);

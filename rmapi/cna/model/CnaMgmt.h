@@ -25,6 +25,7 @@ enum CnaFunctionKind {
     CNA_NIC = FUNCTION_TYPE_NIC,
     CNA_ROCE = FUNCTION_TYPE_ROCE,
 };
+// The groups of attributes that RefreshCNAAttrs() can read again. The numbers are not flags, and cannot be combined.
 enum CnaAttributeGroup : uint32_t {
     CNA_GROUP_ADAPTER = 1,
     CNA_GROUP_PHYSICAL = 2,   // the attributes of a function and its port
@@ -38,8 +39,8 @@ constexpr uint32_t PROFILE_TEXT_SIZE = 35;  // the maximum size of a text in a p
 
 class CRizCNAMgmt {
 public:
-    // Reads the local ports into the inventory `owner`, and then creates the objects for the converged adapters. Writes
-    // no log if `logPath` is null.
+    // `owner` is the inventory of this host, which owns the new CRizCNAMgmt. The constructor makes it read the local
+    // ports, and then creates the objects for the converged adapters. Writes no log if `logPath` is null.
     CRizCNAMgmt(CRizFeatureList* owner, const char* logPath);
     ~CRizCNAMgmt();
     CRizCNAMgmt(const CRizCNAMgmt&) = delete;
@@ -119,11 +120,11 @@ public:
     // Reads a group of attributes from the adapter again. `group` is a CnaAttributeGroup. The groups CNA_GROUP_ADAPTER,
     // CNA_GROUP_PHYSICAL and CNA_GROUP_ALL are only read if they were last read at least 3 seconds ago, or if a caller
     // has requested a refresh: GetCNAFeature() with the tag FEATURE_REFRESH_ATTRS is such a request. For an FCoE
-    // function, this call acquires the semaphore of the port.
+    // function, RefreshCNAAttrs() acquires the semaphore of the port.
     RM_STATUS RefreshCNAAttrs(HBA_NAME function, uint32_t group);
-    // The next three functions read attributes into the members of the objects. They return true if this has succeeded.
-    // The first two functions read the attributes of the adapter. GetPhysicalAttrs() reads those of the function and
-    // its port.
+    // The next three functions read attributes from the management service. They return true if this has succeeded. The
+    // first two functions read the attributes of the adapter into the members of its CnaAdapter. GetPhysicalAttrs()
+    // reads those of the function and its port into the members of the CnaFunction and the CnaPort.
     bool GetAdapterAttrs(HBA_NAME function);
     bool GetBandcoreAttrs(HBA_NAME function) { return GetAdapterAttrs(function); }
     bool GetPhysicalAttrs(HBA_NAME function);
@@ -167,9 +168,9 @@ private:
 
     void InitBandcoreMgmt();
     void GroupAdapters();
-    // Returns true if a refresh was requested, or if the attributes of the function were last read at least 3 seconds
-    // ago. Also clears the request.
-    bool ClearRefreshRequestAndCheckAge(const CnaFunction& function);
+    // Returns true if the attributes of the function must be read again: if a refresh was requested, or if they were
+    // last read at least 3 seconds ago. Also clears the request.
+    bool DecideRefreshAndClearRequest(const CnaFunction& function);
     void RequestRefresh();  // makes the next call of RefreshCNAAttrs() read the attributes again
     uint32_t ReadPortLinkState(HBA_NAME name, const CnaFunction& function);
     std::string ReadFcoeSpeedText(HBA_NAME name, const CnaFunction& function);

@@ -34,7 +34,7 @@ void CRizCNAMgmt::RequestRefresh()
     m_bRefreshAttrs = true;
 }
 
-bool CRizCNAMgmt::ClearRefreshRequestAndCheckAge(const CnaFunction& function)
+bool CRizCNAMgmt::DecideRefreshAndClearRequest(const CnaFunction& function)
 {
     std::lock_guard lock(m_Lock);
     return std::exchange(m_bRefreshAttrs, false) || !isFresh(function.m_LastRefreshTime);
@@ -69,7 +69,7 @@ RM_STATUS CRizCNAMgmt::RefreshCNAAttrs(HBA_NAME name, uint32_t group)
         return refreshFunctionPortAndAdapter(*function);
     // The attributes are read again only if a caller has requested a refresh (see FEATURE_REFRESH_ATTRS), or if they
     // are at least 3 seconds old.
-    const bool isRefreshNecessary = ClearRefreshRequestAndCheckAge(*function);
+    const bool isRefreshNecessary = DecideRefreshAndClearRequest(*function);
     if (!isRefreshNecessary)
         return RM_STATUS_OK;
 

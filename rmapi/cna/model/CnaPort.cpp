@@ -8,8 +8,8 @@
 
 CnaPort::CnaPort(int tag, HBAFeatureLogFile* log) : m_PortTag(tag), m_pLog(log)
 {
-    // Until the properties are read, these elements of m_Properties are 0, and all others are CNA_UNKNOWN. Only some
-    // elements have a name (see CnaPortWord).
+    // Until the properties are read, these elements of m_Properties are 0, and all others are CNA_UNKNOWN. Element 5 is
+    // the attribute CnaPortStat825. No attribute uses the elements 4, 7 and 33.
     constexpr size_t INITIALLY_ZERO[] = {PORT_WORD_SPEED_MODE, PORT_WORD_CABLE_LENGTH, PORT_WORD_FLAGS, 4, 5, 7, 33};
     m_Properties.fill(CNA_UNKNOWN);
     for (const size_t word : INITIALLY_ZERO)

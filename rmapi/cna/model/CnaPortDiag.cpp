@@ -19,7 +19,7 @@ constexpr struct Loopback {
     const char* name;
     uint8_t mode;        // MalLoopback, or 0 for the test that transfers data only inside the controller
     uint32_t byteCount;  // the size of the data in each cycle
-    int cyclesPerChunk;  // the exact number varies at random
+    int cyclesPerChunk;  // run() adds a random number from 0 to 9, so that the chunks have different sizes
 } LOOPBACKS[] = {
     {RM_DIAG_TEST_DDR_DMA_LOOPBACK, "HostToDDRDMA", 0, 4096, 500},
     {RM_DIAG_TEST_MAC_LOOPBACK, "MACLoopback", MAL_MAC_LOOPBACK, 4056, 500},
@@ -65,6 +65,8 @@ public:
     {
         uint32_t remainingCycles = infinite ? CYCLES_PER_BIG_LOOP : cycles;
         while (remainingCycles > 0 && !isCanceled(m_results)) {
+            // An unknown test is refused here, and not before the loop: if no cycle is requested, or the test is
+            // already cancelled, `m_results` must not change.
             if (!m_kind) {
                 atomicWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR_NO_SUCH_TEST;
                 ++atomicWord(m_results.CycleErrors);
@@ -85,7 +87,7 @@ public:
     }
 
     // Returns RM_STATUS_ERROR if a chunk has failed, or if no chunk has run. The first chunk sets m_control.RunTest to
-    // 1.
+    // 1, and nothing sets it to 0 again: other threads cancel the test in m_results, and not in m_control.
     RM_STATUS status() const { return m_control.RunTest && !m_hasFailed ? RM_STATUS_OK : RM_STATUS_ERROR; }
 
     void log(HBAFeatureLogFile* log) const
@@ -243,7 +245,8 @@ RM_STATUS CnaPort::CNATDRTest(rm_diag_results* results, _RM_TDR_RESULTS* tdr)
              uint8_t(cable.PairDResult)},
             {cable.PairALengthEstimation, cable.PairBLengthEstimation, cable.PairCLengthEstimation,
              cable.PairDLengthEstimation}};
-    // Also return the results and the lengths in the last members of `results`.
+    // Some callers only use `results`. This record has no members for a cable, so the results and the lengths of the
+    // four pairs are stored in its last members. Other threads may read `results` during the test, but not `tdr`.
     atomicWord(results->AddlErrInfo) = loadLe<uint32_t>(tdr->results);
     atomicWord(results->CycleErrors) = tdr->lengths[0];
     atomicWord(results->XmitErrors) = tdr->lengths[1];

@@ -77,7 +77,8 @@ bool CRizCNAMgmt::Is1GInterface(HBA_NAME name)
     const std::string speeds = negotiated + "," + forced;
     // These adapters have interfaces for 1, 10 and 40 Gbit/s.
     const bool isFaster = speeds.find("10Gb") != std::string::npos || speeds.find("40Gb") != std::string::npos;
-    return speeds != "," && !isFaster;
+    const bool isAnySpeedKnown = !negotiated.empty() || !forced.empty();
+    return isAnySpeedKnown && !isFaster;
 }
 
 static bool isLinkUpAfterRefresh(CnaFunction& function)
@@ -153,7 +154,8 @@ bool CRizCNAMgmt::IsMultiChannelConfigured(HBA_NAME name)
 bool CRizCNAMgmt::IsMCSupported(HBA_NAME name)
 {
     const auto modes = readChannelModes(*this, name);
-    // If the modes cannot be read, the adapter counts as an adapter with channels.
+    // If the modes cannot be read, the result is true. Calls for channels are then not refused as "not supported", but
+    // try to read the modes again, and report the failure of this read.
     return !modes || !upperCase(malFieldText(modes->SupportedMCTypes)).starts_with("N/A");
 }
 

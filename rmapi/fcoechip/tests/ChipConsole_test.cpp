@@ -1,6 +1,6 @@
 // CTest runs this file on a simulated host: --scenario fcoe_chip.scn
-// Tests the maintenance console of the FCoE chip. Each test of the console prints the command that it sends to the
-// chip, and then the response.
+// Checks the maintenance console of the FCoE chip. The console offers numbered functions, which it calls tests. Each of
+// them sends a command to the chip, and prints the command and the response.
 #include <gmock/gmock.h>
 
 #include "RmChip.h"

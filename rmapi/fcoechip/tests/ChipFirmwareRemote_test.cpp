@@ -18,6 +18,7 @@ class RemoteChipFirmware : public ChipTest {
 protected:
     RemoteChipFirmware()
     {
+        // The functions for firmware files need the path of the repository. Normally, RM_InitLib() reads it.
         getRepository(clientRepository);
         OOB_RizOBTcpSockInit();
     }

@@ -26,6 +26,7 @@ constexpr uint32_t DOWNLOAD_COMMAND = 2;  // writes the firmware to the chip
 
 class ChipFirmware : public ChipTest {
 protected:
+    // The functions for firmware files need the path of the repository. Normally, RM_InitLib() reads it.
     ChipFirmware() { getRepository(clientRepository); }
 
     // Writes the file "chip.bin", and copies it to the repository, the folder from which the library reads firmware
@@ -223,7 +224,8 @@ TEST_F(ChipFirmware, DebugModeDownloadsWithTheGoldenImage)
 TEST_F(ChipFirmware, DownloadIsRefusedWhileTheOtherPortIsUsed)
 {
     // Hold the semaphore of the second port. A download needs the semaphores of both ports, so it fails before it sends
-    // a command that changes the chip.
+    // a command that changes the chip. With DOWNLOAD_NO_WAIT, the caller receives the reason. Without this flag, most
+    // reasons are replaced by RM_STATUS_ERROR.
     importFile(newFirmware);
     const AdapterLock held(second->board);
     EXPECT_EQ(download(DOWNLOAD_NO_WAIT), RM_STATUS_ERROR_HBA_BUSY);

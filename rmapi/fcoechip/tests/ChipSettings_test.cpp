@@ -93,7 +93,8 @@ constexpr auto readFip = readRecord<RM_CHIP_FIP_PARAMS, RM_GetFcoeFipParams>;
 
 RM_STATUS readForwarders(HBA_NAME host, HBA_NAME port)
 {
-    return RM_GetFcfList(host, port, FcfList(8));
+    constexpr uint32_t CAPACITY = 8;  // the call fails if the chip reports more forwarders
+    return RM_GetFcfList(host, port, FcfList(CAPACITY));
 }
 
 struct Call {
@@ -472,7 +473,7 @@ protected:
         agent.sendOrder(formatAcceptOrder(opcode, payload));
     }
 
-    // Reads all settings that the functions can change.
+    // Reads all settings that the functions in listAllCalls() can change.
     auto readSettings(HBA_NAME name) const
     {
         ZozoviParams params{};
@@ -501,10 +502,10 @@ TEST_F(RemoteChipSettings, SettingsAreChangedAndReadBack)
         EXPECT_EQ(call.run(host, remoteWwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED) << call.name;
 
     // Run a test of the maintenance console on the remote host. The library sends the number of the test, but not the
-    // parameters 1 to 6. In the request, the number of the test is followed by 8 bytes that must be 0, and then by the
-    // names of the port and the host.
+    // parameters 1 to 6. The request contains, after its header: a reserved word, the number of the test, 8 bytes that
+    // must be 0, and the names of the port and the host.
     constexpr uint32_t SET_MAINTENANCE_TEST = 3, UNKNOWN_TEST = 11;
-    constexpr size_t PAYLOAD_SIZE = 32, TEST_NUMBER = HEADER_SIZE + 4, CHECKED_SIZE = 4 + 8;
+    constexpr size_t WORD = 4, PAYLOAD_SIZE = 32, TEST_NUMBER = HEADER_SIZE + WORD, CHECKED_SIZE = WORD + 8;
     agent.replyNormally();  // clears the list of received requests
     EXPECT_EQ(RM_ZozoviTest(host, port, SET_MAINTENANCE_TEST, 1, 2, 3, 4, 5, 6), RM_STATUS_OK);
     const std::string request = agent.receivedRequests().at(0);
@@ -523,8 +524,8 @@ TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
     // Each function sends several commands to the chip, and the last of them ends maintenance mode. The test runs each
     // function several times. Each time, the remote chip refuses a different one of these commands.
 
-    // On both hosts, the second port has no link. The remote chip reports only three forwarders, so that the list of
-    // the caller is large enough.
+    // On both hosts, the second port has no link. The remote chip reports only three forwarders, so that they fit into
+    // the list of readForwarders(), which has space for eight.
     sim::setLink(second, sim::LinkState::Down);
     agent.sendOrder("adapterctl link " + std::to_string(second->board) + " down");
     agent.sendOrder("adapterctl set 0 fcoe-chip.fcfs 3");
@@ -547,7 +548,8 @@ TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
                 EXPECT_EQ(readSettings(remoteWwpnOf(second)), before) << "a failed call must not change a setting";
             }
 
-            // The first port is online, so reading its parameters does not change the mode.
+            // Check that the chip is in normal mode again. For this, read the parameters of the first port, which is
+            // online. Reading them for an offline port would itself need maintenance mode.
             ZozoviParams params{.MaintStatus = 1};
             EXPECT_EQ(RM_GetZozoviParams(host, port, &params), RM_STATUS_OK);
             EXPECT_EQ(params.MaintStatus, 0u) << "the chip must be in normal mode";
@@ -559,12 +561,14 @@ TEST_F(RemoteChipSettings, ShortRepliesAndRefusalsAreReported)
 {
     // A reply that ends before its record is complete must be refused. setReply() makes the agent send a reply of the
     // given size. In such a reply, the list of forwarders has three entries.
-    constexpr size_t RECORD = HEADER_SIZE + 4, PARAMETERS_RECORD = HEADER_SIZE + 32;  // offsets in a reply
     constexpr size_t WORD = 4, LIST_HEADER_SIZE = 8, FORWARDER_SIZE = 42;
+    // The offset of the record in a reply. In most replies, one reserved word stands before the record. The reply with
+    // the parameters has another format, in which 32 bytes stand before the record.
+    constexpr size_t RECORD = HEADER_SIZE + WORD, PARAMETERS_RECORD = HEADER_SIZE + 32;
     const struct {
         const char* opcode;
         RM_STATUS (*read)(HBA_NAME host, HBA_NAME port);
-        size_t minSize;
+        size_t minSize;  // the offset of the record, and the size of its members; most members have one word
     } reads[] = {
         {opcodes::CHIP_ADDITIONAL_SETTINGS, readPfcAndDcbx, RECORD + 3 * WORD},
         {opcodes::CHIP_PRIORITY_GROUPS, readPriorityGroups, RECORD + 19 * WORD},  // some agents leave out a 20th word
@@ -581,7 +585,8 @@ TEST_F(RemoteChipSettings, ShortRepliesAndRefusalsAreReported)
     }
 
     // The agent refuses two requests. A refusal contains a reason, and can contain a status of the library in its
-    // vendor byte. If the agent does not know the request, only RM_SetEtsPgInfo() ignores the vendor byte.
+    // vendor byte. If the agent does not know the request, RM_SetEtsPgInfo() ignores the vendor byte, but
+    // RM_SetZozoviParam() returns the status in this byte.
     constexpr char SET_CHIP_PARAMETER[] = "11c";
     constexpr char UNKNOWN_COMMAND[] = "1", UNABLE_TO_PERFORM[] = "9", VENDOR_SPECIFIC[] = "ff";
     constexpr char NO_STATUS[] = "0", HBA_BUSY[] = "40";

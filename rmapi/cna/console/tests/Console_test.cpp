@@ -144,6 +144,15 @@ protected:
     }
     std::string tagText(const std::string& path) { return std::to_string(tag(path)); }
 
+    // Returns the number and the arguments of a command, for the output of a failed test.
+    static std::string describeCommand(uint32_t command, const Arguments& arguments)
+    {
+        std::string text = "command " + std::to_string(command);
+        for (const char* argument : arguments)
+            text += argument ? std::string(" ") + argument : "";
+        return text;
+    }
+
     // The initiator has the targets "database" (with a session) and "archive", and one discovery portal.
     const std::string initiator = INITIATOR, database = initiator + "/Target2", archive = initiator + "/Target5";
     const std::string discoveryPortal = initiator + "/Discovery/SendTargetPortal1";
@@ -222,6 +231,7 @@ TEST_F(Console, PrintsRecordsAsListings)
     EXPECT_THAT(outputOf(GET_LOG_SETTINGS, OLDER_ADAPTER),
                 HasSubstr("ModuleString: Link\n"
                           "Mode: UART,\tPortMask: 0x1, FuncMask: 0x3, TrcLev: 16.\n"));
+    // The status of the port is 0x2A240865. The console prints it in decimal, and then its bit fields.
     EXPECT_THAT(outputOf(GET_PHY_ATTRIBUTES, TWISTED_PAIR_PORT),
                 testing::StartsWith(" Status:                  707004517\n"
                                     "   EstimatedLength:              42\n"));
@@ -424,7 +434,7 @@ TEST_F(Console, ChangesOnlyTheNamedSetting)
         {SET_MAX_FUNCTION_NUMBER, NEWEST_ADAPTER, {"-1"}, "SetMaxFunctionNumber(~)"},
     };
     for (const auto& row : cases) {
-        SCOPED_TRACE(testing::Message() << "command " << row.command);
+        SCOPED_TRACE(describeCommand(row.command, row.arguments));
         EXPECT_EQ(run(row.command, row.path, row.arguments), row.status);
         EXPECT_EQ(service.takeChanges(), row.requests);
         EXPECT_EQ(output, "");
@@ -441,9 +451,9 @@ TEST_F(Console, EachCommandReportsTheFailureOfItsAction)
     // Each of these commands only runs one action of the management service. The test makes this action fail. The
     // command must report the failure, and print nothing.
 
-    // Some commands expect the tag of a node as an argument. tagOf() returns the tag as a text, and `tags` owns the
-    // text. The action receives the number in the name of this node: 5 for the target `archive`, whose node has the
-    // name "Target5".
+    // Some commands delete or close a node. The console receives the tag of this node, but the service expects the
+    // number in its name. For example, the node of the target `archive` has the name "Target5", so the service must
+    // receive 5. tagOf() returns the tag of a node as a text, and `tags` owns these texts.
     std::deque<std::string> tags;
     const auto tagOf = [&](const std::string& path) { return tags.emplace_back(tagText(path)).c_str(); };
     const std::string tcpIp = ISCSI + std::string("/Network/TCPIPConfiguration");
@@ -451,7 +461,7 @@ TEST_F(Console, EachCommandReportsTheFailureOfItsAction)
         uint32_t command;
         std::string path;
         Arguments arguments;
-        const char* action;  // with its parameters, or only the first part of them
+        const char* action;  // with its parameters, or only the first part of them; "~" is an omitted parameter
     } cases[] = {
         {CLEAR_EVENT_LOG, OLDER_ADAPTER, {}, "ClearEventLog()"},
         {UPDATE_FIRMWARE, OLDER_ADAPTER, {"new.ufi"}, "UpgradeFlashROM(new.ufi)"},
@@ -486,7 +496,7 @@ TEST_F(Console, EachCommandReportsTheFailureOfItsAction)
         {RUN_CABLE_TEST, TWISTED_PAIR_PORT, {}, "RunTDR()"},
     };
     for (const auto& row : cases) {
-        SCOPED_TRACE(testing::Message() << "command " << row.command);
+        SCOPED_TRACE(describeCommand(row.command, row.arguments));
         const std::string actionName(row.action, strcspn(row.action, "("));
         service.injectFault({.verb = "do", .name = actionName});
         EXPECT_NE(run(row.command, row.path, row.arguments), RM_STATUS_OK) << "the action has failed";

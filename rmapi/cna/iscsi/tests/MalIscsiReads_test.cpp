@@ -15,7 +15,8 @@ using PropertyNames = std::set<std::string>;
 template <typename Record>
 RM_STATUS readStatus(RM_STATUS (*read)(int32_t, Record*), int32_t node)
 {
-    return read(node, std::make_unique<Record>().get());
+    Record record{};
+    return read(node, &record);
 }
 
 // Calls a function that reads a list. Returns only the status.
@@ -32,8 +33,11 @@ protected:
     struct Read {
         const char* name;
         std::function<RM_STATUS()> run;
-        PropertyNames optional = {};  // `run` succeeds without these properties, but fails if the adapter is busy
-        PropertyNames ignored = {};   // `run` succeeds without these properties, even if the adapter is busy
+        // `run` succeeds if the service does not have these properties. But if the adapter is busy when one of them is
+        // read, `run` fails.
+        PropertyNames optional = {};
+        // `run` succeeds without these properties, and also if the adapter is busy when one of them is read.
+        PropertyNames ignored = {};
     };
 
     Read makeRead(const char* name, auto function, const std::string& path, PropertyNames optional = {},

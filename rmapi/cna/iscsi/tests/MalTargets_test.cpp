@@ -12,8 +12,8 @@ namespace {
 
 // "Vault" is a storage system that the simulated network contains, but that is not in the initiator's list of targets
 // yet. It has an IPv4 and an IPv6 address.
-constexpr MAL_IpAddress VAULT = {.v4 = {192, 168, 20, 70},
-                                 .v6 = {.bytes = {0xFD, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x70}}};
+constexpr MAL_IpAddress VAULT_ADDRESS = {.v4 = {192, 168, 20, 70},
+                                         .v6 = {.bytes = {0xFD, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x70}}};
 constexpr char VAULT_NAME[] = "iqn.2001-04.com.example:vault";
 constexpr char VAULT_IPV6[] = "fd20:0000:0000:0000:0000:0000:0000:0070";
 constexpr MAL_AuthOptions VAULT_CHAP = {.AuthenticationMethod = "mutual chap",
@@ -35,8 +35,11 @@ protected:
     const int32_t physical = tag(ISCSI), initiator = tag(INITIATOR);
     const int32_t database = node("Target2").tag(), archive = node("Target5").tag();
     const int32_t session = node("Target2/Session0").tag(), portal = node("Discovery/SendTargetPortal1").tag();
-    MAL_AddTargetRequest vault = {
-        .name = "iqn.2001-04.com.example:vault", .address = VAULT, .PortNumber = 3262, .option = 1, .flags = MAL_IPV6};
+    MAL_AddTargetRequest newTarget = {.name = "iqn.2001-04.com.example:vault",
+                                      .address = VAULT_ADDRESS,
+                                      .PortNumber = 3262,
+                                      .option = 1,
+                                      .flags = MAL_IPV6};
 };
 
 }  // namespace
@@ -172,8 +175,8 @@ TEST_F(MalTargets, KeepsTheChapOptionsThatAreNotGiven)
 TEST_F(MalTargets, AddsEachDiscoveryPortalOnceAndDeletesIt)
 {
     // A portal needs an address and a TCP port, and can be added only once.
-    const MAL_PortalRequest request = {.address = VAULT, .PortNumber = 3262, .flags = MAL_IPV6};
-    const MAL_PortalRequest noPort = {.address = VAULT, .PortNumber = MAL_NOT_GIVEN};
+    const MAL_PortalRequest request = {.address = VAULT_ADDRESS, .PortNumber = 3262, .flags = MAL_IPV6};
+    const MAL_PortalRequest noPort = {.address = VAULT_ADDRESS, .PortNumber = MAL_NOT_GIVEN};
     const MAL_PortalRequest noAddress = {.address = {.v4 = {1, 2, 3, 4}}, .PortNumber = 1, .flags = MAL_IPV6};
     EXPECT_EQ(MAL_AddSendTargetPortal(initiator, &noPort), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(MAL_AddSendTargetPortal(initiator, &noAddress), RM_STATUS_ERROR_INVALID_ARG);
@@ -217,6 +220,8 @@ TEST_F(MalTargets, ReadsNoMorePortalsThanFit)
         uint32_t count;
     } cases[] = {{63, RM_STATUS_ERROR_SMALL_BUFFER, 63}, {64, RM_STATUS_OK, 64}, {1024, RM_STATUS_OK, 128}};
     for (const auto& row : cases) {
+        // The buffer ends after the last entry that the library may fill, even if a larger capacity is passed. A memory
+        // checker then finds any entry that is written after it.
         SCOPED_TRACE(testing::Message() << "capacity " << row.capacity);
         std::vector<MAL_SendTargetPortal> portals(row.count);
         uint32_t count = row.capacity;
@@ -235,11 +240,11 @@ TEST_F(MalTargets, ReadsNoMorePortalsThanFit)
 TEST_F(MalTargets, FindsADiscoveryPortalByItsAddressAndTcpPort)
 {
     // The initiator already has the portal SendTargetPortal1. Add two portals with similar IPv6 addresses, and find the
-    // second one, which is SendTargetPortal3.
+    // second one, which is SendTargetPortal3. VAULT_ADDRESS contains its address, fd20::70.
     for (const char* address : {"fd20::1", "fd20::70"})
         service::addSendTargetPortal(node(""), {address, 3260});
     RM_IP_INFO wanted = {.port = 3260, .flags = RM_IP_V6};
-    memcpy(wanted.address, VAULT.v6.bytes, sizeof wanted.address);
+    memcpy(wanted.address, VAULT_ADDRESS.v6.bytes, sizeof wanted.address);
     uint32_t tags[MAL_MAX_INSTANCES], index = 0;  // the tags of all portals, and the index of the wanted portal
     ASSERT_EQ(iSCSI_getSendTargetPortalTag(initiator, &wanted, tags, &index), RM_STATUS_OK);
     EXPECT_EQ(int32_t(tags[index]), node("Discovery/SendTargetPortal3").tag());
@@ -258,19 +263,19 @@ TEST_F(MalTargets, FindsADiscoveryPortalByItsAddressAndTcpPort)
 
 TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
 {
-    // A target needs a TCP port, and can be added only once. `vault` describes a storage system of the simulated
+    // A target needs a TCP port, and can be added only once. `newTarget` describes a storage system of the simulated
     // network. MAL_AddTarget() writes the tag of the new target to this record.
     constexpr int32_t NO_PORT = 0;
-    MAL_AddTargetRequest withoutPort = {.name = "iqn.x", .address = VAULT, .PortNumber = NO_PORT};
+    MAL_AddTargetRequest withoutPort = {.name = "iqn.x", .address = VAULT_ADDRESS, .PortNumber = NO_PORT};
     EXPECT_EQ(getStatusAndRequests(MAL_AddTarget(initiator, &withoutPort)), Result(RM_STATUS_ERROR_PARAM_VALUE, ""));
-    ASSERT_EQ(getStatusAndRequests(MAL_AddTarget(initiator, &vault)),
+    ASSERT_EQ(getStatusAndRequests(MAL_AddTarget(initiator, &newTarget)),
               Result(RM_STATUS_OK, std::string("AddTarget(") + VAULT_NAME + "," + VAULT_IPV6 + ",3262,True)"));
-    const int32_t target = vault.tag;
-    EXPECT_EQ(MAL_AddTarget(initiator, &vault), RM_STATUS_ERROR_DUPLICATE);
+    const int32_t target = newTarget.tag;
+    EXPECT_EQ(MAL_AddTarget(initiator, &newTarget), RM_STATUS_ERROR_DUPLICATE);
 
     // The target gets a second portal, and a new time-out (ETO).
-    const MAL_TargetPortal secondPortal = {.address = VAULT, .TargetPortNumber = 3260};
-    const MAL_TargetPortal portalWithoutPort = {.address = VAULT, .TargetPortNumber = NO_PORT};
+    const MAL_TargetPortal secondPortal = {.address = VAULT_ADDRESS, .TargetPortNumber = 3260};
+    const MAL_TargetPortal portalWithoutPort = {.address = VAULT_ADDRESS, .TargetPortNumber = NO_PORT};
     const int32_t eto = 30;
     EXPECT_EQ(MAL_AddTargetPortalToTarget(target, &portalWithoutPort), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(MAL_AddTargetPortalToTarget(target, &secondPortal), RM_STATUS_OK);
@@ -288,9 +293,9 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     EXPECT_EQ(MAL_TargetLogin(target, &ANY_PORTAL), RM_STATUS_ERROR_AUTHENTICATION);
 
     // With the right secret, the initiator logs in to the second portal. The request does not have the flag MAL_IPV6,
-    // so the library uses the IPv4 address of VAULT.
+    // so the library uses the IPv4 address of VAULT_ADDRESS.
     const MAL_LoginRequest login = {
-        .address = VAULT, .PortNumber = 3260, .name = "iqn.2001-04.com.example:vault", .value = 0};
+        .address = VAULT_ADDRESS, .PortNumber = 3260, .name = "iqn.2001-04.com.example:vault", .value = 0};
     EXPECT_EQ(MAL_SetTargetAuthOptions(target, &VAULT_CHAP), RM_STATUS_OK);
     service.clearCalls();
     EXPECT_EQ(getStatusAndRequests(MAL_TargetLogin(target, &login)),
@@ -368,7 +373,8 @@ TEST_F(MalTargets, ReadsAnIpv6Connection)
 {
     // Log in to a portal with an IPv6 address, and read the new connection.
     service::addTargetPortal(node("Target2"), {"fd20::70", 3262});
-    const MAL_LoginRequest login = {.address = VAULT, .PortNumber = 3262, .value = MAL_NOT_GIVEN, .flags = MAL_IPV6};
+    const MAL_LoginRequest login = {
+        .address = VAULT_ADDRESS, .PortNumber = 3262, .value = MAL_NOT_GIVEN, .flags = MAL_IPV6};
     ASSERT_EQ(MAL_TargetLogin(database, &login), RM_STATUS_OK);
     MAL_Connection connection{};
     ASSERT_EQ(MAL_GetGroup_Connection(node("Target2/Session1").tag(), &connection), RM_STATUS_OK);
@@ -424,8 +430,8 @@ TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
         .InitialR2T = "Yes", .ImmediateData = "No", .HeaderDigest = "None", .DataDigest = "CRC32C"};
     const MAL_AuthOptions otherName = {.AuthenticationMethod = "One-Way CHAP", .TargetCHAPName = "other"},
                           noChap = {.AuthenticationMethod = "None"};
-    const MAL_PortalRequest request = {.address = VAULT, .PortNumber = 3260};
-    const MAL_TargetPortal secondPortal = {.address = VAULT, .TargetPortNumber = 3260};
+    const MAL_PortalRequest request = {.address = VAULT_ADDRESS, .PortNumber = 3260};
+    const MAL_TargetPortal secondPortal = {.address = VAULT_ADDRESS, .TargetPortNumber = 3260};
     const int32_t enableBios = 1, eto = 1;
     testWithEachCallFailing({
         {"enable BIOS", [&] { return MAL_SetiSCSIPhysicalProperties(physical, &enableBios); }},
@@ -441,7 +447,7 @@ TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
         {"delete discovery portal", [&] { return MAL_DelSendTargetPortal(initiator, portal); }},
         {"discover targets", [&] { return MAL_DiscoverTargets(portal); }},
         {"refresh targets", [&] { return MAL_RefreshTargets(initiator); }},
-        {"add target", [&] { return MAL_AddTarget(initiator, &vault); }},
+        {"add target", [&] { return MAL_AddTarget(initiator, &newTarget); }},
         // If the last status cannot be read, the target has been deleted nevertheless.
         {.name = "delete target",
          .operation = [&] { return MAL_DelTarget(initiator, archive); },

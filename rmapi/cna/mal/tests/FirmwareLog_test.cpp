@@ -7,7 +7,7 @@ using namespace converged;
 
 namespace {
 
-constexpr uint32_t KEEP = MAL_LOG_UNCHANGED;  // a mask with this value keeps its present value
+constexpr uint32_t KEEP = MAL_LOG_UNCHANGED;  // the library does not write a mask that has this value
 constexpr char NO_REQUESTS[] = "";
 constexpr int32_t LEVEL_OFF = 1, UNKNOWN_LEVEL = 12;  // trace levels
 
@@ -35,6 +35,7 @@ protected:
                                    << ", functions " << entry.PCIFunctionMask << ", level " << entry.traceLevel)
             .GetString();
     }
+    static constexpr uint32_t TO_UART = 0x1, TO_RAM = 0x2;  // the bits of RM_EVENTLOG_CONFIG_ALL::destinations
     enum ModuleIndex : uint32_t { KERNEL, LINK, ISCSI_MODULE };
     enum DestinationIndex : uint32_t { UART, RAM };
 
@@ -54,7 +55,6 @@ TEST_F(FirmwareLog, ReadsTheConfigurationOfAllModules)
     logging.set("ExtFATModule7/ExtFATMode1/PCIFunctionMask", "0x1fe");
 
     // Read the configuration of the simulated adapter.
-    constexpr uint32_t TO_UART = 0x1, TO_RAM = 0x2;
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
     EXPECT_EQ(all.MaxLogEntries, 2048u);
     EXPECT_EQ(all.LogEntrySize, 96u);
@@ -95,7 +95,7 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
     EXPECT_EQ(all.modeCount, 4u);
     EXPECT_EQ(all.moduleCount, 64u);
-    EXPECT_EQ(all.destinations, 2u) << "only the bit for RAM";
+    EXPECT_EQ(all.destinations, TO_RAM) << "the other reported destinations have no bit";
     EXPECT_EQ(malFieldText(all.modules[63].ModuleString), std::string(32, 'm'));
 
     // The library must find the module again by its shortened name, and write its settings.

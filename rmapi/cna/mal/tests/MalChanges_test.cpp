@@ -126,7 +126,7 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
     EXPECT_EQ(setSpeed(nic, "1Gb", INVALID_MODE, 1), Result(RM_STATUS_ERROR_MAL, NO_REQUESTS));
 
     // The service refuses these settings, because the speed or the length of the cable is missing, or because the port
-    // does not support the speed.
+    // does not support the speed. In the requests, "~" stands for a missing parameter.
     EXPECT_EQ(setSpeed(port, "", PHY_SPEED_AUTO, NO_LENGTH),
               Result(RM_STATUS_ERROR_SPEED_REQUIRED, "SetPortSpeed(~,Auto-Negotiate,~)"));
     EXPECT_EQ(setSpeed(port, "1Gb", PHY_SPEED_FORCE, ALSO_NO_LENGTH),

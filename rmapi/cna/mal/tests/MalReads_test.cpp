@@ -17,6 +17,7 @@ TEST_F(MalReads, ReadsAllPropertiesOfAController)
     // Only the low byte of the property "BandcoreOnDieTemperature" is the temperature. The text of "PXEBIOSVersion" is
     // too long for its member, so it must be cut.
     constexpr int32_t TEMPERATURE = 57, HIGH_BYTE = 0x100;
+    constexpr size_t MAX_VERSION_LENGTH = 27;  // the member has 28 bytes, with the final zero
     service.at(OLDER_ADAPTER).setNumber("BandcoreOnDieTemperature", HIGH_BYTE | TEMPERATURE);
     service.at(OLDER_ADAPTER).set("PXEBIOSVersion", std::string(40, 'v'));
     auto all = createUntouchedRecord<MAL_ControllerProperties>();
@@ -30,7 +31,7 @@ TEST_F(MalReads, ReadsAllPropertiesOfAController)
     // The members have received the values of their properties.
     EXPECT_STREQ(all.SerialNumber, "KZ50217001");
     EXPECT_STREQ(all.NCSIVersion, "1.0.1");
-    EXPECT_EQ(all.PXEBIOSVersion, std::string(27, 'v'));
+    EXPECT_EQ(all.PXEBIOSVersion, std::string(MAX_VERSION_LENGTH, 'v'));
     EXPECT_EQ(all.BandcoreOnDieTemperature, TEMPERATURE);
     EXPECT_EQ(all.PersonalityManagementWord, 0x1Cu);
     EXPECT_EQ(all.MaxSupportedController, 16);
@@ -43,9 +44,10 @@ TEST_F(MalReads, ReadsAllPropertiesOfAController)
 
 TEST_F(MalReads, UnreadablePropertiesOfAControllerHaveDefaultValues)
 {
-    // The library reads the texts of a controller in several lists. BIOSVersion cannot be read. For this reason, all
-    // texts of the same list that are empty also become "Not Available". In the other lists, an empty text remains
-    // empty. The node "OEM" is missing, too. This does not cause a failure.
+    // The library reads the texts of a controller in several groups. One of them contains BIOSVersion and Description,
+    // and another one contains IPLFileName. BIOSVersion cannot be read, so the empty texts of its group also become
+    // "Not Available". In the other groups, an empty text remains empty. The node "OEM" is missing, too, which does not
+    // cause a failure.
     service.at(OLDER_ADAPTER).set("Description", "");
     service.at(OLDER_ADAPTER).set("IPLFileName", "");
     hideName("BIOSVersion");
@@ -53,8 +55,8 @@ TEST_F(MalReads, UnreadablePropertiesOfAControllerHaveDefaultValues)
     MAL_ControllerProperties all{};
     ASSERT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), RM_STATUS_OK);
     EXPECT_STREQ(all.BIOSVersion, "Not Available");
-    EXPECT_STREQ(all.Description, "Not Available") << "an empty text in the list of BIOSVersion";
-    EXPECT_STREQ(all.IPLFileName, "") << "an empty text in a list whose properties can all be read";
+    EXPECT_STREQ(all.Description, "Not Available") << "an empty text in the group of BIOSVersion";
+    EXPECT_STREQ(all.IPLFileName, "") << "an empty text in a group whose texts can all be read";
     EXPECT_STREQ(all.Manufacturer, "Dovove");
 
     // The adapter is busy when one of these properties is read. The library must report this.
@@ -69,9 +71,13 @@ TEST_F(MalReads, UnreadablePropertiesOfAControllerHaveDefaultValues)
     setMalService(nullptr);
     all = createUntouchedRecord<MAL_ControllerProperties>();
     ASSERT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), RM_STATUS_OK);
-    for (const char* text :
-         {all.Manufacturer, all.PXEBIOSVersion, all.PCIExpressBusWidth, all.FFVName, all.NCSIVersion})
-        EXPECT_STREQ(text, "Not Available");
+    const std::pair<const char*, const char*> texts[] = {{"Manufacturer", all.Manufacturer},
+                                                         {"PXEBIOSVersion", all.PXEBIOSVersion},
+                                                         {"PCIExpressBusWidth", all.PCIExpressBusWidth},
+                                                         {"FFVName", all.FFVName},
+                                                         {"NCSIVersion", all.NCSIVersion}};
+    for (const auto& [member, text] : texts)
+        EXPECT_STREQ(text, "Not Available") << member;
     EXPECT_EQ(all.BandcoreOnDieTemperature, 0);
     EXPECT_EQ(all.FATDataValid, MAL_DISABLED);
     EXPECT_EQ(all.MaxSupportedController, 0);
@@ -128,8 +134,8 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
     EXPECT_EQ(all.pciConfig[BLOCK_SIZE], BLOCK_SIZE);
     EXPECT_EQ(all.pciConfig[LAST_BYTE], LAST_BYTE);
 
-    // MAL_GetNicPhysicalPropertiesForDiscovery() only reads the properties of the NIC function's own node, and the PCI
-    // properties.
+    // MAL_GetNicPhysicalPropertiesForDiscovery() reads fewer properties: those of the NIC function's own node, and the
+    // PCI properties. Read them for another NIC function. They must replace the values of the first one.
     ASSERT_EQ(MAL_GetNicPhysicalPropertiesForDiscovery(tag(SRIOV_NIC), &all), RM_STATUS_OK);
     EXPECT_EQ(malMacText(all.MACAddress), "06-aa-00-00-00-21");
     EXPECT_EQ(malMacText(all.PermanentMACAddress), "02-d0-f0-53-00-21");
@@ -140,18 +146,19 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
 TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
 {
     // Five properties are missing, and the adapter is busy when the library reads the name of the interface. The call
-    // succeeds nevertheless.
+    // succeeds nevertheless. Some members that the library reads together with these properties, or after them, also
+    // have default values.
     for (const char* name : {"PermanentMACAddress", "FactoryDefaultMACAddress", "VLANPriority", "vNICName", "GateWay"})
         hideName(name);
     makePropertyBusy("IfName");
     MAL_NicPhysicalProperties all{};
     ASSERT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
-    EXPECT_STREQ(all.LogicalLinkStatus, "n/a");
+    EXPECT_STREQ(all.LogicalLinkStatus, "n/a") << "is read after IfName";
     EXPECT_EQ(malMacText(all.PermanentMACAddress), "02-d0-f0-51-00-14") << "must be the current address";
     EXPECT_EQ(malMacText(all.FactoryDefaultMACAddress), ONLY_ONES);
-    EXPECT_EQ(all.boot.VLANId, -1);
-    EXPECT_EQ(all.vnic.vNICEnabled, MAL_DISABLED);
-    EXPECT_STREQ(all.cim.IPv6Address.text, "");
+    EXPECT_EQ(all.boot.VLANId, -1) << "is read together with VLANPriority";
+    EXPECT_EQ(all.vnic.vNICEnabled, MAL_DISABLED) << "a vNIC whose name cannot be read counts as disabled";
+    EXPECT_STREQ(all.cim.IPv6Address.text, "") << "is not read after the failure for GateWay";
 
     // Without the service, only MAL_GetNicPhysicalProperties() succeeds.
     setMalService(nullptr);

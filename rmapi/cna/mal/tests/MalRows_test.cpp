@@ -118,7 +118,8 @@ TEST_F(MalRows, ConvertsTextsToTypedValues)
         // remain 0x55.
         std::string bytes;
     } cases[] = {
-        // Flags: 1 for yes, 0 for no, and 2 for an unknown state
+        // Flags: 1 for yes, 0 for no, and 2 for an unknown state. "CEE" and "CIN" are two variants of the protocol
+        // DCBX. The library reads this property as a flag, too: 1 for CEE, and 0 for CIN.
         {MAL_GetBoolProperties, "X", "Enabled", OK, "0100000055"},
         {MAL_GetBoolProperties, "X", "cee", OK, "0100000055"},
         {MAL_GetBoolProperties, "X", "FALSE", OK, "0000000055"},
@@ -147,7 +148,8 @@ TEST_F(MalRows, ConvertsTextsToTypedValues)
         {MAL_GetIpAddrProperties, "X", "x.1.2.3", OK, "0000000055"},
         {MAL_GetIpAddrProperties, "X", "", OK, "0000000055"},
 
-        // MAC addresses. Only the property "MACAddress" can be missing.
+        // MAC addresses. Only the first two digits of a part count, so "445" becomes 44, and "zz" becomes 0. Only the
+        // property "MACAddress" can be missing.
         {MAL_GetMacAddrProperties, "X", "00-11-2:zz:445:5f", OK, "00110200445f55"},
         {MAL_GetMacAddrProperties, "X", "00-11-22", MALFORMED, "55555555555555"},
         {MAL_GetMacAddrProperties, "Missing", nullptr, MISSING, "00000000000055"},

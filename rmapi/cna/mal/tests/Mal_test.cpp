@@ -24,7 +24,7 @@ constexpr uint32_t SERVICE_FAILURE = 1;
 constexpr int32_t FIRST_SERVICE_CODE = 21, SECOND_SERVICE_CODE = 50;
 
 // The last parameter of MAL_do_action(): whether it returns the service's own status after a failure.
-constexpr int32_t WITHOUT_RAW_STATUS = 0, WITH_RAW_STATUS = 1;
+constexpr int32_t CONVERT_STATUS = 0, KEEP_SERVICE_STATUS = 1;
 
 int32_t findTag(int32_t parent, const char* name, MalLookup kind)
 {
@@ -36,7 +36,8 @@ int32_t findTag(int32_t parent, const char* name, MalLookup kind)
 // The status of each call, with the name of the call.
 using Statuses = std::vector<std::pair<std::string, RM_STATUS>>;
 
-// Calls each function once, for a port of the older adapter. The members hold the parameters and the results.
+// run() calls the functions of Mal.h that use the service, for a port of the older adapter. The members contain the
+// parameters and the results of these calls.
 struct AllCalls {
     explicit AllCalls(TestService& service)
         : controller(service.tag(converged::OLDER_ADAPTER)),
@@ -65,8 +66,8 @@ struct AllCalls {
                 {"get", MAL_get_property_val(port, throttle, value, sizeof value)},
                 {"set", MAL_set_property_val(port, throttle, "12", 2)},
                 {"refresh", MAL_refresh_group(port)},
-                {"do", MAL_do_action(port, dump, &params, &result, WITHOUT_RAW_STATUS)},
-                {"do with raw status", MAL_do_action(port, dump, &params, &result, WITH_RAW_STATUS)},
+                {"do", MAL_do_action(port, dump, &params, &result, CONVERT_STATUS)},
+                {"do and keep service status", MAL_do_action(port, dump, &params, &result, KEEP_SERVICE_STATUS)},
                 {"do with last status", MAL_do_action_with_status(port, dump, &params, &result, &code, text)},
                 {"start", MAL_DIZA_Init(serviceVersion, hierarchyVersion)},
                 {"stop", MAL_DIZA_Exit()}};
@@ -113,7 +114,7 @@ TEST_F(MalTest, CallsReturnTheValuesOfTheService)
                                      {"set", RM_STATUS_OK},
                                      {"refresh", RM_STATUS_OK},
                                      {"do", RM_STATUS_OK},
-                                     {"do with raw status", RM_STATUS_OK},
+                                     {"do and keep service status", RM_STATUS_OK},
                                      {"do with last status", RM_STATUS_OK},
                                      {"start", RM_STATUS_OK},
                                      {"stop", RM_STATUS_OK}}));
@@ -150,7 +151,7 @@ TEST_F(MalTest, MostCallsDistinguishABusyAdapterFromOtherFailures)
                                      {"set", RM_STATUS_ERROR_HBA_BUSY},
                                      {"refresh", RM_STATUS_ERROR_HBA_BUSY},
                                      {"do", RM_STATUS_ERROR_HBA_BUSY},
-                                     {"do with raw status", RM_STATUS_ERROR_HBA_BUSY},
+                                     {"do and keep service status", RM_STATUS_ERROR_HBA_BUSY},
                                      {"do with last status", RM_STATUS_ERROR_HBA_BUSY},
                                      {"start", RM_STATUS_ERROR_HBA_BUSY},
                                      {"stop", RM_STATUS_ERROR_MAL}}));
@@ -164,7 +165,7 @@ TEST_F(MalTest, MostCallsDistinguishABusyAdapterFromOtherFailures)
                                      {"set", RM_STATUS_ERROR_MAL},
                                      {"refresh", RM_STATUS_ERROR_MAL},
                                      {"do", RM_STATUS_ERROR_MAL},
-                                     {"do with raw status", SERVICE_FAILURE},
+                                     {"do and keep service status", SERVICE_FAILURE},
                                      {"do with last status", SERVICE_FAILURE},
                                      {"start", RM_STATUS_ERROR_MAL},
                                      {"stop", RM_STATUS_ERROR_MAL}}));
@@ -183,7 +184,7 @@ TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
                                      {"set", RM_STATUS_ERROR_MAL},
                                      {"refresh", RM_STATUS_ERROR_MAL},
                                      {"do", RM_STATUS_ERROR_MAL},
-                                     {"do with raw status", MAL_VERSION_MISMATCH},
+                                     {"do and keep service status", MAL_VERSION_MISMATCH},
                                      {"do with last status", MAL_VERSION_MISMATCH},
                                      {"start", RM_STATUS_ERROR_MAL},
                                      {"stop", RM_STATUS_ERROR_MAL}}));
@@ -224,13 +225,13 @@ TEST_F(MalTest, TracesShowEachCallAndItsResult)
              "  DIZA_get_last_status: OK\n  status_code = 21\n  status_string = a target with this name exists\n"})
         EXPECT_THAT(readLog(), HasSubstr(line));
 
-    // All parameters of an action are so long that its trace is cut. The action fails, so the trace of the last status
-    // follows.
+    // All parameters of an action are so long that its trace is cut. The service refuses such parameters, so the action
+    // fails, and the trace of the last status follows.
     constexpr size_t LINE_END = 1, MAX_TRACE_LENGTH = 511;
     for (char(&text)[256] : calls.params.texts)
         memset(text, 'x', sizeof text - 1);
     const size_t oldLogSize = readLog().size();
-    MAL_do_action(calls.port, calls.dump, &calls.params, &calls.result, WITHOUT_RAW_STATUS);
+    MAL_do_action(calls.port, calls.dump, &calls.params, &calls.result, CONVERT_STATUS);
     const size_t nextTrace = readLog().find("\nget_last_status", oldLogSize);
     EXPECT_EQ(nextTrace - oldLogSize, LINE_END + MAX_TRACE_LENGTH);
 }
@@ -248,7 +249,7 @@ TEST_F(MalTest, TracesNeverContainSecrets)
 
     // Run an action whose third and fifth parameters are secrets.
     const MAL_ActionParams params{{"Mutual CHAP", "alice", "hidden-first", "bob", "hidden-second"}};
-    MAL_do_action(node, chap, &params, &calls.result, WITHOUT_RAW_STATUS);
+    MAL_do_action(node, chap, &params, &calls.result, CONVERT_STATUS);
     MAL_do_action_with_status(node, chap, &params, &calls.result, &calls.code, calls.text);
 
     // Each character of a secret is replaced by an asterisk.
@@ -288,7 +289,7 @@ TEST_F(MalTest, TheSimulatedServiceRefusesWrongRequests)
     const std::pair<const char*, MAL_ActionParams> invalidParameters[] = {
         {"empty", {{""}}}, {"omitted", {{"\xFF"}}}, {"unknown", {{"A1"}}}, {"too many", {{"A0", "more"}}}};
     for (const auto& [fault, params] : invalidParameters)
-        EXPECT_EQ(MAL_do_action(port, calls.dump, &params, &calls.result, WITHOUT_RAW_STATUS), RM_STATUS_ERROR_MAL)
+        EXPECT_EQ(MAL_do_action(port, calls.dump, &params, &calls.result, CONVERT_STATUS), RM_STATUS_ERROR_MAL)
             << fault;
 }
 
@@ -310,7 +311,7 @@ TEST_F(MalTest, EachThreadHasItsOwnLastStatusAndDelay)
         std::this_thread::yield();
 
     // Meanwhile, the thread of the test can run an action.
-    EXPECT_EQ(MAL_do_action(calls.port, calls.dump, &calls.params, &calls.result, WITHOUT_RAW_STATUS), RM_STATUS_OK);
+    EXPECT_EQ(MAL_do_action(calls.port, calls.dump, &calls.params, &calls.result, CONVERT_STATUS), RM_STATUS_OK);
     EXPECT_EQ(slowCall.wait_for(0s), std::future_status::timeout);
 
     // Each thread reads the code of its own last call.

@@ -205,7 +205,7 @@ TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
         {"AverageMSEPairC", CnaPortStat835, 113},
         {"AverageMSEPairD", CnaPortStat836, 114},
         {"NVPValue", CnaPortStat839, 67},
-        {"status bits", CnaPortStat841, 0x2A240865},
+        {"10GBaseTDiagStatus", CnaPortStat841, 0x2A240865},
         {"DACCableLength", CnaPortAttr851, NOT_AVAILABLE},
         {"InterfaceType", CnaPortAttr852, 7},
         {"PhyLinkDownReason", CnaPortStat855, 5},

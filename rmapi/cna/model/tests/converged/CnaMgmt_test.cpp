@@ -22,7 +22,8 @@ constexpr char FIRST_NIC_NODE[] = "Bandcore1/NICPhysicalHBA0", ROCE_NIC_NODE[] =
 
 class Construction : public ModelTest {
 protected:
-    // Returns the content of the file to which the library writes when it creates the objects.
+    // Returns the content of the log that the library writes when it creates the objects for the adapters, their ports
+    // and their functions.
     static std::string readLog()
     {
         char folder[256] = "";
@@ -207,7 +208,8 @@ TEST_F(Construction, FindsTheOtherFunctionsOfAnAdapter)
     // same.
     EXPECT_EQ(RizIsFCoEMapped(port(BRONDEL_FCOE)->board), 1);
 
-    // A function is found by its current and by its permanent MAC address.
+    // A function is found by its current and by its permanent MAC address. hasFeature() must accept both addresses,
+    // too: SRIOV_NIC belongs to an adapter of the Morvane family.
     for (const HBA_NAME& address : {CURRENT_MAC, ::SRIOV_NIC}) {
         SCOPED_TRACE(formatWwn(address));
         found = {};
@@ -273,17 +275,17 @@ TEST_F(Construction, DeviceIdsDetermineTheFamily)
         // For example "E3 B2": the generation (3) and the revision of the function (B2). For a Direzov adapter, only
         // the revision.
         const char* hardwareVersion;
-        const char* model;
+        const char* model;  // the usual model of the generation: VTe74745 (2), VTe77745 (3) or VTe79744 (4)
         Family family;
-        bool isNicOfSecondGeneration;
+        bool isNicOfSecondGeneration;  // depends only on nicDevice, and not on the generation of the adapter
     } rows[] = {
-        // The iSCSI function is created first, so its device ID decides.
+        // The iSCSI function is created first, so its device ID decides the generation and the model.
         {ISCSI_3, NIC_2, OLD_VENDOR, "E3 B2", "VTe77745", OTHER_FAMILY, SECOND_GENERATION},
         {ISCSI_2, NIC_3, OLD_VENDOR, "E2 B2", "VTe74745", OTHER_FAMILY, LATER_GENERATION},
         {ISCSI_4, NIC_3, OLD_VENDOR, "E4 B2", "VTe79744", MORVANE, LATER_GENERATION},
 
         // If the NIC function has the new vendor ID, two device IDs have priority over the device ID of the iSCSI
-        // function.
+        // function. But the model is chosen before, so it is still that of the third generation.
         {ISCSI_3, NIC_4, NEW_VENDOR, "E4 B2", "VTe77745", OTHER_FAMILY, LATER_GENERATION},
         {ISCSI_3, NIC_DIREZOV, NEW_VENDOR, "0x12", "VTe77745", DIREZOV, LATER_GENERATION},
         {ISCSI_3, NIC_DIREZOV, OLD_VENDOR, "E3 B2", "VTe77745", OTHER_FAMILY, LATER_GENERATION},
@@ -340,9 +342,10 @@ TEST_F(Construction, ProductDataHasPriorityOverTheService)
 
 TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
 {
-    // A card can have several controllers, which are also called ASICs. At first, the controllers have different serial
-    // numbers, so each card has only one controller. A controller that is alone on its card has no identifier, and the
-    // ASIC number 0.
+    // A card can have several controllers, which are also called ASICs. FIRST_NIC and FCOE_FUNCTION belong to the older
+    // adapter, and ROCE_NIC belongs to the newest adapter. At first, the controllers have different serial numbers, so
+    // each card has only one controller. A controller that is alone on its card has the ASIC number 0, and no
+    // identifier.
     EXPECT_EQ(readAttributeText(ROCE_NIC, AdapterIdString), STATUS_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RizGetAsicNumber(ROCE_NIC), 0u);
 
@@ -375,8 +378,8 @@ TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
         EXPECT_EQ(readAttributeText(ROCE_NIC, SerialNumber), row.serialNumber) << "without " << row.missingProperty;
     }
 
-    // After the other adapters have been removed, the host has only one controller. In this case, the library does not
-    // make a serial number.
+    // After the other adapters have been removed, the host has only one controller. The library does not make a serial
+    // number for it, because there is no other controller from which the number must distinguish it.
     service.root().remove(service.at(OLDER_ADAPTER));
     service.root().remove(service.at(DEAD_ADAPTER));
     rebuildModel();

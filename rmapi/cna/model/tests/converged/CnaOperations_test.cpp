@@ -113,7 +113,8 @@ TEST_F(Operations, ALoopbackTestFailsAlthoughLaterChunksPass)
     EXPECT_NEAR(results.CycleErrors, MAC_CHUNK, TOLERANCE);
     EXPECT_EQ(results.ComplCycles + results.CycleErrors, 1200u);
 
-    // All three chunks fail. The first one counts as before, and each later chunk adds one error.
+    // All three chunks fail. The library only counts all cycles of the first chunk that fails. Each later chunk that
+    // fails counts as one error.
     failChunks(0, 3);
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 1200), RM_STATUS_ERROR);
     EXPECT_NEAR(results.CycleErrors, MAC_CHUNK + 2, TOLERANCE);

@@ -88,18 +88,19 @@ TEST_F(Refresh, ReadsAttributesAgainAfterThreeSeconds)
 
 TEST_F(Refresh, KeepsTheOldValuesAfterAFailure)
 {
-    EXPECT_EQ(changeAndRefresh("a", CNA_GROUP_ALL), (Versions{"a", "a"}));
+    const Versions oldVersions = {.firmware = "a", .driver = "a"};
+    EXPECT_EQ(changeAndRefresh("a", CNA_GROUP_ALL), oldVersions);
     setAge(3);
 
     // The adapter is busy. Only the discovery group reports this status.
     service.injectFault({.verb = "get", .status = MAL_ADAPTER_BUSY});
-    EXPECT_EQ(changeAndRefresh("b", CNA_GROUP_ALL, RM_STATUS_ERROR), (Versions{"a", "a"}));
-    EXPECT_EQ(changeAndRefresh("b", CNA_GROUP_DISCOVERY, RM_STATUS_ERROR_HBA_BUSY), (Versions{"a", "a"}));
+    EXPECT_EQ(changeAndRefresh("b", CNA_GROUP_ALL, RM_STATUS_ERROR), oldVersions);
+    EXPECT_EQ(changeAndRefresh("b", CNA_GROUP_DISCOVERY, RM_STATUS_ERROR_HBA_BUSY), oldVersions);
 
     // A dead controller cannot be refreshed.
     service.removeAllFaults();
     service.at(OLDER_ADAPTER).set("ControllerStatus", "Dead");
-    EXPECT_EQ(changeAndRefresh("c", CNA_GROUP_DISCOVERY, RM_STATUS_ERROR), (Versions{"a", "a"}));
+    EXPECT_EQ(changeAndRefresh("c", CNA_GROUP_DISCOVERY, RM_STATUS_ERROR), oldVersions);
 
     // The controller works again. The next call refreshes the attributes at once, although less than three seconds have
     // passed. The status of the firmware is 2 (other), because the library only knows "Ready" with a capital letter.
@@ -136,6 +137,7 @@ TEST_F(Refresh, ReadersSeeOnlyCompleteValues)
         }
     };
     const auto changeAndRefreshAll = [&](uint32_t group) {
+        // The conditions of the two `if` statements are always true. They hold a lock until the end of the statement.
         for (int round = 0; round < 30; ++round) {
             if (const auto tree = service.lock()) {
                 service.at(OLDER_ADAPTER).set("ActiveFirmwareVersion", versions[round % 2]);
