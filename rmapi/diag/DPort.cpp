@@ -38,14 +38,14 @@ static RM_STATUS checkDPortSupport(int board, HBA_NAME port)
     uint32_t size = sizeof module;
     if (CRM_GetSffData(port, &module, &size) != RM_STATUS_OK)
         return RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE;
-    const TransceiverLabel label{
+    const TransceiverIdentity transceiver{
         .vendor = fieldText(module.summary.VendorName),
         .part = fieldText(module.summary.VendorPN),
         .revision = fieldText(module.summary.VendorRev),
         .vendorText = {reinterpret_cast<const char*>(module.pageA0 + VENDOR_TEXT_OFFSET), VENDOR_TEXT_SIZE},
         .identification = module.pageA0[IDENTIFICATION_OFFSET],
     };
-    return isCertifiedForDPort(label) ? RM_STATUS_OK : RM_STATUS_ERROR_SFP_NOT_SUPPORTED;
+    return isCertifiedForDPort(transceiver) ? RM_STATUS_OK : RM_STATUS_ERROR_SFP_NOT_SUPPORTED;
 }
 
 void storeDPortStartFailure(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state)
@@ -61,6 +61,8 @@ static bool startTestOnAdapter(int board)
     LinkDiagnosticState link(board);
     if (link.enter() != RM_STATUS_OK || sendDPortTestCommand(board, DPORT_START) == RM_STATUS_ERROR_TEST_RUNNING)
         return false;
+    // The link must stay in the diagnostic state while the adapter runs the test. readResultsAndEndDPortTest() ends the
+    // state. Without this call, the destructor of `link` would end it now.
     link.keepStateAfterGuard();
     return true;
 }
@@ -142,7 +144,8 @@ static RM_STATUS endTestWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
     return commandStatus == RM_STATUS_ERROR_TEST_RUNNING ? RM_STATUS_ERROR_INTERNAL_CALL : commandStatus;
 }
 
-// Ends a test whose results could not be read. `readStatus` is the reason.
+// Ends a test whose results could not be read. Returns the reason `readStatus`, or RM_STATUS_OK if a canceled test has
+// ended without a failure.
 static RM_STATUS endTestWithoutResults(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS readStatus)
 {
     constexpr bool WITH_RESET = true;
@@ -155,12 +158,13 @@ static RM_STATUS endTestWithoutResults(int board, _RM_DIAG_RESULTS_DPORT& record
     if (!isNotSupported && !hasNoLink)
         sendDPortTestCommand(board, DPORT_STOP);
     const RM_STATUS resetStatus = LinkDiagnosticState(board).end(WITH_RESET);
-    // A canceled test may end without a link, and so without results. This is not a failure.
+    // A canceled test may end without a link, and so without results. This is only a failure if the port could not be
+    // reset. DiagStatus in the results then shows that the reset has failed.
     const bool isEndOfCanceledTest = hasNoLink && record.results.DiagState == RM_DIAG_STATE_CANCELING;
     if (!isEndOfCanceledTest)
         return readStatus;
     storeResultsOfCanceledTest(record.results, resetStatus);
-    return resetStatus == RM_STATUS_OK ? resetStatus : readStatus;
+    return resetStatus == RM_STATUS_OK ? RM_STATUS_OK : readStatus;
 }
 
 // Returns whether the port was reset during the test. In this case, there are no results, and the port is already back
@@ -192,10 +196,10 @@ static RM_STATUS endDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STAT
                                        : endTestWithResults(board, record);
 }
 
-std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayContinue)
+std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool testMayContinue)
 {
     const RM_STATUS readStatus = SC_Perform_FcoeGetDPortResults(board, &record);
-    if (readStatus == RM_STATUS_ERROR_TEST_RUNNING && mayContinue)
+    if (readStatus == RM_STATUS_ERROR_TEST_RUNNING && testMayContinue)
         return std::nullopt;
     const RM_STATUS status = endDPortTest(board, record, readStatus);
     ClearInUse(board, RM_DIAG_TEST_DPORT);

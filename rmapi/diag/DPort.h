@@ -42,8 +42,9 @@ void storeDPortStartFailure(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state);
 // Reads the results from the adapter, ends the test, and brings the port back into service. Returns the final status of
 // the test. The caller must hold the semaphore of the port.
 //
-// If the test is still running and mayContinue is true, the function does not end the test and returns std::nullopt.
-std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayContinue);
+// If the test is still running and testMayContinue is true, the function does not end the test and returns
+// std::nullopt.
+std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool testMayContinue);
 
 // Copies the results to the record of a caller, which has space for DPORT_MOST_PHASES phases. The function does not
 // change the records of phases that the test did not have. It also does not change fields and bits that have no meaning
@@ -51,9 +52,9 @@ std::optional<RM_STATUS> readResultsAndEndDPortTest(int board, _RM_DIAG_RESULTS_
 void copyDPortResults(_RM_DIAG_RESULTS_DPORT* to, const _RM_DIAG_RESULTS_DPORT* from);
 
 // The data by which a transceiver identifies itself
-struct TransceiverLabel {
+struct TransceiverIdentity {
     std::string_view vendor, part, revision, vendorText;
     uint8_t identification;  // byte 18 of the transceiver's data; some parts are only certified with certain values
 };
 // Returns whether the transceiver is certified for the D_Port test. The test does not start with any other transceiver.
-bool isCertifiedForDPort(const TransceiverLabel& label);
+bool isCertifiedForDPort(const TransceiverIdentity& transceiver);

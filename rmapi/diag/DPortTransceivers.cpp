@@ -8,7 +8,7 @@ namespace {
 struct CertifiedPart {
     std::string_view vendor, part;  // a transceiver matches if its texts begin with these texts
     std::string_view revision;      // the oldest certified revision
-    uint8_t identification = 0;     // the certified TransceiverLabel::identification; 0 if any value is certified
+    uint8_t identification = 0;     // the certified TransceiverIdentity::identification; 0 if any value is certified
 };
 
 constexpr CertifiedPart CERTIFIED_PARTS[] = {
@@ -19,27 +19,28 @@ constexpr CertifiedPart CERTIFIED_PARTS[] = {
     {"ORSAVIL", "OV16-", "2", 0x0D},      {"ORSAVIL", "OV32-", "1"},
 };
 
-// Many vendors sell these parts under their own names. Such a part is certified if its vendor text is one of the
-// LABELS.
-constexpr std::string_view LABELLED_PARTS[] = {"ZQ-16S", "ZQ-16L", "ZQ-32S", "ZQ-32L", "ZQ-64S", "ZQ-64L"};
-constexpr std::string_view LABELS[] = {"DOVOVE CERTIFIED", "DOVOVE.CERTIFIED"};
+// Many vendors sell these parts under their own names. So the name of the vendor does not matter: such a part is
+// certified if its vendor text is one of the CERTIFICATION_TEXTS.
+constexpr std::string_view PARTS_OF_ANY_VENDOR[] = {"ZQ-16S", "ZQ-16L", "ZQ-32S", "ZQ-32L", "ZQ-64S", "ZQ-64L"};
+constexpr std::string_view CERTIFICATION_TEXTS[] = {"DOVOVE CERTIFIED", "DOVOVE.CERTIFIED"};
 
 }  // namespace
 
-bool isCertifiedForDPort(const TransceiverLabel& label)
+bool isCertifiedForDPort(const TransceiverIdentity& transceiver)
 {
     bool isTooOld = false;
     for (const CertifiedPart& row : CERTIFIED_PARTS) {
-        if (!label.vendor.starts_with(row.vendor) || !label.part.starts_with(row.part))
+        if (!transceiver.vendor.starts_with(row.vendor) || !transceiver.part.starts_with(row.part))
             continue;
         // Only the first character of a revision is compared.
-        if (label.revision.substr(0, 1) < row.revision.substr(0, 1))
+        if (transceiver.revision.substr(0, 1) < row.revision.substr(0, 1))
             isTooOld = true;
-        else if (row.identification == 0 || row.identification == label.identification)
+        else if (row.identification == 0 || row.identification == transceiver.identification)
             return true;
     }
     // If CERTIFIED_PARTS requires a later revision, the transceiver is not certified, even if its vendor text is in
-    // LABELS.
-    return !isTooOld && std::ranges::count(LABELS, label.vendorText) &&
-           std::ranges::any_of(LABELLED_PARTS, [&](std::string_view part) { return label.part.starts_with(part); });
+    // CERTIFICATION_TEXTS.
+    return !isTooOld && std::ranges::count(CERTIFICATION_TEXTS, transceiver.vendorText) &&
+           std::ranges::any_of(PARTS_OF_ANY_VENDOR,
+                               [&](std::string_view part) { return transceiver.part.starts_with(part); });
 }

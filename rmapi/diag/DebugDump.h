@@ -17,5 +17,5 @@ RM_API RM_STATUS CRM_SecretCommand(int board, uint32_t command, uint32_t kind, u
 // Returns RM_STATUS_ERROR_NOT_SUPPORTED for an unknown kind, RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region was
 // never written, and RM_STATUS_ERROR or a more specific status if the read fails.
 RM_API RM_STATUS BFS_SecretCommandDump(int board, uint32_t kind, uint32_t id, uint32_t words);
-// Prints all regions. Returns the status of the read of the last region.
+// Prints all regions of the flash. Returns the status of the read of the last region.
 RM_API RM_STATUS BFS_SecretCommandDumpCfg(int board);

@@ -291,6 +291,7 @@ RM_STATUS CRizDiagnostics::DiagGetResults(HBA_NAME port, uint32_t handle, rm_dia
     return queue ? queue->GetDiagnosticResults(DiagHandleToSlot(handle), results) : NO_SUCH_TEST;
 }
 
+// Returns the results of a trace route (FTR stands for "frame trace route").
 RM_STATUS CRizDiagnostics::FTRGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results,
                                          _RM_DiagResultsFTR* route)
 {

@@ -74,8 +74,8 @@ public:
     RM_STATUS DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list);
     RM_STATUS DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params);
     RM_STATUS DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map);
-    RM_STATUS DiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds);
-    RM_STATUS DiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state);
+    RM_STATUS DiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds);  // switches the beacon on or off
+    RM_STATUS DiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state);              // reads whether the beacon is on
 
 private:
     using Queues = std::shared_ptr<std::vector<CRizAdapterDiagnostic>>;

@@ -13,13 +13,8 @@
 #include "rmapi/diag/DiagService.h"
 #include "rmapi/diag/Runs.h"
 
-// Values for the argument unsupportedStatus below. The functions of this file do not all return the same status if a
-// port does not support diagnostics.
-constexpr RM_STATUS NO_DIAGNOSTICS = RM_STATUS_ERROR_NO_DIAGNOSTICS;
-constexpr RM_STATUS NOT_SUPPORTED = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-
 // Calls operation(board) if the port supports diagnostics and is not running a test. Returns unsupportedStatus if the
-// port does not support diagnostics.
+// port does not support diagnostics. The public functions do not all return the same status in this case.
 template <typename Operation>
 static RM_STATUS runIfPortIsIdle(const CRizDiagnostics::Queue& queue, RM_STATUS unsupportedStatus, Operation operation)
 {
@@ -85,7 +80,7 @@ static RM_STATUS readRegisters(int board, uint32_t offset, void* buffer, uint32_
 
 RM_STATUS CRizDiagnostics::DiagReadPCIRegisters(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
-    return runIfPortIsIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
+    return runIfPortIsIdle(AdapterDiagnosticLookup(port), RM_STATUS_ERROR_NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
         const uint32_t sizeToCopy = getSizeToCopy(board, count);
         if (!sizeToCopy)
             return RM_STATUS_ERROR_INVALID_HANDLE;
@@ -98,7 +93,7 @@ RM_STATUS CRizDiagnostics::DiagReadPCIRegisters(HBA_NAME port, uint32_t offset, 
 
 RM_STATUS CRizDiagnostics::DiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
-    return runWithSemaphoreIfPortIsIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
+    return runWithSemaphoreIfPortIsIdle(AdapterDiagnosticLookup(port), RM_STATUS_ERROR_NO_DIAGNOSTICS, [&](int board) {
         const uint32_t sizeToCopy = getSizeToCopy(board, count);
         return sizeToCopy ? readRegisters(board, offset, buffer, count, sizeToCopy) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     });
@@ -122,7 +117,7 @@ RM_STATUS CRizDiagnostics::DiagReadPCIExpressRegisters(HBA_NAME port, uint32_t o
     const Queue queue = AdapterDiagnosticLookup(port);
     if (!queue)
         return RM_STATUS_ERROR;
-    return runIfPortIsIdle(queue, NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
+    return runIfPortIsIdle(queue, RM_STATUS_ERROR_NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
         if (!record || length < HEADER_SIZE || length > EXPRESS_SPACE_SIZE || length % sizeof(uint32_t))
             return RM_STATUS_ERROR_INVALID_ARG;
         if (offset != 0)
@@ -168,7 +163,8 @@ static RM_FLASHLOADLIST_ENTRY createLoadListEntry(const LoadListEntry& program, 
 RM_STATUS CRizDiagnostics::DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list)
 {
     static_assert(LOAD_LIST_ENTRIES <= RM_FLASHLOADLIST_MAX);
-    return runWithSemaphoreIfPortIsIdle(AdapterDiagnosticLookup(port), NOT_SUPPORTED, [&](int board) {
+    const Queue queue = AdapterDiagnosticLookup(port);
+    return runWithSemaphoreIfPortIsIdle(queue, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, [&](int board) {
         LoadList programs{};
         if (ReadFlashLoadList(board, &programs) != 0)
             return RM_STATUS_ERROR;
@@ -187,7 +183,8 @@ RM_STATUS CRizDiagnostics::DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST
 
 RM_STATUS CRizDiagnostics::DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params)
 {
-    return runWithSemaphoreIfPortIsIdle(AdapterDiagnosticLookup(port), NOT_SUPPORTED, [&](int board) {
+    const Queue queue = AdapterDiagnosticLookup(port);
+    return runWithSemaphoreIfPortIsIdle(queue, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, [&](int board) {
         WakeupRecord record{};
         if (ReadWakeupParms(board, &record) != 0)
             return RM_STATUS_ERROR;
@@ -204,9 +201,10 @@ RM_STATUS CRizDiagnostics::DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map)
 {
     constexpr uint8_t NO_PORT = 0xFF;
     if (hasFeature(port, FEATURE_IS_SLI4_FC_ADAPTER))
-        return NOT_SUPPORTED;
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     map->count = 0;
-    return runWithSemaphoreIfPortIsIdle(AdapterDiagnosticLookup(port), NOT_SUPPORTED, [&](int board) {
+    const Queue queue = AdapterDiagnosticLookup(port);
+    return runWithSemaphoreIfPortIsIdle(queue, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, [&](int board) {
         KdlLinkInfo link{};
         if (KDL_GetLinkInfo(board, &link) != KDL_OK)
             return RM_STATUS_ERROR;
@@ -225,7 +223,7 @@ RM_STATUS CRizDiagnostics::DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map)
 
 RM_STATUS CRizDiagnostics::DiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
 {
-    return runIfPortIsIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
+    return runIfPortIsIdle(AdapterDiagnosticLookup(port), RM_STATUS_ERROR_NO_DIAGNOSTICS, [&](int board) {
         constexpr uint8_t WRITE = 1;
         if (IsDrusselUsingBoardNum(board))
             return RizCNABeaconing(port, WRITE, &state);
@@ -234,8 +232,8 @@ RM_STATUS CRizDiagnostics::DiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint
     });
 }
 
-// Reads the state of the beacon. Most blade adapters have no beacon, but report a state nevertheless. For these
-// adapters, the function replaces the state with RM_BEACON_UNKNOWN.
+// Reads whether the beacon of a Fibre Channel port is on. Most blade adapters have no beacon, but report a state
+// nevertheless. For these adapters, the function replaces the state with RM_BEACON_UNKNOWN.
 static RM_STATUS readBeacon(HBA_NAME port, int board, RM_BEACON_STATE* state)
 {
     const RM_STATUS status = runWithSemaphore(board, [&](int) {
@@ -253,10 +251,11 @@ static RM_STATUS readBeacon(HBA_NAME port, int board, RM_BEACON_STATE* state)
     return featureStatus;
 }
 
+// Reads whether the beacon of any port is on.
 RM_STATUS CRizDiagnostics::DiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state)
 {
     constexpr uint8_t READ = 0;
-    return runIfPortIsIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
+    return runIfPortIsIdle(AdapterDiagnosticLookup(port), RM_STATUS_ERROR_NO_DIAGNOSTICS, [&](int board) {
         return IsDrusselUsingBoardNum(board) ? RizCNABeaconing(port, READ, state) : readBeacon(port, board, state);
     });
 }

@@ -96,7 +96,8 @@ rm_diag_results CRizDiagBase::GetDiagResults() const
     return copyResults(m_results);
 }
 
-// Selects the statistics that a loopback saves. `mode` is one of RM_DIAG_STATS_*. All statistics are 0 until then.
+// Selects the statistics that a loopback saves. `mode` is one of RM_DIAG_STATS_*. The saved statistics are 0 until a
+// loopback has run.
 void CRizDiagBase::ConfigureStatForLoopBack(uint32_t mode)
 {
     m_statisticsMode = mode;

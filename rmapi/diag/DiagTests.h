@@ -232,7 +232,7 @@ public:
 private:
     void PerformTest() override;
     void SetFinalStatus(RM_STATUS status);
-    RM_STATUS ReadAdapterResults(bool mayContinue);
+    RM_STATUS ReadAdapterResults(bool testMayContinue);
 
     // Guards m_record after Run() has returned. While one thread ends the test, the lock also keeps other threads from
     // canceling it. A thread that needs both the semaphore of the port and this lock must acquire the semaphore first.

@@ -83,9 +83,9 @@ static bool acquireSemaphore(std::optional<AdapterLock>& semaphore, int board)
 
 // Reads the results from the adapter. Returns
 // - RM_STATUS_OK if the test has finished. Then m_finalStatus is valid.
-// - RM_STATUS_ERROR_TEST_RUNNING if the test is still running. This is only possible if mayContinue is true.
+// - RM_STATUS_ERROR_TEST_RUNNING if the test is still running. This is only possible if testMayContinue is true.
 // - RM_STATUS_ERROR_HBA_BUSY if the semaphore of the port cannot be acquired.
-RM_STATUS CRizDiagDPort::ReadAdapterResults(bool mayContinue)
+RM_STATUS CRizDiagDPort::ReadAdapterResults(bool testMayContinue)
 {
     std::optional<AdapterLock> semaphore;
     if (!acquireSemaphore(semaphore, m_board))
@@ -93,7 +93,7 @@ RM_STATUS CRizDiagDPort::ReadAdapterResults(bool mayContinue)
     std::lock_guard lock(m_lock);
     // While this thread waited for the semaphore, another thread may have ended the test.
     if (!m_isFinal) {
-        if (const std::optional<RM_STATUS> status = readResultsAndEndDPortTest(m_board, m_record, mayContinue))
+        if (const std::optional<RM_STATUS> status = readResultsAndEndDPortTest(m_board, m_record, testMayContinue))
             SetFinalStatus(*status);
     }
     constexpr int STILL_RUNNING = 1, ENDED = 2;  // only the trace contains these numbers
@@ -110,8 +110,8 @@ RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
         results->results = copyResults(m_record.results);
         return RM_STATUS_ERROR_TEST_RUNNING;
     }
-    constexpr bool MAY_CONTINUE = true;
-    const RM_STATUS readStatus = m_isFinal ? RM_STATUS_OK : ReadAdapterResults(MAY_CONTINUE);
+    constexpr bool TEST_MAY_CONTINUE = true;
+    const RM_STATUS readStatus = m_isFinal ? RM_STATUS_OK : ReadAdapterResults(TEST_MAY_CONTINUE);
     std::lock_guard lock(m_lock);
     *results = m_record;
     return readStatus ? readStatus : m_finalStatus;
@@ -119,9 +119,9 @@ RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
 
 void CRizDiagDPort::FinishOnAdapter()
 {
-    constexpr bool MAY_CONTINUE = false;
+    constexpr bool TEST_MAY_CONTINUE = false;
     // If the port is busy, the test cannot be ended now. But the mark of the running test must be removed, because the
     // service is stopping, and nothing else would remove the mark later.
-    if (!m_isFinal && ReadAdapterResults(MAY_CONTINUE) != RM_STATUS_OK)
+    if (!m_isFinal && ReadAdapterResults(TEST_MAY_CONTINUE) != RM_STATUS_OK)
         ClearInUse(m_board, RM_DIAG_TEST_DPORT);
 }

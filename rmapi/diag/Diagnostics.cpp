@@ -116,8 +116,8 @@ RM_STATUS _IntDiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t c
 
 RM_STATUS _IntDiagLoopBackTestV4(HBA_NAME port, const LoopbackTestParams* params)
 {
-    // This version only checks the features for an external and for an internal loopback. _IntDiagLoopBackTestV3() also
-    // checks the features for the other types.
+    // For a loopback of another type, this version does not check whether the port has the necessary feature. So the
+    // test starts, and may then fail. _IntDiagLoopBackTestV3() checks the feature for each type.
     const bool isTypeChecked = params->type == RM_DIAG_LB_EXTERNAL || params->type == RM_DIAG_LB_INTERNAL;
     const uint32_t typeFeature = isTypeChecked ? getFeatureForLoopbackTest(params->type) : NO_FEATURE;
     return runIfSupported({NOT_IN_TARGET_MODE, typeFeature, getFeatureForInfiniteTest(params->Infinite),
@@ -274,6 +274,7 @@ RM_STATUS _IntDiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
     return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_BEACON}, &CRizDiagnostics::DiagBeacon, port, state, seconds);
 }
 
+// Reads whether the beacon is on.
 RM_STATUS _IntDiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state)
 {
     return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_BEACON}, &CRizDiagnostics::DiagBeaconState, port, state);

@@ -37,8 +37,9 @@ RM_STATUS _IntDiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stop
 RM_STATUS _IntDiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError, uint32_t* handle);
 RM_STATUS _IntDiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                              uint32_t* handle, uint8_t infinite, const char* pattern);
-// Starts a firmware download as a test. The field AddlErrInfo of the results receives the status of the download.
-// Returns RM_STATUS_ERROR_INVALID_ARG if `file` is null, and RM_STATUS_ERROR_NO_RESOURCE if there is not enough memory.
+// Starts a firmware download. It runs in the background like a test, and the caller reads its results like those of a
+// test. The field AddlErrInfo of the results receives the status of the download. Returns RM_STATUS_ERROR_INVALID_ARG
+// if `file` is null, and RM_STATUS_ERROR_NO_RESOURCE if there is not enough memory.
 RM_STATUS _IntDiagDownloadFW(HBA_NAME port, const char* file, uint32_t option, uint32_t* handle);
 RM_STATUS _IntDiagRunMDIOSelfTest(HBA_NAME port, uint32_t* handle);                      // tests a PHY
 RM_STATUS _IntDiagRunTDRTest(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused);  // tests a cable
@@ -69,8 +70,8 @@ RM_STATUS _IntDiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffe
 RM_STATUS _IntDiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list);
 RM_STATUS _IntDiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params);
 RM_STATUS _IntDiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map);
-RM_STATUS _IntDiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds);
-RM_STATUS _IntDiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state);
+RM_STATUS _IntDiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds);  // switches the beacon on or off
+RM_STATUS _IntDiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state);              // reads whether the beacon is on
 
 // Returns 1 if the port is a trunk. Returns 0 if it is not, or if this cannot be read.
 RM_API int IsTrunkingEnabled(int board);

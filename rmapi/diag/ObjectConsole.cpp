@@ -57,7 +57,7 @@ static bool checkArguments(Command command, const char* name, const char* direct
 }
 
 // Prints a message if the status of a command is a failure. Returns the same status.
-static RM_STATUS printFailure(RM_STATUS status, const char* name, const char* action = "reading")
+static RM_STATUS printIfFailed(RM_STATUS status, const char* name, const char* action = "reading")
 {
     if (status == OBJECT_NOT_FOUND)
         rm_printf("Error: Cannot find object: %s\n", name);
@@ -81,7 +81,7 @@ static RM_STATUS DIREZOVTST_GetObjectListCount(int board, const char* name)
         return INVALID_ARGUMENT;
     uint32_t count = 0;
     if (const RM_STATUS failed = SLI_CFG_GetObjectListCount(board, name, &count))
-        return printFailure(failed, name);
+        return printIfFailed(failed, name);
     rm_printf("ObjectCount for %s%s is %d\n", *name == '/' ? "" : "/", name, count);
     return RM_STATUS_OK;
 }
@@ -92,7 +92,7 @@ static RM_STATUS DIREZOVTST_GetObjectSize(int board, const char* name)
         return INVALID_ARGUMENT;
     uint32_t size = 0;
     if (const RM_STATUS failed = SLI_CFG_GetObjectSize(board, name, &size))
-        return printFailure(failed, name);
+        return printIfFailed(failed, name);
     rm_printf("ObjectSize for %s is %d\n", name, size);
     return RM_STATUS_OK;
 }
@@ -161,14 +161,14 @@ static RM_STATUS DIREZOVTST_ListObjects(int board, const char* directory)
     uint32_t count = 0;
     const RM_STATUS countStatus = SLI_CFG_ListObjects(board, nullptr, ONLY_COUNT, directory, &count);
     if (countStatus != RM_STATUS_OK && countStatus != RM_STATUS_ERROR_MORE_DATA)
-        return printFailure(countStatus, directory);
+        return printIfFailed(countStatus, directory);
     rm_printf("%s directory object count: %d\n\n", directory, count);
 
     const auto entries = allocateBuffer(uint64_t(count) * OBJECT_ENTRY_SIZE);
     if (!entries)
         return RM_STATUS_ERROR_NO_RESOURCE;
     if (const RM_STATUS failed = SLI_CFG_ListObjects(board, entries.get(), int(count), directory, &count))
-        return printFailure(failed, directory);
+        return printIfFailed(failed, directory);
     for (size_t i = 0; i < count; ++i)
         DIREZOVTST_PrintObject(directory, &entries[i * OBJECT_ENTRY_SIZE]);
     return RM_STATUS_OK;
@@ -201,7 +201,7 @@ static RM_STATUS DIREZOVTST_ReadObject(int board, const char* name, const char* 
     uint32_t size = 0;
     const RM_STATUS sizeStatus = SLI_CFG_ReadObject(board, name, nullptr, ONLY_SIZE, &size);
     if (sizeStatus != RM_STATUS_OK && sizeStatus != RM_STATUS_ERROR_MORE_DATA)
-        return printFailure(sizeStatus, name);
+        return printIfFailed(sizeStatus, name);
     rm_printf("ObjectSize: %d bytes\n", size);
 
     const uint64_t bufferSize = (uint64_t(size) + 3) / 4 * 4;  // SLI_CFG_ReadObject() needs a multiple of 4
@@ -209,7 +209,7 @@ static RM_STATUS DIREZOVTST_ReadObject(int board, const char* name, const char* 
     if (!content)
         return RM_STATUS_ERROR_NO_RESOURCE;
     if (const RM_STATUS failed = SLI_CFG_ReadObject(board, name, content.get(), int(bufferSize), &size))
-        return printFailure(failed, name);
+        return printIfFailed(failed, name);
     rm_printf("%d bytes read\n", size);
     return writeFile(file, content.get(), size);
 }
@@ -220,7 +220,7 @@ static RM_STATUS DIREZOVTST_WriteObject(int board, const char* name, const char*
         return INVALID_ARGUMENT;
     rm_printf("Input FileName: %s\n", file);
     rm_printf("ObjectName: %s\n", name);
-    return printFailure(FFS_DownloadFile(board, name, file), name, "writing");
+    return printIfFailed(FFS_DownloadFile(board, name, file), name, "writing");
 }
 
 static RM_STATUS DIREZOVTST_DeleteObject(int board, const char* name)
@@ -228,7 +228,7 @@ static RM_STATUS DIREZOVTST_DeleteObject(int board, const char* name)
     if (!checkArguments(DELETE, name))
         return INVALID_ARGUMENT;
     rm_printf("Deleting ObjectName: %s\n", name);
-    return printFailure(SLI_CFG_DeleteObject(board, name), name, "deleting");
+    return printIfFailed(SLI_CFG_DeleteObject(board, name), name, "deleting");
 }
 
 static RM_STATUS DIREZOVTST_ForceDump(int board)

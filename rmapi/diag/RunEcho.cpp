@@ -36,6 +36,7 @@ public:
 private:
     CycleResult checkReply(uint32_t index, const ElsMessage& reply, uint32_t length);
     CycleResult handleReject(uint32_t index, uint8_t reason);
+    static constexpr const char* UNKNOWN_ERROR = nullptr;  // instead of a name
     void setAndTraceStatus(RM_DiagStatus status, const char* name, uint32_t index);
 
     const int m_board;
@@ -78,7 +79,8 @@ CycleResult EchoCycles::run(uint32_t index)
     }
 }
 
-// Stores the status of a reply that is not correct. `name` is the name of the status for the trace, or null.
+// Stores the status of a reply that is not correct. `name` is the name of the status for the trace. With
+// UNKNOWN_ERROR, the trace says that the error is unknown.
 void EchoCycles::setAndTraceStatus(RM_DiagStatus status, const char* name, uint32_t index)
 {
     atomicWord(m_results.DiagStatus) = status;
@@ -93,7 +95,7 @@ CycleResult EchoCycles::checkReply(uint32_t index, const ElsMessage& reply, uint
     if (reply[0] == ELS_REJECT)
         return handleReject(index, reply[REASON_OFFSET]);
     if (reply[0] != ELS_ACCEPT) {
-        setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, nullptr, index);
+        setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, UNKNOWN_ERROR, index);
         return CycleResult::Passed;  // an unknown reply sets the status, but does not count as a failed cycle
     }
     const size_t dataEnd = std::clamp<size_t>(length, DATA_OFFSET, sizeof reply);
@@ -120,7 +122,7 @@ CycleResult EchoCycles::handleReject(uint32_t index, uint8_t reason)
         default:
             // The RejectReason is unknown. The test reports the same status as above, but continues with the next
             // cycle.
-            setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, nullptr, index);
+            setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, UNKNOWN_ERROR, index);
             return CycleResult::Failed;
     }
 }

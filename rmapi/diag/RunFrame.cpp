@@ -16,8 +16,9 @@
 static std::atomic<uint32_t> runningTests[MAX_BOARDS];
 static std::once_flag DiagInitFlag;
 
-// Returns whether `runningTests` contains the board. Functions of converged adapters have higher numbers, and no marks.
-static bool hasMarks(int board)
+// Returns whether `runningTests` contains the board. Functions of converged adapters have higher numbers. Their tests
+// are not marked, and are never refused because of a mark.
+static bool canMarkTests(int board)
 {
     return board >= 0 && board < MAX_BOARDS;
 }
@@ -40,19 +41,20 @@ static std::optional<HolderLock>& getDPortTestLock(int board)
     return locks[board];
 }
 
-// Returns false if another process runs a D_Port test on the port. If there is no lock file, the test may start.
+// Returns false if another process runs a D_Port test on the port. Does not wait until that test has finished. If there
+// is no lock file, the test may start.
 static bool lockDPortTest(int board)
 {
     using enum HolderLock::State;
-    const auto state =
-        getDPortTestLock(board).emplace(HolderLock::FIRST_LINK_TEST_SLOT + board, HolderLock::Clock::now()).state();
+    const auto noWaiting = HolderLock::Clock::now();  // the time until which the lock may wait
+    const auto state = getDPortTestLock(board).emplace(HolderLock::FIRST_LINK_TEST_SLOT + board, noWaiting).state();
     return state == Held || state == NoFile;
 }
 
 bool SetInUse(int board, RM_DIAG_TEST kind)
 {
     Diag_Init();
-    if (!hasMarks(board))
+    if (!canMarkTests(board))
         return true;
     const uint32_t mark = 1u << kind;
     const uint32_t previousMarks = runningTests[board].fetch_or(mark);
@@ -67,7 +69,7 @@ bool SetInUse(int board, RM_DIAG_TEST kind)
 
 void ClearInUse(int board, RM_DIAG_TEST kind)
 {
-    if (!hasMarks(board))
+    if (!canMarkTests(board))
         return;
     if (kind == RM_DIAG_TEST_DPORT)
         getDPortTestLock(board).reset();
@@ -81,7 +83,7 @@ void clearMarksOfAllTests()
 
 bool IsSameTestRunning(int board, RM_DIAG_TEST kind)
 {
-    return hasMarks(board) && runningTests[board] & 1u << kind;
+    return canMarkTests(board) && runningTests[board] & 1u << kind;
 }
 
 // ---- Helpers for running a test

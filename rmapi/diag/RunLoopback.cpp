@@ -90,7 +90,7 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
     trace(TRACE_ADAPTER, "[RetryConfigLoopback] KDL_ConfigLoopback failed. (Status=%d, TestType=%d).\n", secondResult,
           mode);
     // Normally, the results show why the second attempt has failed. But if the first attempt for a link of a trunk has
-    // timed out, the results show this timeout.
+    // timed out, the results show this timeout. The reason for this exception is unknown.
     const bool keepsFirstResult = loopback.isTrunked() && firstResult == CONFIG_TIMED_OUT;
     atomicWord(results->DiagStatus) = convertConfigResult(keepsFirstResult ? firstResult : secondResult);
     resetPort(board);

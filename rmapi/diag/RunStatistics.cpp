@@ -6,7 +6,7 @@
 
 RM_STATUS Diag_GetPortStatistics(int board, HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional)
 {
-    constexpr int SEMAPHORE_IS_HELD = 1;
+    constexpr int CALLER_HOLDS_SEMAPHORE = 1;
     constexpr uint32_t FIRST_PORT = 0;
     if (!statistics || !additional)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -18,9 +18,10 @@ RM_STATUS Diag_GetPortStatistics(int board, HBA_PORTSTATISTICS* statistics, Addl
         return RM_STATUS_ERROR_NOT_FOUND;
     const HBA_STATUS status = readAndRefreshIfStale(
         adapter.handle(), [&] { return HBA_GetPortStatistics(adapter.handle(), FIRST_PORT, statistics); });
+    // Counters that are still stale after the refresh are usable, too.
     if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
         return status;
-    getAddlHbaStatistics(&port, adapter.handle(), additional, SEMAPHORE_IS_HELD);
+    getAddlHbaStatistics(&port, adapter.handle(), additional, CALLER_HOLDS_SEMAPHORE);
     return RM_STATUS_OK;
 }
 

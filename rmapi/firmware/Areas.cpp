@@ -161,6 +161,7 @@ uint32_t ProcessDWCviaPRGs(const FirmwareRules& rules, FILE* file, const Aif_hea
                            ProgramList* programList, bool doProgram, uint8_t* signedFlag)
 {
     const AbsoluteImage image = imageFromHeader(file, *header);
+    // Only the trace contains this word. But if the word cannot be read, the programs cannot be read either.
     uint32_t firstWord = 0;
     if (const uint32_t failed = readImageWords(file, &firstWord, sizeof firstWord))
         return failed;
@@ -218,10 +219,10 @@ uint32_t AreaWriter::issue(FlashCommand& command, Step step, const char* stepNam
     command.bytes[STEP_OFFSET] = step;
     command.bytes[AREA_OFFSET] = static_cast<uint8_t>(m_image.header.exit_swi);  // contains the number of the area
     // Only a command with data can fail because of the signature.
-    const uint32_t expectedStatus = step >= DATA ? FLASH_BAD_SIGNATURE : 0;
+    const uint32_t detectedStatus = step >= DATA ? FLASH_BAD_SIGNATURE : 0;
     const uint32_t failed = step == START_ERASE
                                 ? command.sendFirstEraseCommand(m_board, getFirmwarePartBit(m_image.header))
-                                : command.issue(m_board, expectedStatus);
+                                : command.issueAndDetect(m_board, detectedStatus);
     if (failed)
         trace(TRACE_ADAPTER, "\nProcessLoadAreaAbs2Mb - %s Error (%04x)", stepName, command.status());
     m_progress = command.bytes[PROGRESS_OFFSET];
@@ -290,8 +291,8 @@ static uint32_t replaceFlashArea(int board, FILE* file, const AbsoluteImage& ima
         return failed;
     if (const uint32_t failed = area.write(file))
         return failed;
-    // endPart() removes the note that this part of the firmware is half-written. After a DWC image, the note must
-    // remain, because the wake-up record still names the old programs.
+    // The area is complete, so this part of the firmware no longer counts as half-written. The programs of a DWC image
+    // must still count as half-written, because the wake-up record still names the old programs.
     if (image.kind() != FILE_TYPE_DWC)
         endPart(board, getFirmwarePartBit(image.header));
     return 0;
@@ -386,6 +387,7 @@ static uint32_t writeBootArea(int board, int fileKind, FILE* file, const Absolut
     return result == SUCCEEDED ? 0 : result;
 }
 
+// Writes one image of the file to its area of flash.
 uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FILE* file, uint64_t headerOffset,
                                int checksumKind, WakeupRecord* wakeupRecord, ProgramList* programList,
                                bool writesBesideOldPrograms, uint8_t* signedFlag)
@@ -398,7 +400,6 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FI
             readKeepingPosition(file, [&] { return checkMinLength(file, headerOffset + image.size(checksumKind)); }))
         return failed;
 
-    bool isInFlash = false;
     switch (image.kind()) {
         case FILE_TYPE_DWC:
             if (writesBesideOldPrograms)
@@ -408,9 +409,14 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FI
         case FILE_TYPE_BWC:
             return writeBootArea(board, fileKind, file, image, checksumKind, *wakeupRecord);
         case FILE_TYPE_AWC:
-            if (const uint32_t failed = fileKind == KIND_ALL ? checkKernelIsInFlash(board, file, image, isInFlash) : 0;
-                failed || isInFlash)
-                return failed;
+            // The kernel of a .all file is skipped if it is already in flash. A kernel in a file of its own is always
+            // written.
+            if (fileKind == KIND_ALL) {
+                bool isInFlash = false;
+                const uint32_t failed = checkKernelIsInFlash(board, file, image, isInFlash);
+                if (failed || isInFlash)
+                    return failed;
+            }
             [[fallthrough]];
         case FILE_TYPE_FWC:
             if (const uint32_t refused = installImageKey(board, file, image, signedFlag))
@@ -467,6 +473,7 @@ static uint32_t removeMissingOverlays(int board, const ProgramList& newPrograms,
     return 0;
 }
 
+// Checks a file with absolute images, and writes all its images. "2Mb" stands for adapters with an expansion ROM.
 uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind,
                              ProgramList* programList, uint8_t* signedFlag)
 {
@@ -505,7 +512,7 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
             record == oldRecord ? 0 : writeWakeupRecord(rules.board, record, *programList, writesBesideOldPrograms))
         return failed;
 
-    // All images are in flash. endPart() removes the notes that the written parts are half-written.
+    // All images are in flash, so the written parts no longer count as half-written.
     if (mayLackOverlays)
         endPart(rules.board, ALL_OVERLAYS);
     for (const ProgramId& program : *programList)

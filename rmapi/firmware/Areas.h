@@ -1,4 +1,4 @@
-// Writes absolute images to the older adapters. Each absolute image is written to a fixed address in flash.
+// Writes absolute images to the older adapters (SLI-3). Each absolute image is written to a fixed address in flash.
 //
 // The caller must hold the semaphore of the port. The functions return the same codes as the functions in Programs.h.
 //

@@ -48,20 +48,21 @@ static uint32_t updateExpansionRom(int board, WakeupRecord& record, int& changed
     return processLoadExpRom(board, &record, WITH_RECORD_UPDATE);
 }
 
-// Updates the boot code in the expansion ROM. A disabled boot BIOS stays disabled.
+// Updates the boot code in the expansion ROM after new programs were written (DWC image). Does not change the entry
+// bootBios, so a disabled boot BIOS stays disabled.
 uint32_t maintainBootBios_DWC1(int board, WakeupRecord* record, int* changed)
 {
     return updateExpansionRom(board, *record, *changed, KEEPS_BOOT_BIOS);
 }
 
-// Updates the boot code in the expansion ROM, and also enters this boot code as the boot BIOS.
+// Like maintainBootBios_DWC1(), but also enters the new boot code in the entry bootBios.
 uint32_t maintainBootBios_DWC2(int board, WakeupRecord* record, int* changed)
 {
     return updateExpansionRom(board, *record, *changed, ENTERS_BOOT_BIOS);
 }
 
-// Updates the boot code in the expansion ROM after a new boot area was written. Does not enable or disable the boot
-// BIOS.
+// Updates the boot code in the expansion ROM after a new boot area was written (BWC image). Does not enable or disable
+// the boot BIOS.
 uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uint32_t version)
 {
     const bool isBootBiosEnabled = record->bootBios.words[0] != 0;
@@ -78,11 +79,15 @@ static uint32_t recordBootAreaAndUpdateRom(int board, uint32_t version, WakeupRe
     if (versionInRom != 0 && versionInRom != version)
         return maintainBootBios_BWC(board, &record, &changed, version);
     record.expansionRom = {{version, 0}};
+    // If the expansion ROM already contained this boot code, an enabled boot BIOS must name the same boot code. If the
+    // expansion ROM was empty, the entry bootBios does not change.
     if (versionInRom == version && record.bootBios.words[0] != 0)
         record.bootBios = record.expansionRom;
     return processLoadExpRom(board, &record, WITH_RECORD_UPDATE);
 }
 
+// Enters the new boot area of a BWC image in the wake-up record. For a .all file, also updates the expansion ROM. "2Mb"
+// stands for adapters with an expansion ROM.
 uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const Aif_header* header,
                                  WakeupRecord* record)
 {
@@ -103,10 +108,13 @@ static uint32_t updateBootBiosInRom(int board, WakeupRecord& record, int& change
     const bool isBootBiosDisabled = record.bootBios.words[0] == 0;
     if (isBootBiosDisabled)
         return maintainBootBios_DWC1(board, &record, &changed);  // the boot BIOS stays disabled
+    // maintainBootBios_DWC2() keeps both entries of the record equal.
     return record.bootBios.words[0] == record.expansionRom.words[0] ? maintainBootBios_DWC2(board, &record, &changed)
                                                                     : 0;
 }
 
+// Enters the programs of a DWC image in a copy of the wake-up record. Returns 1 if the record has changed. "2Mb" stands
+// for adapters with an expansion ROM.
 uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, uint32_t offset, int, WakeupRecord* out)
 {
     // This function returns 0 or 1 after a success. So replaceAmbiguousFailure() replaces the failure 1.

@@ -38,10 +38,11 @@ static uint32_t checkImageFits(uint32_t family, FILE* file, const AbsoluteImage&
     WakeupRecord newRecord{};
     const bool hasPrograms = setWakeupProgramsFromImage(file, image.header, getFlashBase(family), newRecord);
     const bool erasesPrograms = reachesPrograms(family, image) && family != FAMILY_WITHOUT_PROGRAMS;
+    // An image with only a kernel is accepted if the adapter keeps its old programs.
     const bool keepsOldPrograms = hasKernel && !hasPrograms && !erasesPrograms;
     if (keepsOldPrograms)
         return 0;
-    const ProgramId& firmware = newRecord.initialProgram;
+    const ProgramId& firmware = newRecord.initialProgram;  // the program that the adapter loads first
     if (isRevisionTooNew(family, firmware.words[0]))
         return IMAGE_TOO_NEW;
     // If the image contains a kernel, its image type has already shown that the firmware is for this family.
@@ -49,8 +50,9 @@ static uint32_t checkImageFits(uint32_t family, FILE* file, const AbsoluteImage&
     return isAccepted ? 0 : IMAGE_INCOMPATIBLE;
 }
 
-// Returns how much flash is erased for the image.
-static uint64_t getErasedSize(const AbsoluteImage& image)
+// Returns how much flash must be erased for the image. An image at FLASH_BASE or LARGE_FLASH_BASE contains programs.
+// For such an image, all flash for programs is erased, so that no old program remains.
+static uint64_t getSizeToErase(const AbsoluteImage& image)
 {
     constexpr uint64_t PROGRAMS_SIZE = 0x50000, LARGE_PROGRAMS_SIZE = 0x140000;
     switch (image.header.imagebase) {
@@ -74,7 +76,7 @@ static void replaceOverlaysInRecord(uint32_t family, FILE* file, const AbsoluteI
 // Returns the parts of the firmware that the image replaces, as bits of HalfWritten.h.
 static uint8_t getWrittenParts(uint32_t family, const AbsoluteImage& image)
 {
-    if (image.header.imagebase != 0)
+    if (image.header.imagebase != 0)  // the image begins after the kernel, where the programs are
         return ALL_PROGRAMS;
     return reachesPrograms(family, image) ? PART_KERNEL | ALL_PROGRAMS : PART_KERNEL;
 }
@@ -83,7 +85,7 @@ static uint32_t eraseFlashForImage(int board, const AbsoluteImage& image)
 {
     constexpr uint32_t BLOCK_SIZE = 0x10000;
     const uint32_t base = image.header.imagebase;
-    for (uint64_t offset = 0; offset < getErasedSize(image); offset += BLOCK_SIZE) {
+    for (uint64_t offset = 0; offset < getSizeToErase(image); offset += BLOCK_SIZE) {
         FlashCommand command(MBX_LOAD_FLASH, FLASH_DATA_IN_MAILBOX | FLASH_ERASE, static_cast<uint32_t>(base + offset),
                              BLOCK_SIZE);
         // From the first erased block on, the adapter is half-written. sendFirstEraseCommand() marks the adapter as
@@ -112,6 +114,7 @@ static uint32_t writeImage(int board, FILE* file, const AbsoluteImage& image)
     });
 }
 
+// Checks an absolute image, and writes it to an adapter without an expansion ROM.
 uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
 {
     const uint32_t family = AdapterFamily(board);
@@ -124,7 +127,7 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
         return failed;
     if (const uint32_t refused = checkImageFits(family, file, image))
         return refused;
-    if (image.bodySize() > getErasedSize(image))
+    if (image.bodySize() > getSizeToErase(image))  // the flash has no space for so many programs
         return IMAGE_INCOMPATIBLE;
 
     // The wake-up record lists the programs that the adapter loads when it starts. BuildWakeupParms() reads the record
@@ -144,7 +147,7 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
         return failed;
     if (const uint32_t failed = hasPrograms ? UpdateAbsWakeupParms(board, &record) : 0)
         return failed;
-    // endPart() removes the notes that these parts of the firmware are half-written.
+    // These parts of the firmware have counted as half-written since writeImage() erased the first block.
     endPart(board, getWrittenParts(family, image));
     return 0;
 }

@@ -128,6 +128,7 @@ RM_STATUS PortDownload::downloadWhenPortIsFree()
 {
     constexpr int ATTEMPTS = 90;
     RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
+    // UncutWork::canBegin() returns false if the process or the library is ending. Then the download must not begin.
     for (int attempt = 0; attempt < ATTEMPTS && UncutWork::canBegin(); ++attempt) {
         if (tryDownload(status))
             break;
@@ -169,17 +170,17 @@ void PortDownload::writeSystemLog(RM_STATUS status) const
     const Versions newVersions = isWritten ? readNewVersions() : Versions{};
 
     const auto writeLine = [&](const char* content, std::string Versions::*version) {
-        const std::string port = portText(m_port);
+        const std::string port = formatWwpnInUpperCase(m_port);
         if (isWritten)
             CRM_SystemLog(LOG_INFO, "Adapter %s has been updated from version %s to version %s using %s file '%s'. %s",
                           port.c_str(), (m_oldVersions.*version).c_str(), (newVersions.*version).c_str(), content,
-                          fileNameAfterBackslash(m_path), m_isSecureFirmwareOff ? "Secure Firmware is disabled." : "");
+                          shortenWindowsPath(m_path), m_isSecureFirmwareOff ? "Secure Firmware is disabled." : "");
         else
             CRM_SystemLog(LOG_ERR,
                           "Attempt to update active %s %s on adapter %s to new version using %s file '%s' failed - "
                           "error %d. %s. %s.",
-                          content, (m_oldVersions.*version).c_str(), port.c_str(), content,
-                          fileNameAfterBackslash(m_path), status, statusText(status).c_str(),
+                          content, (m_oldVersions.*version).c_str(), port.c_str(), content, shortenWindowsPath(m_path),
+                          status, statusText(status).c_str(),
                           m_isSecureFirmwareOff ? "Secure Firmware is disabled" : "");
     };
     if (hasFirmware)
@@ -209,7 +210,7 @@ RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path)
     return status;
 }
 
-// Checks nothing. Use verifyFirmware() (Verification.h) to check a file.
+// Not used: verifyFirmware() (Verification.h) checks firmware files.
 RM_STATUS RMDL_VerifyFirmware()
 {
     return RM_STATUS_OK;

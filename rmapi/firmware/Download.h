@@ -1,4 +1,5 @@
-// Firmware downloads to local adapters, and the resets that follow them. Port control uses the same resets.
+// Firmware downloads to local adapters, and the resets that follow them. The functions that enable, disable or reset a
+// port use the same resets.
 #pragma once
 
 #include "RmTypes.h"
@@ -16,7 +17,7 @@ struct RMDL_DownloadRequest {
 // Like RMDL_DownloadFirmware(), for a caller that already holds the semaphores. Writes nothing to the system log.
 // Returns RM_STATUS_ERROR_BUFFER_ALLOC if request is null.
 RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request);
-// Does nothing and returns RM_STATUS_OK. Use verifyFirmware() (Verification.h) to check a file.
+// Not used: does nothing and returns RM_STATUS_OK. verifyFirmware() (Verification.h) checks firmware files.
 RM_STATUS RMDL_VerifyFirmware();
 
 struct RMDL_ResetRequest {

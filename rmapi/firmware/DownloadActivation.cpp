@@ -30,7 +30,8 @@ namespace {
 class DownloadMark {
 public:
     // If the board has a semaphore, the semaphore already keeps a forked child from writing at the same time as its
-    // parent. So the child ignores the marks of its parent. Functions of converged adapters have no semaphore, so their
+    // parent. So the child ignores the marks of its parent. Otherwise, the child could never download to this board,
+    // because nothing removes these marks in the child. PCI functions of converged adapters have no semaphore, so their
     // marks are also valid in a forked child.
     DownloadMark(int board, bool hasSemaphore) : m_mark(board, hasSemaphore ? thisProcess() : ALSO_IN_FORKED_CHILDREN)
     {
@@ -232,7 +233,8 @@ bool runsNewFirmware(int board, const BoardKind& kind, bool wasReset)
 
 RM_STATUS convertDownloadFailure(uint32_t result)
 {
-    // If a mailbox command has failed, the lowest byte of the result is a MailboxStatus.
+    // If a mailbox command has failed, the lowest byte of the result is a MailboxStatus. The codes of Images.h do not
+    // end in one of these bytes.
     switch (static_cast<uint8_t>(result)) {
         case MAILBOX_STATUS_HARD_FAILURE:
             return RM_STATUS_ERROR_MAILBOX_FAILED;
@@ -259,14 +261,15 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     riz_usleep(ONE_SECOND);
     if (!request)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
-    const UncutWork uncut;
-    if (!uncut)
+    const UncutWork exitDelay;  // from now on, an exit of the process waits until the download has finished
+    if (!exitDelay)             // the process or the library is ending
         return RM_STATUS_ERROR_HBA_BUSY;
     const int board = static_cast<int>(request->board);
     const BoardKind kind(board);
     if (!kind.isConverged && RizBrdNumToHbaApiBrdNum(board) < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    const DownloadMark mark(board, kind.isNewerFc || kind.isOlderFc());
+    const bool hasSemaphore = kind.isNewerFc || kind.isOlderFc();
+    const DownloadMark mark(board, hasSemaphore);
     if (!mark)
         return RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS;
 

@@ -36,6 +36,8 @@ static bool isFlashFull(uint32_t result)
     return result == FLASH_NO_SPACE || result == IMAGE_NO_FLASH_SPACE;
 }
 
+// Returns whether a download tries again after this failure. It is unknown whether a new attempt can succeed after a
+// refused signature.
 static bool canRetryAfter(uint32_t result)
 {
     return isFlashFull(result) || result == FLASH_BAD_SIGNATURE;
@@ -44,8 +46,6 @@ static bool canRetryAfter(uint32_t result)
 // Repeats a download that has failed because the flash is full, or because the adapter has refused the signature. The
 // argument `result` is the failure. retry(result) deletes programs and downloads again. The trace contains deleterName,
 // the name of the function that deletes the programs.
-//
-// After a refused signature, there are up to three retries. It is unknown whether they can succeed.
 template <typename Retry>
 static uint32_t retryDownload(uint32_t result, const char* deleterName, Retry retry)
 {

@@ -26,12 +26,12 @@ bool FlashCommand::readPiece(FILE* file, bool asWords)
     return true;
 }
 
-uint32_t FlashCommand::issue(int board, uint32_t expectedStatus)
+uint32_t FlashCommand::issueAndDetect(int board, uint32_t detectedStatus)
 {
     constexpr int ERASE_REPLY_SIZE = 24, DATA_REPLY_SIZE = 32;
     const int replySize = word(FLAGS) & FLASH_ERASE ? ERASE_REPLY_SIZE : DATA_REPLY_SIZE;
     const int failed = sendMailboxAndRecordFailure(board, *this, replySize);
-    return failed && expectedStatus && status() == expectedStatus ? expectedStatus : static_cast<uint32_t>(failed);
+    return failed && detectedStatus && status() == detectedStatus ? detectedStatus : static_cast<uint32_t>(failed);
 }
 
 uint32_t FlashCommand::sendFirstEraseCommand(int board, uint8_t parts)

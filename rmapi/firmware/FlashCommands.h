@@ -1,5 +1,6 @@
-// The mailbox commands that write the flash of the older adapters: MBX_LOAD_FLASH, MBX_LOAD_AREA and MBX_LOAD_PROGRAM.
-// Their words 1 to 3 contain flags, an address and a length. Each command transfers at most 64 bytes of data.
+// The mailbox commands that write the flash of the older adapters (SLI-3): MBX_LOAD_FLASH, MBX_LOAD_AREA and
+// MBX_LOAD_PROGRAM. Their words 1 to 3 contain flags, an address and a length. Each command transfers at most 64 bytes
+// of data.
 #pragma once
 
 #include <cstdio>
@@ -10,7 +11,7 @@
 enum FlashFlag : uint8_t {
     FLASH_LAST_PIECE = 0x01,       // ends the transfer
     FLASH_DATA_IN_MAILBOX = 0x02,  // the mailbox contains the data; also set in most commands that erase flash
-    FLASH_UPDATE = 0x08,           // set in all these commands
+    FLASH_UPDATE = 0x08,           // changes the flash; FlashCommand always sets this flag
     FLASH_ERASE = 0x10,            // erases flash instead of writing data
     FLASH_TEMPORARY = 0x80,        // writes a program, but the adapter does not start with it yet
 };
@@ -27,9 +28,11 @@ public:
     // Copies the next bytes of the file into the command: as many as the argument `length` of the constructor says. If
     // asWords is true, converts the data from big-endian words to the byte order of the host.
     bool readPiece(FILE* file, bool asWords = true);
-    // Sends the command. Returns 0, or the result of sendMailboxAndRecordFailure(). If the command fails with
-    // expectedStatus, returns this mailbox status instead.
-    uint32_t issue(int board, uint32_t expectedStatus = 0);
+    // Sends the command. Returns 0, or the result of sendMailboxAndRecordFailure().
+    uint32_t issue(int board) { return issueAndDetect(board, 0); }
+    // Like issue(), but if the command fails with detectedStatus, returns this mailbox status. So the caller can
+    // distinguish this failure from all others.
+    uint32_t issueAndDetect(int board, uint32_t detectedStatus);
     // Sends the first command that erases flash. Before that, the function marks the given parts as half-written (see
     // HalfWritten.h). If the adapter refuses the command, the function removes these marks again.
     uint32_t sendFirstEraseCommand(int board, uint8_t parts);

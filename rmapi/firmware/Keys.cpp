@@ -214,20 +214,20 @@ static uint32_t installKeyOfImage(uint32_t board, FILE* file, uint8_t* signedFla
     return result == UNSUPPORTED ? 0 : result;
 }
 
-// Sends the key that an AWC image needs to the adapter.
+// Reads the name of the key from an AWC image, and sends this key to the adapter.
 uint32_t AuthenticateAWC(uint32_t board, FILE* file, const Aif_header* header, uint8_t* signedFlag)
 {
     return installKeyOfImage(board, file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, offset); });
 }
 
-// Sends the key that a program needs to the adapter.
+// Reads the name of the key from a program, and sends this key to the adapter.
 uint32_t AuthenticatePRG(uint32_t board, FILE* file, const Image_header* header, uint8_t* signedFlag)
 {
     return installKeyOfImage(board, file, signedFlag,
                              [&](int32_t& offset) { return findKeyBlock(header, AFTER_HEADER, offset); });
 }
 
-// Sends the key that an FWC image needs to the adapter.
+// Reads the name of the key from an FWC image, and sends this key to the adapter.
 uint32_t AuthenticateFWC(uint32_t board, FILE* file, uint8_t* signedFlag)
 {
     return installKeyOfImage(board, file, signedFlag,

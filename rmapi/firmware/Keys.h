@@ -18,8 +18,9 @@ uint32_t SetDownloadKek(uint32_t board, const KekEntry* entry);
 // Reads the name of the adapter's key, and writes 64 bytes to idOut. Before the call, *length is the size of idOut,
 // which must be at least KEY_ID_SIZE. Afterwards, *length is the length that the adapter reports.
 uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length);
-// Deletes the security data of the adapter, which makes the adapter restart. Returns
-// RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS if the adapter has restarted, and RM_STATUS_OK if it still needs a reset.
+// Deletes the security data of the adapter. Normally, the adapter then restarts by itself. In this case, the function
+// returns RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS, which is not a failure here. It returns RM_STATUS_OK if the adapter has
+// not restarted, and still needs a reset.
 uint32_t ZeroizeSecurityData(uint32_t board);
 
 // These functions read the name of the key from a signed image or program, and call ProcessKek(), which sends this key

@@ -10,12 +10,12 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/api/local/StatusTexts.h"
 
-std::string portText(const HBA_NAME& port)
+std::string formatWwpnInUpperCase(const HBA_NAME& port)
 {
     return upperCase(formatWwn(port));
 }
 
-const char* fileNameAfterBackslash(const char* path)
+const char* shortenWindowsPath(const char* path)
 {
     const char* backslash = strrchr(path, '\\');
     return backslash ? backslash + 1 : path;

@@ -139,7 +139,7 @@ static uint32_t eraseFlashForProgram(int board, const Image_header& header)
     FlashCommand command(MBX_LOAD_PROGRAM, FLASH_DATA_IN_MAILBOX | FLASH_ERASE, NO_ADDRESS, header.length);
     command.setWord(ID_WORD, header.id.words[0]);
     command.setWord(ID_WORD + 1, header.id.words[1]);
-    const uint32_t failed = command.issue(board, FLASH_NO_SPACE);
+    const uint32_t failed = command.issueAndDetect(board, FLASH_NO_SPACE);
     if (failed == FLASH_NO_SPACE)
         trace(TRACE_ADAPTER,
               "[StartRelativeDownload] *** ERASE_FLASH failed. IssueMboxWithRetry returned NO_FLASH_MEM_AVAIL (0x%x)\n",
@@ -147,6 +147,8 @@ static uint32_t eraseFlashForProgram(int board, const Image_header& header)
     return failed;
 }
 
+// Sends the data of a program to the adapter. If asWords is true, the file contains big-endian words, and the function
+// converts them to the byte order of the host.
 static uint32_t sendProgram(int board, FILE* file, uint32_t size, bool asWords, bool temporary)
 {
     constexpr uint32_t NO_ADDRESS = 0;
@@ -155,7 +157,7 @@ static uint32_t sendProgram(int board, FILE* file, uint32_t size, bool asWords, 
         FlashCommand command(MBX_LOAD_PROGRAM, flags | (isLast ? FLASH_LAST_PIECE : 0), NO_ADDRESS, length);
         if (isLast)
             trace(TRACE_ADAPTER, "[StartRelativeDownload] Setting load_cmplt bit to 1.  *Last packet*\n");
-        return command.readPiece(file, asWords) ? command.issue(board, FLASH_BAD_SIGNATURE) : IMAGE_FILE_ERROR;
+        return command.readPiece(file, asWords) ? command.issueAndDetect(board, FLASH_BAD_SIGNATURE) : IMAGE_FILE_ERROR;
     });
 }
 
@@ -166,6 +168,7 @@ static uint32_t ignoreMissingRecordEntry(uint32_t result)
     return result == WAKEUP_NO_SLOT ? 0 : result;
 }
 
+// Checks one program, and writes it to flash. "Relative" means that the adapter itself chooses the address in flash.
 uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int dataMode, FILE* file,
                                WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool doProgram,
                                uint8_t* signedFlag)
@@ -198,6 +201,8 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
     // The wake-up record has no entries for some programs, for example for test programs. This is no failure.
     if (!temporary) {
         const uint32_t failed = ignoreMissingRecordEntry(UpdateWakeupParms(board, &header.id));
+        // The program is complete. If an earlier download has left this part of the firmware half-written, the part is
+        // now repaired.
         if (!failed)
             endPart(board, getFirmwarePartBit(header.id));
         return failed;

@@ -1,5 +1,5 @@
-// Writes and deletes single programs in the flash of the older adapters. The caller must hold the semaphore of the
-// port.
+// Writes and deletes single programs in the flash of the older adapters (SLI-3). The caller must hold the semaphore of
+// the port.
 //
 // Unless the comment of a function says otherwise, the functions return 0 after a success. After a failure, they return
 // a code of Images.h, KEY_FAILED (Signatures.h), FLASH_NO_SPACE or FLASH_BAD_SIGNATURE (FlashCommands.h), or the

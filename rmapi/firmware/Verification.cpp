@@ -53,7 +53,8 @@ RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdPro
         return VerifyAwcDwc(file.get(), out, family);
     // The file contains images. If its extension is that of another kind of file, such as .prg, the extension is
     // ignored.
-    const FileKind imageKind = kind <= KIND_FWC ? kind : KIND_NONE;
+    const bool isImageExtension = kind <= KIND_FWC;  // .all, .dwc, .bwc, .fwc, or an unknown extension
+    const FileKind imageKind = isImageExtension ? kind : KIND_NONE;
     return VerifyOskeltFile(file.get(), imageKind, GetFileChecksumType(path), family, out, vpdProgType, fVerified);
 }
 
@@ -110,7 +111,7 @@ RM_STATUS Verification::logIfFailed(RM_STATUS status, const char* additionalText
 {
     if (status != RM_STATUS_OK)
         CRM_SystemLog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %s. %s %s.",
-                      portText(m_port).c_str(), fileNameAfterBackslash(m_path),
+                      formatWwpnInUpperCase(m_port).c_str(), shortenWindowsPath(m_path),
                       std::to_string(static_cast<int32_t>(status)).c_str(), statusText(status).c_str(), additionalText);
     return status;
 }
@@ -158,7 +159,7 @@ RM_STATUS Verification::checkFileForOlderAdapter(const AttributeValues& attribut
 {
     const uint32_t family = attributes.number(FamilyCode);  // 0 if the family could not be read
     if (family == 0)
-        return RM_STATUS_ERROR_HBA_BUSY;
+        return RM_STATUS_ERROR_HBA_BUSY;  // the caller can try again later
     std::string list;
     if (const RM_STATUS failed = readProgramList(attributes, board, list))
         return logIfFailed(failed);
@@ -166,7 +167,7 @@ RM_STATUS Verification::checkFileForOlderAdapter(const AttributeValues& attribut
     Sra sra{};
     // Before the call of GetSra(), `verdict` contains the OEM flag. GetSra() replaces this flag with its verdict.
     uint8_t verdict = hasFeature(FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;
-    if (m_readFailure)
+    if (m_readFailure)  // hasFeature() could not read the feature
         return logIfFailed(m_readFailure);
     const RM_STATUS status = GetSra(m_path, family, &sra, list.c_str(), &verdict);
     trace(TRACE_ADAPTER, "%s(HbaType:0x%x, fVerified:0x%x, vpdProgType: %s)\n",
@@ -190,7 +191,7 @@ RM_STATUS Verification::run(int board)
     const GrpCheck checkGrpFile = findGrpCheck(isConverged);
     if (hasFeatureValue(isConverged ? FEATURE_CNA_FWDOWNLOAD : FEATURE_FWDOWNLOAD, NOT_SUPPORTED))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    if (m_readFailure)
+    if (m_readFailure)  // one of the features above could not be read
         return logIfFailed(m_readFailure);
     // Newer adapters use .grp files. There is a function that checks such a file for each kind of adapter.
     if (checkGrpFile) {
@@ -206,7 +207,7 @@ RM_STATUS Verification::run(int board)
         return checkFileForOlderAdapter(attributes, board);
     const std::optional<uint32_t> device = attributes.findNumber32(DeviceId);
     if (!device)
-        return RM_STATUS_ERROR_HBA_BUSY;
+        return RM_STATUS_ERROR_HBA_BUSY;  // the caller can try again later
     return logIfFailed(VerifyCNAFirmware(*device, attributes.number(VendorId), attributes.number(SubsystemDeviceId),
                                          attributes.number(SubsystemVendorId), attributes.number(RevisionId), m_path));
 }
@@ -221,7 +222,8 @@ RM_STATUS verifyFirmware(const HBA_NAME& port, const char* path, const PortQueri
     trace(TRACE_ADAPTER, "\n[RM_VerifyFirmwareA] Begin firmware verification: board %d\n", board);
     if (!path || !*path)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
-    // RM_STATUS_ERROR_HW_NOT_SUPPORTED means that the port needs no check.
+    // checkPortFirst() is the check for ports of CIM hosts. If it returns RM_STATUS_ERROR_HW_NOT_SUPPORTED, the port
+    // needs no check, and accepts every file.
     if (const RM_STATUS failed = queries.checkPortFirst ? queries.checkPortFirst() : 0)
         return failed == RM_STATUS_ERROR_HW_NOT_SUPPORTED ? RM_STATUS_OK : failed;
     return Verification(port, path, queries).run(board);

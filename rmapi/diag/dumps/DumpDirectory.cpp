@@ -100,14 +100,14 @@ bool hasDumpObject(uint32_t family)
 
 // ---- New files
 
-// Fails if the path contains a foreign link, which is a symbolic link that belongs neither to root nor to the caller.
-// Such a link could lead to files that its owner must not change.
+// Fails if the path contains a symbolic link that belongs neither to root nor to the caller (a "foreign link"). Such a
+// link could lead to files that its owner must not change.
 Descriptor openDumpDirectory()
 {
     return openWithoutForeignLinks(DUMP_PATH_DEFAULT, O_PATH | O_DIRECTORY);
 }
 
-// Creates the directory if it does not exist yet. Also fails if the path contains a foreign link (see
+// Creates the directory if it does not exist yet. Also fails if the path contains a symbolic link of another user (see
 // openDumpDirectory).
 bool createDumpDirectory(mode_t mode)
 {
@@ -155,7 +155,7 @@ RM_STATUS findFreeDumpFileBase(const std::string& stem, std::span<const char* co
 }
 
 // Creates a file for writing. If the file already exists or cannot be created, sets errno and returns null. Also fails
-// if the path contains a foreign link (see openDumpDirectory).
+// if the path contains a symbolic link of another user (see openDumpDirectory).
 static FILE* createFile(const std::string& path)
 {
     Descriptor file = openWithoutForeignLinks(path, O_WRONLY | O_CREAT | O_EXCL, 0666);

@@ -56,7 +56,7 @@ RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint
 {
     for (FILE* file : {text, isTamrelBoard(family) ? chipLog : nullptr})
         Dump_WritePureStringToTxtFileNoLegend(file, "Dump File End\n");
-    // A dump about a temperature event has no file for records. So the function ignores the stream in this case.
+    // For a dump about a temperature event, `records` may be an invalid pointer (see DumpFileSet.h).
     if (records && gDumpType != DUMP_FOR_TEMPERATURE) {
         fputc(SID_END, records);
         fflush(records);
@@ -67,8 +67,7 @@ RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint
 RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t)
 {
     RM_STATUS status = RM_STATUS_OK;
-    // A dump about a temperature event has no file for records. So the function ignores the stream `records` in this
-    // case, and does not close it.
+    // For a dump about a temperature event, `records` may be an invalid pointer (see DumpFileSet.h).
     for (FILE* file : {text, gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr, chipLog, image}) {
         if (!file)
             continue;
@@ -121,7 +120,8 @@ RM_STATUS DumpFileSet::finish(bool writesEndMarks)
         Dump_CloseDumpFiles(m_isCallerStream ? nullptr : text, records, chipLog, image, m_family);
     text = records = chipLog = image = nullptr;
     const RM_STATUS status = hasFailed ? RM_STATUS_ERROR_WRITING_FILE : closeStatus;
-    // Remove all files after a failure, and an unsaved image in any case.
+    // After a failure, remove all removableFiles. After a success, only remove the image if it was not saved. A saved
+    // image is never removed.
     for (const auto& [kind, isRemovable] : removableFiles)
         if (isRemovable && (status != RM_STATUS_OK || kind == DUMP_OBJECT_IMAGE))
             removeDumpFile(m_base + DUMP_EXTENSIONS[kind]);

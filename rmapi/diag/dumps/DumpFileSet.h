@@ -20,8 +20,9 @@ RM_API RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** record
                                       uint32_t family, bool textOnly);
 // Writes the line or the byte that ends each file. Ignores null streams, and always returns RM_STATUS_OK.
 //
-// A dump about a temperature event (DUMP_FOR_TEMPERATURE) has no file for records. So during such a dump, this function
-// and Dump_CloseDumpFiles() also ignore the argument `records`.
+// For a dump about a temperature event (DUMP_FOR_TEMPERATURE), Dump_CreateDumpFiles() does not set the stream
+// `records`. The variable of the caller may contain any value. So during such a dump, this function and
+// Dump_CloseDumpFiles() ignore `records`.
 RM_API RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint32_t family);
 // Closes the files. Ignores null streams. Returns RM_STATUS_ERROR_DUMP_NOT_CLOSED if a file cannot be closed.
 RM_API RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t family);

@@ -25,7 +25,8 @@ bool parseRetentionCount(const char* text, uint32_t& count)
     char* end = nullptr;
     const long long number = strtoll(text, &end, 10);
     const bool isNumber = end != text;
-    // The conversion to 32 bits must not turn a very large number into 0, because then all dumps would be removed.
+    // The conversion to 32 bits must not turn a very large number into 0, because then all dumps would be removed. A
+    // negative number becomes a very large count. Dump_PurgeDumpFilesUnix() replaces such a count by the default.
     if (isNumber)
         count = uint32_t(std::clamp<long long>(number, INT32_MIN, UINT32_MAX));
     return isNumber;
@@ -115,7 +116,8 @@ int getPurgeCase(size_t retentionCount, size_t readOnlyCount, size_t writableCou
     return writableCount > 0 ? firstCase + 1 : firstCase + 2;
 }
 
-// Calls a function for each kind of file. Returns the status of the last call.
+// Calls a function for each kind of file. All calls return the same status, because they only fail if the id is null.
+// The function returns this status.
 RM_STATUS callForEachDumpFileKind(RM_STATUS (*call)(const char*, int), const char* id,
                                   std::initializer_list<DumpFileKind> kinds)
 {
@@ -147,8 +149,9 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
         return hasDumpId(name, id) && !isFirmwareLog;
     });
     const size_t fileCount = writable.size() + readOnlyCount;
-    // The new dump will contain another file of this kind, so one more file must be removed. FAT files are an
-    // exception: only an EFD dump calls this function for FAT files, and it does not create one.
+    // The new dump will contain another file of this kind, so one more file must be removed. Only FAT files are
+    // different: old FAT files are removed before an EFD dump, which creates no new FAT file. DumpsConverged.h explains
+    // these two kinds of dumps.
     size_t filesToRemove = fileCount < retentionCount ? 0 : std::min(fileCount - retentionCount + 1, writable.size());
     if (kind == DUMP_FAT && filesToRemove > 0)
         --filesToRemove;
@@ -167,7 +170,6 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
 
 RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family)
 {
-    // All these calls return the same status, because they only fail if the id is null.
     const RM_STATUS status = callForEachDumpFileKind(Dump_PurgeDumpFilesUnix, id, {DUMP_TEXT, DUMP_RECORDS});
     if (isTamrelBoard(family))
         return Dump_PurgeDumpFilesUnix(id, DUMP_CHIP_LOG);
@@ -221,6 +223,7 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
     // the WWPN of the port in their names.
     if (hasDumpsOfAdapter)
         Dump_DeleteDumpFilesUnix(formatPortDumpId(port).c_str(), DUMP_TEXT);
+    // The dumps of a controller are only removed if their names contain the name of this host.
     if (hasController)
         callForEachDumpFileKind(Dump_DeleteDumpFilesUnix, prependHostName(controller.text).c_str(),
                                 {DUMP_FAT, DUMP_EFD, DUMP_TEXT, DUMP_CORE});

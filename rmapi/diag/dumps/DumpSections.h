@@ -52,7 +52,8 @@ RM_API RM_STATUS Dump_FirmwareVersion(const HBA_ADAPTERATTRIBUTES* adapter, cons
 RM_API RM_STATUS Dump_BootBiosVersion(const AddlHbaAttributes* firmware, FILE* text, FILE* records);
 RM_API RM_STATUS Dump_Lmsd(int board, FILE* text);  // writes the data of the transceiver
 
-// These functions write sections for newer adapters. Dump_FFSFirmwareVersion() acquires the semaphore of the port.
+// These functions write sections for adapters whose firmware creates dumps itself. Dump_FFSFirmwareVersion() acquires
+// the semaphore of the port.
 RM_API RM_STATUS Dump_FFSFirmwareVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter, FILE* text);
 RM_API RM_STATUS Dump_FFSBootBiosVersion(int board, FILE* text);
 
@@ -79,8 +80,9 @@ RM_API RM_STATUS Dump_LinuxDriverParams(HBA_NAME port, FILE* text, FILE* unused)
 RM_API RM_STATUS Dump_Linux7xDriverParams(FILE* text);
 RM_API RM_STATUS Dump_Linux8xDriverParams(FILE* text);
 
-// Reads a data structure that the driver and the adapter share. `structure` is its number. The caller must free the
-// buffer. Returns RM_STATUS_ERROR if the driver does not return the structure.
+// Reads a data structure that the driver and the adapter share. `structure` is a DriverStructure (see
+// DumpSectionsDriver.cpp). The caller must free the buffer. Returns RM_STATUS_ERROR if the driver does not return the
+// structure.
 RM_API RM_STATUS Dump_DriverRegion(int board, uint32_t structure, void** buffer, uint32_t* size);
 // Calls the next eight functions, each of which writes one of these data structures. Always returns RM_STATUS_OK.
 RM_API RM_STATUS Dump_SliInterfaceDump(int board, FILE* text, FILE* records);
@@ -108,7 +110,7 @@ RM_API RM_STATUS Dump_ConfigRegion_14_Decoded(FILE* text, const char* unused, co
 // end of the table cannot be found, the functions return RM_STATUS_ERROR_DUMP_NO_TABLE. If a mailbox command fails,
 // they return the status of IssueMboxWithRetry().
 
-// Writes the table and the memory. Returns RM_STATUS_ERROR if `records` is null.
+// Writes the dump table, and the areas of memory that it lists. Returns RM_STATUS_ERROR if `records` is null.
 RM_API RM_STATUS Dump_HbaDump(int board, FILE* text, FILE* records);
 // Reads the whole table to determine its size in words.
 RM_API RM_STATUS Dump_CheckDumpTable(int board, uint32_t* words);

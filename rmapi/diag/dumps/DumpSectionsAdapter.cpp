@@ -246,6 +246,7 @@ static std::string formatTransceiver(const RM_SFF_SUMMARY& module)
     return text;
 }
 
+// Writes the data of the transceiver, the "link module serial data".
 RM_STATUS Dump_Lmsd(int board, FILE* text)
 {
     trace(TRACE_DUMP, "\nEPT: Dump_Lmsd:");

@@ -110,10 +110,10 @@ constexpr struct {
 };
 
 // Calls KDL_GetDriverDumpRegion(). `size` is the size of the buffer before the call, and the size of the data structure
-// afterwards. callNumber only appears in the trace.
-int readDriverStructure(int board, uint32_t structure, void* buffer, uint32_t& size, int callNumber)
+// afterwards. numberForTrace distinguishes the calls in the trace, and has no other effect.
+int readDriverStructure(int board, uint32_t structure, void* buffer, uint32_t& size, int numberForTrace)
 {
-    trace(TRACE_DUMP, "\n Calling KDL_GetDriverDumpRegion(%d):", callNumber);
+    trace(TRACE_DUMP, "\n Calling KDL_GetDriverDumpRegion(%d):", numberForTrace);
     const int result = KDL_GetDriverDumpRegion(board, structure, buffer, &size);
     trace(TRACE_DUMP, "\n After KDL_GetDriverDumpRegion: status=%d", result);
     return result;
@@ -146,20 +146,20 @@ RM_STATUS writeDriverStructure(int board, uint32_t structure, FILE* records, FIL
 
 RM_STATUS Dump_DriverRegion(int board, uint32_t structure, void** buffer, uint32_t* size)
 {
-    constexpr int TOO_SMALL = 3, FIRST_CALL = 1, SECOND_CALL = 2;
+    constexpr int TOO_SMALL = 3, TRACED_AS_FIRST = 1, TRACED_AS_SECOND = 2;
     *buffer = nullptr;
     *size = 0;
     // The buffer of the first call is too small. So this call only returns the size of the data structure.
     uint64_t unused = 0;
     uint32_t bufferSize = 0;
-    if (const int result = readDriverStructure(board, structure, &unused, bufferSize, FIRST_CALL);
+    if (const int result = readDriverStructure(board, structure, &unused, bufferSize, TRACED_AS_FIRST);
         result != KDL_OK && result != TOO_SMALL)
         return RM_STATUS_ERROR;
     DumpBuffer content = allocateDumpBuffer(bufferSize);
     if (!content)
         return RM_STATUS_ERROR_MEMORY;
     uint32_t length = bufferSize;
-    if (readDriverStructure(board, structure, content.get(), length, SECOND_CALL) != KDL_OK)
+    if (readDriverStructure(board, structure, content.get(), length, TRACED_AS_SECOND) != KDL_OK)
         return RM_STATUS_ERROR;
     *buffer = content.release();
     *size = std::min(length, bufferSize);

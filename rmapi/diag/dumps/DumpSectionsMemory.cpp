@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr uint32_t TABLE_POINTER = 0x654;  // the address at which the firmware stores the address of the table
+constexpr uint32_t DUMP_TABLE_POINTER = 0x654;  // where the adapter's memory contains the address of the dump table
 constexpr uint32_t MAX_WORDS_PER_COMMAND = 24;
 
 struct TableEntry {
@@ -72,7 +72,7 @@ RM_STATUS readDumpTable(int board, DumpTable& table)
 {
     constexpr size_t MAX_ENTRIES = 1024;
     SliMailbox mailbox;
-    const RM_STATUS status = readMemoryValue(board, TABLE_POINTER, table.address, mailbox);
+    const RM_STATUS status = readMemoryValue(board, DUMP_TABLE_POINTER, table.address, mailbox);
     trace(TRACE_DUMP,
           "\n  Issuing 1st MBX Command: \n  W0=%08x | \n  W1=%08x | \n  W2=%08x | \n  W3=%08x | \n  W4=%08x | \n  "
           "W5=%08x",
@@ -99,7 +99,7 @@ RM_STATUS readDumpTable(int board, DumpTable& table)
 std::string formatDumpTable(const DumpTable& table)
 {
     constexpr size_t MAX_TEXT_SIZE = 32 * 1024;
-    std::string text = formatText("Addr=%08x: w0=%08x", TABLE_POINTER, table.address);
+    std::string text = formatText("Addr=%08x: w0=%08x", DUMP_TABLE_POINTER, table.address);
     uint32_t address = table.address;
     for (const TableEntry& entry : table.entries) {
         const std::string line = formatText("\n Addr=%08x: w0=%08x", address, entry.typeAndSize) +

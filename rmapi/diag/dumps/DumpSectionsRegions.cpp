@@ -63,8 +63,8 @@ namespace {
 enum ProductDataTag : uint8_t { NAME = 0x82, READ_ONLY = 0x90, WRITABLE = 0x91 };
 constexpr size_t KEYWORD_SIZE = 2;
 
-// Returns a reader for the next bytes of the region. If the region is too short, the reader has fewer than `size`
-// bytes.
+// Reads the next bytes from `in`, and returns a reader for these bytes. If `in` has fewer than `size` bytes, the result
+// has fewer bytes, too.
 ByteReader takeBytes(ByteReader& in, size_t size)
 {
     size = std::min(size, in.remaining());
@@ -134,9 +134,9 @@ RM_STATUS Dump_ConfigRegion_14_Decoded(FILE* text, const char*, const void* regi
 
 RM_STATUS Dump_ConfigRegion(int board, FILE* text, FILE* records, int region, const char* title)
 {
-    constexpr uint32_t WORDS_PER_LINE = 8;
+    constexpr uint32_t WORDS_PER_LINE = 8, MAX_WORDS = 250;  // a dump omits the rest of a larger region
     trace(TRACE_DUMP, "\nEPT: Dump_ConfigRegion: Board=%d, Region=%d", board, region);
-    uint32_t words[250] = {};
+    uint32_t words[MAX_WORDS] = {};
     uint32_t size = sizeof words;
     if (const RM_STATUS failed = BFS_ReadConfigRegion(board, region, size, &size, words))
         return failed;

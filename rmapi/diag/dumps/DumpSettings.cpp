@@ -85,7 +85,7 @@ RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t capac
     if (!list || !storedCount)
         return RM_STATUS_ERROR_INVALID_ARG;
     list->count = list->reserved = *storedCount = 0;
-    // This call fails if the path contains a foreign link, which is a symbolic link of another user.
+    // This call fails if the path contains a symbolic link of another user.
     const Descriptor directory = openWithoutForeignLinks(DUMP_PATH_DEFAULT, O_RDONLY | O_DIRECTORY);
     if (!directory)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
@@ -111,7 +111,8 @@ bool isOnlyNameOfFile(const Descriptor& directory, const char* name, const struc
            named.st_dev == opened.st_dev && named.st_ino == opened.st_ino && opened.st_nlink == 1;
 }
 
-// The file that the agent is sending to another host
+// The dump file that the management agent of this host is sending to another host. The agent expects sizes as
+// big-endian numbers, because it sends them over the network.
 class ServedFile {
 public:
     RM_STATUS open(const char* name, uint32_t& size)

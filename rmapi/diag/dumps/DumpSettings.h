@@ -7,9 +7,9 @@
 RM_API RM_STATUS CRM_GetDumpRetentionCount(int32_t* count);
 RM_API RM_STATUS CRM_SetDumpRetentionCount(uint32_t count);
 RM_API RM_STATUS CRM_GetDumpDirectoryA(char* directory, int32_t size);
-// These two functions implement public functions that are not supported. They always return RM_STATUS_ERROR and
-// RM_STATUS_ERROR_NOT_SUPPORTED.
+// Not supported: always returns RM_STATUS_ERROR.
 RM_API RM_STATUS CRM_GetDumpDirectoryW(wchar_t* directory, int32_t size);
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_API RM_STATUS CRM_SetDumpDirectory(const char* directory);
 RM_API RM_STATUS CRM_DeleteDumpFiles(HBA_NAME port);
 

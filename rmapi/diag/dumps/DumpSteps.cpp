@@ -89,7 +89,7 @@ RM_STATUS saveDumpObject(int board, DumpFileSet& files, DumpInitiator initiator,
     return logStepFailure(failed ? failed : files.saveImage(), caller, "Dump_GetFFSDump");
 }
 
-bool writeChipLogs(int board, ChipMaintenance& maintenance, FILE* chipLog)
+bool enterMaintenanceAndWriteChipLogs(int board, ChipMaintenance& maintenance, FILE* chipLog)
 {
     if (logStepFailure(maintenance.enter(), "Dump", "CRM_ZozoviCmd_SetMode(ENABLE)") != RM_STATUS_OK)
         return false;

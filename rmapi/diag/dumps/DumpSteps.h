@@ -33,8 +33,8 @@ struct DumpedPort {
 // Returns the kind of a Fibre Channel adapter. The kind of all adapters whose firmware does not create dumps itself is
 // DUMP_OLDER_FC.
 DumpAdapterKind getDumpAdapterKind(int board);
-// Writes the section about the nodes of the management service. On this system, it always reports 0 nodes (see
-// Dump_DizaReport()).
+// Writes the section "DIZA Report". On other systems, it contains a report of the management service for converged
+// adapters. This system has no such service, so the section only says that there are 0 nodes.
 void writeServiceReport(FILE* text);
 
 // Calls attempt() until it returns true, but at most 200 times. An attempt to acquire a semaphore takes up to three
@@ -70,4 +70,4 @@ RM_STATUS logStepFailure(RM_STATUS status, const char* caller, const char* step)
 RM_STATUS saveDumpObject(int board, DumpFileSet& files, DumpInitiator initiator, const char* caller);
 // Switches the FCoE chip to maintenance mode and writes its logs. Returns whether the chip has entered this mode. If
 // the logs cannot be read, the dump lacks them, and the function still returns true.
-bool writeChipLogs(int board, ChipMaintenance& maintenance, FILE* chipLog);
+bool enterMaintenanceAndWriteChipLogs(int board, ChipMaintenance& maintenance, FILE* chipLog);

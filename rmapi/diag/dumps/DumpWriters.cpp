@@ -75,7 +75,7 @@ RM_STATUS Dump_DumpBufferToTxtFile_Byte_Ascii(FILE* text, const void* bytes, uin
 
 constexpr size_t SIZE_BYTES = 3;  // a record contains its size in 3 bytes
 
-// Converts a number to `count` bytes in little-endian order.
+// Returns the lowest `count` bytes of a number, the lowest byte first. All supported hosts store numbers in this order.
 static std::string toBytes(uint64_t number, size_t count)
 {
     return {reinterpret_cast<const char*>(&number), count};

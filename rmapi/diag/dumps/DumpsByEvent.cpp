@@ -135,7 +135,8 @@ RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog)
         return traceAndReturnBusy();
     resetPort(port.board);
     ChipMaintenance maintenance(port.board, ChipMaintenance::BY_RESET);
-    writeChipLogs(port.board, maintenance, chipLog);
+    enterMaintenanceAndWriteChipLogs(port.board, maintenance, chipLog);
+    // BY_RESET means that end() restarts the chip to return it to normal mode.
     logStepFailure(maintenance.end(), "Dump", "CRM_ZozoviCmd_Reset");
     return RM_STATUS_OK;
 }
@@ -151,9 +152,9 @@ RM_STATUS createDumpOfOlderAdapter(DumpedPort& port)
     const std::string id = formatPortDumpId(port.name);
     Dump_PurgeDumpFiles(id.c_str(), family);
     constexpr bool NOT_TEXT_ONLY = false;
-    // As long as `uncut` exists, an exit of the process waits. `uncut` is declared before `files`, and so it is
+    // As long as `exitDelay` exists, an exit of the process waits. `exitDelay` is declared before `files`, and so it is
     // destroyed after them. Therefore an exit also waits until the files are closed.
-    std::optional<UncutWork> uncut;
+    std::optional<UncutWork> exitDelay;
     DumpFileSet files(family);
     if (const RM_STATUS failed = files.create(id, NOT_TEXT_ONLY))
         return failed;
@@ -161,7 +162,7 @@ RM_STATUS createDumpOfOlderAdapter(DumpedPort& port)
     std::optional<AdapterLock> lock;
     if (!lockWithRetries(lock, board))
         return traceAndReturnBusy();
-    if (!uncut.emplace())
+    if (!exitDelay.emplace())  // the process or the library is ending
         return RM_STATUS_ERROR_HBA_BUSY;
     saveAdapterMemory(board, files, isPellix);
     lock.reset();  // the next two functions acquire the semaphores that they need
@@ -192,6 +193,7 @@ RM_STATUS Dump_DriverDumpEptV2(int board, void* data, uint32_t size)
     return port.kind == DUMP_OLDER_FC ? createDumpOfOlderAdapter(port) : saveFirmwareDump(port);
 }
 
+// Creates the dumps that the driver has requested. "Ept" stands for "entry point".
 RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size)
 {
     if (getDumpAdapterKind(board) == DUMP_OLDER_FC)
@@ -221,6 +223,7 @@ static std::string formatTemperatureWarning(uint32_t kind, uint32_t celsius)
            formatText(" Temperature = %d\n\n", celsius);
 }
 
+// Creates a text file about a temperature event. "Ept" stands for "entry point".
 RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
 {
     constexpr uint32_t ANY_FAMILY = 0;

@@ -75,7 +75,8 @@ RM_STATUS checkPortAndReadAttributes(DumpedPort& port)
         return failed;
     if (port.board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    // The dump does not need the type of the driver. But if the driver does not report its version, there is no dump.
+    // GetDriverType() fails if it cannot read the version of the driver. Then no dump is created. The type itself is
+    // not needed.
     constexpr HBA_HANDLE UNUSED_HANDLE = 0;
     uint32_t unusedType = 0;
     if (const RM_STATUS failed = GetDriverType(port.name, UNUSED_HANDLE, &unusedType))
@@ -114,14 +115,14 @@ RM_STATUS saveFirmwareDump(const DumpedPort& port, DumpFileSet& files, bool forc
 }
 
 // Saves the memory of an older adapter. The adapter is out of service during this time. When the function has acquired
-// the semaphore of the port, it creates the object `uncut`. From then on, an exit of the process waits until the caller
-// has finished the dump.
-RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<UncutWork>& uncut)
+// the semaphore of the port, it creates the object `exitDelay`. From then on, an exit of the process waits until the
+// caller has finished the dump.
+RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<UncutWork>& exitDelay)
 {
     std::optional<AdapterLock> lock;
     if (!lockWithRetries(lock, board))
         return RM_STATUS_ERROR_HBA_BUSY;
-    if (!uncut.emplace())
+    if (!exitDelay.emplace())  // the process or the library is ending
         return RM_STATUS_ERROR_HBA_BUSY;
     DumpEnvironment environment(board);
     enterDumpMode(environment, KDL_ENV_OFFLINE, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(OFFDI): status=%x");
@@ -136,16 +137,16 @@ RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<U
 
 // Saves the logs of the FCoE chip. All ports of the adapter use this chip, so the function needs the semaphores of all
 // ports.
-RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog, const UncutWork& uncut)
+RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog, const UncutWork& exitDelay)
 {
     // Try to acquire the semaphores at once. If a port is busy, wait for it. A signal may end the process during this
     // wait.
     std::optional<AllPortsLock> lock(port.name);
     if (!*lock &&
-        (!UncutWork::canBegin() || !uncut.waitInterruptibly([&] { return lockWithRetries(lock, port.name); })))
+        (!UncutWork::canBegin() || !exitDelay.waitInterruptibly([&] { return lockWithRetries(lock, port.name); })))
         return RM_STATUS_ERROR_HBA_BUSY;
     ChipMaintenance maintenance(port.board);
-    if (!writeChipLogs(port.board, maintenance, chipLog))
+    if (!enterMaintenanceAndWriteChipLogs(port.board, maintenance, chipLog))
         return RM_STATUS_OK;  // the dump only lacks the logs of the chip
     if (logStepFailure(maintenance.end(), "Dump", "CRM_ZozoviCmd_SetMode(DISABLE)") == RM_STATUS_OK)
         return RM_STATUS_OK;
@@ -165,10 +166,10 @@ bool hasEventLog(uint32_t family)
 }
 
 // Writes all sections of the dump that the kind of adapter has. If the function must take the adapter out of service,
-// it first creates the object `uncut`. From then on, an exit of the process waits until the caller has finished the
+// it first creates the object `exitDelay`. From then on, an exit of the process waits until the caller has finished the
 // dump.
 RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family, bool force,
-                    std::optional<UncutWork>& uncut)
+                    std::optional<UncutWork>& exitDelay)
 {
     port.writeAdapterSections(files);
     if (hasFcDriver(port.kind))
@@ -183,9 +184,9 @@ RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family,
         Dump_PellixNVLog(port.board, files.text, files.records);
     if (port.kind != DUMP_OLDER_FC)
         return saveFirmwareDump(port, files, force);
-    if (const RM_STATUS failed = saveAdapterMemory(port.board, files, uncut))
+    if (const RM_STATUS failed = saveAdapterMemory(port.board, files, exitDelay))
         return failed;
-    return isTamrelBoard(family) ? saveChipLogs(port, files.chipLog, *uncut) : RM_STATUS_OK;
+    return isTamrelBoard(family) ? saveChipLogs(port, files.chipLog, *exitDelay) : RM_STATUS_OK;
 }
 
 }  // namespace
@@ -206,18 +207,20 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
     if (const RM_STATUS failed = purgeDumpsIfSerialKnown(id, Dump_PurgeDumpFiles, family))
         return failed;
 
-    // As long as `uncut` exists, an exit of the process waits. `uncut` is declared before `files`, and so it is
+    // As long as `exitDelay` exists, an exit of the process waits. `exitDelay` is declared before `files`, and so it is
     // destroyed after them. Therefore an exit also waits until the files are closed.
-    std::optional<UncutWork> uncut;
+    std::optional<UncutWork> exitDelay;
     DumpFileSet files(family, text);
-    if (const RM_STATUS failed = files.create(id.text, isFunction))
+    const bool hasOnlyText = isFunction;  // functions of converged adapters have no memory or firmware dump to save
+    if (const RM_STATUS failed = files.create(id.text, hasOnlyText))
         return failed;
-    if (const RM_STATUS failed = writeDump(port, files, family, force, uncut))
+    if (const RM_STATUS failed = writeDump(port, files, family, force, exitDelay))
         return failed;
     trace(TRACE_DUMP, "Dump Complete.");
     return files.finish();
 }
 
+// Creates a dump for a user. First saves the dumps that the adapter already stores. "Ept" stands for "entry point".
 RM_STATUS Dump_UserInitiatedEpt(HBA_NAME host, HBA_NAME port, FILE* text)
 {
     const int board = RizGetBoardNumber(&port);

@@ -74,7 +74,8 @@ static RM_STATUS saveAndClearFatData(int32_t controller, const DumpFileBase& bas
     return failed ? failed : MAL_ClearFatData(controller);
 }
 
-// Reads whether the controller supports EFD dumps. Adapters of the Direzov family do not.
+// Reads whether the controller supports EFD dumps, which contain the log of its processor. Adapters of the Direzov
+// family do not support them.
 static bool supportsEfdDumps(int32_t controller)
 {
     Tags nics;
@@ -118,7 +119,7 @@ void Dump_Drussels()
         if (base.findUnusedPath(properties.SerialNumber) != RM_STATUS_OK)
             return;
         saveAndClearFatData(controller, base);
-        // The EFD dump needs another path than the FAT dump.
+        // The EFD dump is a separate dump. So the name of its file contains another time than that of the FAT dump.
         if (base.findUnusedPath(properties.SerialNumber) != RM_STATUS_OK)
             return;
         GenerateEfdDump(controller, SNAPSHOT_FLASH, base.getPath(DUMP_EFD).c_str());

@@ -16,12 +16,12 @@
 // with the file system of this name. An EFD dump ("extended firmware dump") contains the log of the controller's
 // processor.
 
-// Saves a FAT dump and an EFD dump of each controller that stores failure-analysis data. Drussel is only one of the
-// families of converged adapters for which the function does this.
+// Saves the failure-analysis data (FAT dump) and the log of the processor (EFD dump) of each controller that stores
+// failure-analysis data. Drussel is only one of the families of converged adapters for which the function does this.
 RM_API void Dump_Drussels();
-// Saves a FAT dump, and then deletes the failure-analysis data on the controller.
+// Saves the failure-analysis data of a controller (FAT dump), and then deletes them on the controller.
 RM_API RM_STATUS Dump_GenerateFATDump(HBA_NAME port);
-// Saves an EFD dump, and the text of Dump_UserInitiatedEpt() in a second file.
+// Saves the log of a controller's processor (EFD dump), and the text of Dump_UserInitiatedEpt() in a second file.
 RM_API RM_STATUS Dump_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused);
 RM_API RM_STATUS CRM_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused);
 
@@ -33,8 +33,9 @@ RM_API RM_STATUS CRM_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_
 
 // Saves a core dump. Options that begin with "dead" say that the controller no longer works. The agent of this host may
 // be creating a dump of the same controller automatically, so the function first stops Dump_BCAutoDump() in the agent.
-// Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port is unknown, for example because its controller no longer
-// works.
+//
+// Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port is not in the list of ports. The list may lack the ports of a
+// controller that no longer works. For such a port, callers then use Dump_RetrieveCoreFromDeadBoard().
 RM_API RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options);
 RM_API RM_STATUS CRM_GenerateCoreDump(HBA_NAME port, const char* options);
 RM_API RM_STATUS Dump_RetrieveCoreDump(int32_t controller, const char* options);

@@ -27,7 +27,8 @@ enum {
     CAPTURING = 9
 };
 
-// The status codes for a result of the driver library. They depend on the function that has returned the result.
+// The status codes for a result of the driver library. They depend on the function that has returned the result. If the
+// result does not belong to the function, the status is RM_STATUS_ERROR.
 struct StatusCodes {
     int result;
     RM_STATUS configStatus;  // for KDL_FwLogConfig()
@@ -37,6 +38,7 @@ struct StatusCodes {
 StatusCodes convertDriverResult(int result)
 {
     static constexpr StatusCodes TABLE[] = {
+        // result, status for KDL_FwLogConfig(), status for KDL_GetFwLog()
         {KDL_OK, RM_STATUS_OK, RM_STATUS_OK},
         {KDL_NOT_SUPPORTED, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {DISABLED, RM_STATUS_ERROR_FEATURE_DISABLED, RM_STATUS_ERROR_FEATURE_DISABLED},

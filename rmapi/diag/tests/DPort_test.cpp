@@ -319,35 +319,36 @@ TEST_F(DPort, RequiresCertifiedTransceiver)
 {
     // The vendor, the part and the revision of a transceiver decide whether it is certified for D_Port tests.
     const struct {
-        TransceiverLabel label;
+        TransceiverIdentity identity;
         bool isCertified;
     } rows[] = {
         // This part is certified from revision B on. Only the first character of a revision is compared.
-        {.label = {.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "B1"}, .isCertified = true},
-        {.label = {.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "C"}, .isCertified = true},
-        {.label = {.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "A9"}, .isCertified = false},
-        {.label = {.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = ""}, .isCertified = false},
+        {.identity = {.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "B1"}, .isCertified = true},
+        {.identity = {.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "C"}, .isCertified = true},
+        {.identity = {.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "A9"}, .isCertified = false},
+        {.identity = {.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = ""}, .isCertified = false},
         // The same part of another vendor is not certified.
-        {.label = {.vendor = "OTHER", .part = "DO-16G-LR", .revision = "B"}, .isCertified = false},
+        {.identity = {.vendor = "OTHER", .part = "DO-16G-LR", .revision = "B"}, .isCertified = false},
 
         // This part is certified from revision C on, and only with the identification 0x0A or 0x0C.
-        {.label = {.vendor = "VELTRUNE", .part = "VT-1600S", .revision = "C1", .identification = 0x0C},
+        {.identity = {.vendor = "VELTRUNE", .part = "VT-1600S", .revision = "C1", .identification = 0x0C},
          .isCertified = true},
-        {.label = {.vendor = "VELTRUNE", .part = "VT-1600S", .revision = "C2", .identification = 0x0B},
+        {.identity = {.vendor = "VELTRUNE", .part = "VT-1600S", .revision = "C2", .identification = 0x0B},
          .isCertified = false},
 
         // Several vendors sell this part. It is certified if the vendor text is complete, with a point or a blank in
         // the middle.
-        {.label = {.vendor = "OTHER", .part = "ZQ-32S-7", .revision = "A", .vendorText = "DOVOVE.CERTIFIED"},
+        {.identity = {.vendor = "OTHER", .part = "ZQ-32S-7", .revision = "A", .vendorText = "DOVOVE.CERTIFIED"},
          .isCertified = true},
-        {.label = {.vendor = "OTHER", .part = "ZQ-32S-7", .revision = "A", .vendorText = "DOVOVE CERTIFIE "},
+        {.identity = {.vendor = "OTHER", .part = "ZQ-32S-7", .revision = "A", .vendorText = "DOVOVE CERTIFIE "},
          .isCertified = false},
         // The vendor text does not help a part that is not in the list.
-        {.label = {.vendor = "OTHER", .part = "ZQ-8S", .revision = "A", .vendorText = "DOVOVE CERTIFIED"},
+        {.identity = {.vendor = "OTHER", .part = "ZQ-8S", .revision = "A", .vendorText = "DOVOVE CERTIFIED"},
          .isCertified = false},
     };
     for (const auto& row : rows)
-        EXPECT_EQ(isCertifiedForDPort(row.label), row.isCertified)
-            << row.label.vendor << " " << row.label.part << ", revision " << row.label.revision << ", identification "
-            << int(row.label.identification) << ", vendor text \"" << row.label.vendorText << '"';
+        EXPECT_EQ(isCertifiedForDPort(row.identity), row.isCertified)
+            << row.identity.vendor << " " << row.identity.part << ", revision " << row.identity.revision
+            << ", identification " << int(row.identity.identification) << ", vendor text \"" << row.identity.vendorText
+            << '"';
 }

@@ -101,7 +101,8 @@ TEST_F(DiagQueue, KeepsAllSlotsUsableAfterRandomStartsAndCancels)
     for (uint8_t slot = 0; slot < TEST_SLOTS; ++slot)
         waitForResults(firstPort, SlotToDiagHandle(wwpnOf(firstPort), slot));
 
-    // All slots can be used again: the port accepts as many tests as it has slots, and refuses one more test.
+    // All slots can be used again: the port accepts as many tests as it has slots, and refuses one more test. The
+    // status is the same as for a port that does not support diagnostics.
     const uint32_t endlessLoopback = startEndlessLoopback(firstPort);
     uint32_t lastLoopback = 0, refusedLoopback = 0;
     for (int i = 1; i < TEST_SLOTS; ++i)

@@ -76,8 +76,8 @@ protected:
         RM_DiagGetResults(LOCAL_HOST, wwpnOf(port), handle, &results);
         return results;
     }
-    // Waits until the diagnostic test has finished, and returns its results. A D_Port test counts as finished when the
-    // adapter has started it.
+    // Waits until the worker thread has run the diagnostic test, and returns the results. For a D_Port test, this means
+    // that the worker has started the test on the adapter, where it may still be running.
     static rm_diag_results waitForResults(const sim::Port& port, uint32_t handle)
     {
         EXPECT_TRUE(waitUntil([&] {

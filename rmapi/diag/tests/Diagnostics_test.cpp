@@ -155,7 +155,7 @@ TEST_F(Diagnostics, InfiniteTestIgnoresNumberOfCycles)
 
 TEST_F(Diagnostics, BeaconIsSetAndReadBack)
 {
-    constexpr RM_BEACON_STATE INVALID_STATE = 0x100 | RM_BEACON_ON;  // only the lowest byte is a valid state
+    constexpr RM_BEACON_STATE INVALID_STATE = 0x100 | RM_BEACON_ON;  // only its lowest byte looks like a valid state
     for (const sim::Port* port : {&sli3Port, &sli4Port}) {
         SCOPED_TRACE(port == &sli3Port ? "SLI-3" : "SLI-4");
 
@@ -287,7 +287,9 @@ TEST_F(Diagnostics, LoopMapDistinguishesThisPortFromOthers)
     ASSERT_EQ(RM_DiagGetLoopMap(LOCAL_HOST, wwpnOf(sli3Port), &map), RM_STATUS_OK);
     ASSERT_EQ(map.count, std::size(expected));
     for (size_t i = 0; i < std::size(expected); ++i)
-        EXPECT_EQ(memcmp(&map.entries[i], &expected[i], sizeof expected[i]), 0) << "entry " << i;
+        EXPECT_EQ(memcmp(&map.entries[i], &expected[i], sizeof expected[i]), 0)
+            << "entry " << i << " has the kind " << int(map.entries[i].kind) << " and the address "
+            << int(map.entries[i].alpa);
 }
 
 TEST_F(Diagnostics, FindsNoEnclosure)

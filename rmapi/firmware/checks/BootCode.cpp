@@ -3,10 +3,21 @@
 #include "common/Log.h"
 #include "rmapi/firmware/checks/Compatibility.h"
 
-static uint32_t traceAndReturnResult(const char* function, const char* text, uint32_t result = 0)
+static void traceText(const char* function, const char* text)
 {
     trace(TRACE_ADAPTER, "[%s] %s\n", function, text);
-    return result;
+}
+
+static uint32_t traceAndReturnSuccess(const char* function, const char* text)
+{
+    traceText(function, text);
+    return 0;
+}
+
+static uint32_t traceAndReturnFailure(const char* function, const char* text, uint32_t failure)
+{
+    traceText(function, text);
+    return failure;
 }
 
 uint32_t FindBootBiosInDWC(uint64_t imageOffset, const Aif_header* header, FILE* file, char* hasBootCode)
@@ -17,35 +28,36 @@ uint32_t FindBootBiosInDWC(uint64_t imageOffset, const Aif_header* header, FILE*
     for (ProgramWalker programs = programsOf(file, {imageOffset, *header}); programs.next(program);) {
         if (program.id.type() == PROGRAM_BOOT_BIOS) {
             *hasBootCode = 1;
-            return traceAndReturnResult(__func__, "Found Image Header ID Type BOOT_BIOS");
+            return traceAndReturnSuccess(__func__, "Found Image Header ID Type BOOT_BIOS");
         }
     }
     return 0;
 }
 
-// Searches an image for a boot BIOS program. Only a DWC image can contain one.
+// Searches an image for a boot BIOS program. Only a DWC image can contain one. "2Mb" stands for adapters with an
+// expansion ROM.
 uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int, int, FILE* file, uint64_t imageOffset, int checksumType,
                                              char* hasBootCode)
 {
     AbsoluteImage image{imageOffset};
     if (!seekTo(file, imageOffset) || readHeader(file, image.header))
-        return traceAndReturnResult(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
+        return traceAndReturnFailure(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
     if (checkMinLength(file, imageOffset + image.size(checksumType)))
-        return traceAndReturnResult(__func__, "Invalid Image - Short Image", IMAGE_END_OF_FILE);
+        return traceAndReturnFailure(__func__, "Invalid Image - Short Image", IMAGE_END_OF_FILE);
 
     const uint32_t kind = image.kind();
     if (!imageKindName(kind))
-        return traceAndReturnResult(__func__, "Invalid file type", IMAGE_UNKNOWN_KIND);
+        return traceAndReturnFailure(__func__, "Invalid file type", IMAGE_UNKNOWN_KIND);
     if (kind != FILE_TYPE_DWC) {
         trace(TRACE_ADAPTER, "[%s] File type is %s. Continue check...\n", __func__, imageKindName(kind));
     } else {
-        traceAndReturnResult(__func__, "Found DWC. Begin Boot Code Option ROM check...");
+        traceText(__func__, "Found DWC. Begin Boot Code Option ROM check...");
         if (const uint32_t failed = FindBootBiosInDWC(imageOffset, &image.header, file, hasBootCode))
             return failed;
     }
     return seekTo(file, imageOffset)
                ? 0
-               : traceAndReturnResult(__func__, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
+               : traceAndReturnFailure(__func__, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
 }
 
 // Checks that a .all file consists of images, and that its checksum is correct. Sets bootState to CHAIN_WITH_BWC if the
@@ -59,16 +71,16 @@ static uint32_t checkAllImages(FILE* file, int checksumType, int& bootState)
             bootState = CHAIN_WITH_BWC;
     }
     if (images.end() == ImageWalker::NO_IMAGE || images.end() == ImageWalker::UNREADABLE)
-        return traceAndReturnResult(CALLER, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
-    traceAndReturnResult(CALLER, "End Of File");
+        return traceAndReturnFailure(CALLER, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
+    traceText(CALLER, "End Of File");
     if (checksumType == WITH_CHECKSUMS) {
-        traceAndReturnResult(CALLER, "Validate Checksum");
+        traceText(CALLER, "Validate Checksum");
         if (const uint32_t checksum = images.checkChecksumOfAllImages()) {
             trace(TRACE_ADAPTER, "[%s] .ALL file: BAD checksum %08X\n", CALLER, checksum);
             return IMAGE_BAD_CHECKSUM;
         }
     }
-    return traceAndReturnResult(CALLER, "Checksum OK");
+    return traceAndReturnSuccess(CALLER, "Checksum OK");
 }
 
 // Searches all images of a .all file for boot code. An image without boot code does not change hasBootCode, so the flag
@@ -97,20 +109,20 @@ uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char*
 
 // Does the work of LegacyDownloadLog() for a file with a single program, and returns the result of LegacyDownloadLog().
 // This result is RM_STATUS_ERROR if the program is not boot code. If the header of the program cannot be read, the file
-// counts as boot code.
+// counts as boot code, so that the system log contains a line about this file.
 static uint32_t findBootCodeInProgram(FILE* file, char& hasBootCode)
 {
     constexpr char CALLER[] = "LegacyDownloadLog";
     Image_header header;
     if (readHeader(file, header)) {
         hasBootCode = 1;
-        return traceAndReturnResult(CALLER, "Failed to get Program ID Type. Default as Boot Code option ROM");
+        return traceAndReturnSuccess(CALLER, "Failed to get Program ID Type. Default as Boot Code option ROM");
     }
     trace(TRACE_ADAPTER, "[%s] Program ID Type = %d\n", CALLER, header.id.type());
     hasBootCode = header.id.type() == PROGRAM_BOOT_BIOS;
-    return hasBootCode
-               ? traceAndReturnResult(CALLER, "Program ID Type confirms Boot Code option ROM")
-               : traceAndReturnResult(CALLER, "Program ID Type does not confirm Boot Code option ROM", RM_STATUS_ERROR);
+    return hasBootCode ? traceAndReturnSuccess(CALLER, "Program ID Type confirms Boot Code option ROM")
+                       : traceAndReturnFailure(CALLER, "Program ID Type does not confirm Boot Code option ROM",
+                                               RM_STATUS_ERROR);
 }
 
 // Finds out whether a firmware file contains boot code. The caller then decides which lines it writes to the system
@@ -120,21 +132,21 @@ uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, ch
     *isAbsolute = *hasBootCode = 0;
     *fileKind = findFileKindInPath(path);
     if (*fileKind != KIND_ALL && *fileKind != KIND_PRG)
-        return traceAndReturnResult(__func__, "Not a .ALL or .PRG file.", RM_STATUS_ERROR);
+        return traceAndReturnFailure(__func__, "Not a .ALL or .PRG file.", RM_STATUS_ERROR);
     const ImageFile file = openImageFile(path);
     if (!file)
-        return traceAndReturnResult(__func__, "Open File Error", IMAGE_CANNOT_OPEN);
+        return traceAndReturnFailure(__func__, "Open File Error", IMAGE_CANNOT_OPEN);
     const uint32_t shape = GetImageType(file.get());
     if (shape == IMAGE_RELATIVE)
         return findBootCodeInProgram(file.get(), *hasBootCode);
     if (shape != IMAGE_ABSOLUTE)
-        return traceAndReturnResult(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
+        return traceAndReturnFailure(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
 
     *isAbsolute = 1;
-    traceAndReturnResult(__func__, "Examining .ALL image for Boot Code Option ROM");
+    traceText(__func__, "Examining .ALL image for Boot Code Option ROM");
     if (ALLImageBootCodeCheck(*fileKind, file.get(), GetFileChecksumType(path), hasBootCode))
-        return traceAndReturnResult(
+        return traceAndReturnFailure(
             __func__, "An error occurred attempting to locate Boot Code Option ROM in the .ALL image", RM_STATUS_ERROR);
-    return traceAndReturnResult(__func__, *hasBootCode ? ".ALL image contains Boot Code Option ROM"
-                                                       : ".ALL image does not contain Boot Code Option ROM");
+    return traceAndReturnSuccess(__func__, *hasBootCode ? ".ALL image contains Boot Code Option ROM"
+                                                        : ".ALL image does not contain Boot Code Option ROM");
 }

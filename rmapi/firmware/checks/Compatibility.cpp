@@ -13,6 +13,8 @@ ListResult checkVpdProgramList(const char* vpdProgType, const ProgramId& id, boo
         return {.verdict = NO_LIST, .isRefused = false};
     if (checkVPDProgType(vpdProgType, id.type(), id.family()) == 0)
         return {.verdict = LISTED, .isRefused = false};
+    // The program is not refused yet if the adapter was made for a server manufacturer (OEM), or if this is a test
+    // program. Then the table in ImageFamilies.cpp decides.
     return {.verdict = NOT_LISTED, .isRefused = !isOem && id.type() != PROGRAM_TEST};
 }
 
@@ -107,15 +109,16 @@ static uint32_t checkImageId(int family, int id, IdList ImageFamily::*ids, Check
     return IMAGE_INCOMPATIBLE;
 }
 
-// The table contains the accepted ids of DWC images in the column for SLI-2 overlays. The OEM flag of the adapter has
-// no effect.
+// Checks the id of a DWC image (programs). It must be one of the ids that the table in ImageFamilies.cpp contains for
+// SLI-2 overlays. The OEM flag of the adapter has no effect.
 uint32_t CheckDWCImageType(int family, int id, char)
 {
     return checkImageId(family, id, &ImageFamily::sli2, DWC,
                         "[CheckDWCImageType] fileType=FILE_TYPE_DWC (Initial SLI2. default case)");
 }
 
-// The table contains the accepted ids of BWC images in the column for boot BIOS programs.
+// Checks the id of a BWC image (boot code). It must be one of the ids that the table in ImageFamilies.cpp contains for
+// boot BIOS programs.
 uint32_t CheckBWCImageType(int family, int id)
 {
     return checkImageId(family, id, &ImageFamily::bootBios, BWC,

@@ -1,4 +1,4 @@
-// Checks whether one of the older adapters accepts an image or a program.
+// Checks whether one of the older adapters (SLI-3) accepts an image or a program.
 //
 // The product data of most adapters contain a list of the accepted programs. If there is no such list, the table in
 // ImageFamilies.cpp decides. The first argument is the family code of the adapter.
@@ -52,8 +52,8 @@ uint32_t checkProgramByTable(int family, const ProgramId& id, char oemFlag);
 uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, const char* vpdProgType,
                            uint8_t* fVerified);
 // Checks all images of a .all file (extKind is KIND_ALL), and the checksum of the file. Sets *bootState to
-// CHAIN_WITH_BWC or CHAIN_WITHOUT_BWC. If extKind has any other value, checks only the image that begins at the
-// read position of the file.
+// CHAIN_WITH_BWC if one of the images contains boot code (BWC image), and otherwise to CHAIN_WITHOUT_BWC. If extKind
+// has any other value, checks only the image that begins at the read position of the file.
 uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumType, int* bootState,
                               const char* vpdProgType, uint8_t* fVerified);
 constexpr int CHAIN_WITHOUT_BWC = 1, CHAIN_WITH_BWC = 2;

@@ -29,7 +29,8 @@ public:
     uint32_t checkFwc();
 
 private:
-    // Looks for the program in the list of the adapter, and stores the verdict for the caller of the check.
+    // Looks for the program in the list of the adapter. Stores the verdict in *fVerified, an argument of
+    // CheckAbsImageFile().
     ListResult checkListAndStoreVerdict(const ProgramId& id)
     {
         const ListResult listResult = checkVpdProgramList(m_list, id, m_isOem);
@@ -125,6 +126,7 @@ uint32_t ImageCheck::checkAwc()
     if (isIdRead && checkListAndStoreVerdict(id).verdict == LISTED) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] AWC. eVPD. TFF match\n");
     } else {
+        // A kernel that is not in the list is checked as if the adapter had no list.
         m_verdict = NO_LIST;
         if (const uint32_t refused = checkAwcByTable(id.family()))
             return refused;
@@ -183,6 +185,7 @@ uint32_t ImageCheck::checkProgram(const Image_header& header, uint64_t offset)
               id.type(), id.family());
         return IMAGE_NOT_SIGNED;
     }
+    // Early firmware for FAMILY_QUENOR is refused, because the flash has no space for two sets of such large programs.
     return IsLargeSizeQuenorDwcPrg(id) ? IMAGE_INCOMPATIBLE : 0;
 }
 
@@ -287,6 +290,7 @@ uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumT
     AbsoluteImage image;
     if (extKind != KIND_ALL) {
         const uint64_t offset = positionOf(file);
+        // If the file is shorter than a header, the missing words are 0. CheckAbsImageFile() also checks such a header.
         if (readHeader(file, image.header) == IMAGE_FILE_ERROR || !seekTo(file, offset + sizeof image.header))
             return IMAGE_FILE_ERROR;
         return CheckAbsImageFile(family, file, &image.header, vpdProgType, fVerified);

@@ -109,13 +109,13 @@ constexpr struct {
 } OEM_SLI3[] = {{0xF100, "73 7C"},       {0xF10A, "73 7C"},          {0xFD00, "CD C3 CB CC"},
                 {0xFD0D, "CE C1 CB CC"}, {0xFE00, "ED E3 EA EB EC"}, {0xFE0D, "EE E1 EA EB EC"}};
 
-// RM_GetSra() describes a firmware file by an Sra (see RmFirmware.h). If the file contains a single program of this
-// type, the following values replace the values in the table of families.
+// An exception from the table FAMILIES. RM_GetSra() describes a firmware file by an Sra (see RmFirmware.h). For some
+// types of programs, this description follows other values than those in the table.
 struct SraException {
     uint16_t family;
-    uint8_t type;
-    uint8_t hbaType;
-    IdList ids = ANY;  // ANY means that the ids in the table of families are valid
+    uint8_t type;      // the ProgramType to which the exception applies
+    uint8_t hbaType;   // replaces ImageFamily::hbaType
+    IdList ids = ANY;  // replaces the accepted ids; ANY means that the ids in the table are valid
 };
 constexpr SraException SRA_EXCEPTIONS[] = {
     {0xF185, PROGRAM_SLI2, 0x05, "39"}, {0xF802, PROGRAM_SLI2, 0x04, OVERLAY_21},
@@ -124,7 +124,7 @@ constexpr SraException SRA_EXCEPTIONS[] = {
     {0xFC00, PROGRAM_SLI3, 0x0F},
 };
 
-// Returns null if there is no exception, so that the table of families is valid for an Sra.
+// Returns the exception for programs of this type, or null if there is none. Then the values in the table are valid.
 const SraException* findSraException(uint16_t family, uint8_t type)
 {
     const auto found =
@@ -170,14 +170,12 @@ const IdList* ImageFamily::findAcceptedIds(uint8_t type, bool isOem) const
 
 uint8_t ImageFamily::getHbaType(uint8_t type) const
 {
-    // In an Sra, programs of some types have another adapter type than their family.
     const SraException* exception = findSraException(code, type);
     return exception ? exception->hbaType : hbaType;
 }
 
 uint8_t ImageFamily::getHbaTypeIfAccepted(const ProgramId& id, bool isOem) const
 {
-    // For some types of programs, an Sra does not follow the ids in the table of families.
     const SraException* exception = findSraException(code, id.type());
     const bool hasOtherIds = exception && exception->ids.table[0];
     const IdList* ids = hasOtherIds ? &exception->ids : findAcceptedIds(id.type(), isOem);

@@ -1,4 +1,4 @@
-// A table of the firmware that each family of the older adapters accepts.
+// A table of the firmware that each family of the older adapters (SLI-3) accepts.
 //
 // The ids in this file are bytes. Each program contains such an id, which says for which adapters the program was built
 // (see ProgramId::family()).
@@ -30,14 +30,14 @@ struct IdList {
 
 // This family only accepts signed firmware. It is also the only family that accepts FWC images (see ImageFile.h).
 constexpr uint32_t FAMILY_QUENOR = 0xF180;
-// This family accepts no single programs.
+// This family refuses all files that contain a single program.
 constexpr uint32_t FAMILY_WITHOUT_PROGRAMS = 0xF300;
 constexpr uint32_t FAMILY_WITH_REVISION_RULE = 0xF800;  // see isRevisionTooNew()
 
 // A row of the table. ImageFile.h explains the kinds of images (AWC, DWC, BWC and FWC).
 struct ImageFamily {
     enum FlashLayout : uint8_t {
-        FLAT,       // the adapter accepts files with one absolute image
+        FLAT,       // the adapter accepts files with one absolute image, and single programs with the ids below
         FLAT_OPEN,  // like FLAT, but the adapter accepts single programs with any id
         AREAS,      // the adapter accepts files with several absolute images, each for its own area of flash
         KERNEL,     // the adapter accepts only AWC images
@@ -54,7 +54,9 @@ struct ImageFamily {
     FlashLayout flashLayout;
     uint16_t imageType;  // the value that GetAbsImageType() returns for the AWC images of the family
     KernelRule kernelRule;
-    uint8_t hbaType;  // the value of Sra::Hba_type; 0 if RM_GetSra() does not support the family
+    // The number of the family in an Sra, the description of a firmware file (see RmFirmware.h). 0 if RM_GetSra() does
+    // not support the family.
+    uint8_t hbaType;
     // The ids of the accepted programs of each type. With the layout AREAS, sli2 also contains the ids of DWC images,
     // and bootBios the ids of BWC images.
     IdList firmware, bootBios, sli1, sli2, sli3;
@@ -63,7 +65,8 @@ struct ImageFamily {
     // Returns the ids that the family accepts for a ProgramType. Returns null for types that are not in the table. If
     // isOem is true, the adapter was made for a server manufacturer.
     const IdList* findAcceptedIds(uint8_t type, bool isOem) const;
-    // Returns the value of Sra::Hba_type for a program of this type.
+    // Returns the number by which the description of a file (Sra::Hba_type) identifies the family. For some types of
+    // programs, this number differs from hbaType.
     uint8_t getHbaType(uint8_t type) const;
     // Like getHbaType(), but returns 0 if the family does not accept the id of the program.
     uint8_t getHbaTypeIfAccepted(const ProgramId& id, bool isOem) const;
@@ -71,9 +74,9 @@ struct ImageFamily {
 
 const ImageFamily* findImageFamily(uint32_t code);  // returns null if the family is unknown
 
-// The ids of firmware in absolute images, for families without an expansion ROM. Some of these ids are missing in
-// ImageFamily::firmware, because the family accepts such firmware only as a part of an image, and not as a single
-// program.
+// The ids of firmware in absolute images (see ImageFile.h), for families without an expansion ROM. The flash of these
+// adapters is flat: it is not divided into areas. Some of these ids are missing in ImageFamily::firmware, because the
+// family accepts such firmware only as a part of an image, and not as a single program.
 struct FlatImages {
     uint16_t family;
     IdList firmware;

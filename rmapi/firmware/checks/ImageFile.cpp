@@ -151,9 +151,9 @@ bool ImageWalker::next(AbsoluteImage& image)
 {
     image = {.offset = m_next};
     const uint32_t failed = seekTo(m_file, m_next) ? readHeader(m_file, image.header) : IMAGE_FILE_ERROR;
-    const bool hasImage = image.header.compress_br == NOP_IMAGE_TYPE;
+    const bool hasImage = image.header.compress_br == NOP_IMAGE_TYPE;  // each image begins with this word
     if (!failed && hasImage) {
-        // image.size() includes header.rwsize. But the next image in the file begins as if this value were 0.
+        // image.size() includes header.rwsize. But in this file format, the next image begins as if rwsize were 0.
         m_next += image.size(m_checksumKind) - image.header.rwsize;
         return true;
     }

@@ -1,4 +1,4 @@
-// Reads firmware files for the older adapters.
+// Reads firmware files for the older adapters (SLI-3).
 //
 // There are two formats. A relative image is a single program. An absolute image consists of a header, a body and a
 // checksum word. Some files have no checksum words. GetFileChecksumType() recognizes these files by their names.

@@ -13,8 +13,8 @@ namespace {
 // and for the kinds of images. The next two tables convert these numbers.
 
 struct ProgramTypeEntry {
-    uint8_t type;     // a ProgramType, as in the header of a program
-    uint8_t sraType;  // the same type as an RM_SraProgram, as in an Sra
+    uint8_t type;     // a ProgramType: the number in the header of a program
+    uint8_t sraType;  // an RM_SraProgram: the number in an Sra
     const char* name;
 };
 constexpr ProgramTypeEntry PROGRAM_TYPES[] = {
@@ -24,8 +24,8 @@ constexpr ProgramTypeEntry PROGRAM_TYPES[] = {
 };
 
 struct ImageKind {
-    uint32_t aifKind;  // an AifKind, as in the header of an image
-    uint16_t sraKind;  // the same kind as an RM_SraKind, as in an Sra
+    uint32_t aifKind;  // an AifKind: the number in the header of an image
+    uint16_t sraKind;  // an RM_SraKind: the number in an Sra
 };
 constexpr ImageKind IMAGE_KINDS[] = {
     {FILE_TYPE_AWC, SRA_AWC}, {FILE_TYPE_DWC, SRA_DWC}, {FILE_TYPE_BWC, SRA_BWC}, {FILE_TYPE_FWC, SRA_FWC}};
@@ -111,6 +111,7 @@ int FwBuildWakeupParms(FILE* file, Aif_header* headerOut, WakeupRecord* recordOu
     return SUCCEEDED;
 }
 
+// Fills in the description of a file with one absolute image, and checks the address and the length of the image.
 RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
 {
     AbsoluteImage image{};

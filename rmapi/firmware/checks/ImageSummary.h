@@ -1,4 +1,5 @@
-// Describes the content of a firmware file for the older adapters. The description is an Sra (see RmFirmware.h).
+// Describes the content of a firmware file for the older adapters (SLI-3). The description is an Sra (see
+// RmFirmware.h).
 //
 // The arguments and status codes are those of RM_GetSra(). The read position of the file must be 0.
 #pragma once

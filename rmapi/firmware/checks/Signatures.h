@@ -1,6 +1,6 @@
-// Reads the signatures of firmware files for the older adapters. A signed file contains the name of the key that the
-// adapter needs. Boot code contains the id of the adapter for which it was built. Only the adapter itself can check
-// whether a signature is correct.
+// Reads the signatures of firmware files for the older adapters (SLI-3). A signed file contains the name of the key
+// that the adapter needs. Boot code contains the id of the adapter for which it was built. Only the adapter itself can
+// check whether a signature is correct.
 //
 // A signed image or program contains a key block of 264 bytes. The block contains the name of the key.
 //
@@ -27,7 +27,7 @@ struct KekEntry {
     uint32_t predecessor;  // index in gADL_KEK_Data
     // The key and its parameters are secret, and so are empty in gADL_KEK_Data. getSecretKey() (Secrets.h) reads them
     // from a settings file.
-    uint8_t parameters[8];  // a number that the adapter receives with the key
+    uint8_t parameters[8];  // a 64-bit number that the adapter receives with the key
     uint8_t key[40];
     uint32_t idLength;
     char id[64];  // the name of the key
@@ -56,7 +56,8 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
 // - RM_STATUS_ERROR_INVALID_ARG if the header is null,
 // - any other value if the file cannot be read.
 //
-// If isBeforeEndOfHeader is true, the read position of the file must be 4 bytes before the end of the program's header.
+// The offset counts from the first byte after the header. If isBeforeEndOfHeader is true, it counts from a position
+// 4 bytes before this byte. The caller must bring the file to this position before it reads the block.
 constexpr bool AFTER_HEADER = false;  // a value for isBeforeEndOfHeader
 uint32_t findKeyBlock(const Aif_header* awc, int32_t& offset);
 uint32_t findKeyBlock(const Image_header* program, bool isBeforeEndOfHeader, int32_t& offset);

@@ -134,7 +134,8 @@ RM_STATUS VerifyCNAFirmware(uint32_t deviceId, uint32_t vendorId, uint32_t subDe
           deviceId, vendorId, subDeviceId, subVendorId, revisionId, path);
     if (!containsExtension(path, KIND_UFI) && !containsExtension(path, KIND_GRP))
         return RM_STATUS_ERROR_INCOMP_IMAGE;
-    const CnaImageRequest request{0, path, deviceId, vendorId, subDeviceId, subVendorId, revisionId};
+    constexpr uint32_t NO_TAG = 0;  // only a download needs the number of the port in the management service
+    const CnaImageRequest request{NO_TAG, path, deviceId, vendorId, subDeviceId, subVendorId, revisionId};
     const RM_STATUS status = VerifyCNAImage(&request);
     if (status != RM_STATUS_OK)
         trace(TRACE_ADAPTER, "[VerifyCNAFirmware] Verification failed: %d\n", status);

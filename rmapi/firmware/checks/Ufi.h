@@ -102,7 +102,8 @@ RM_STATUS GetRawUFIBuildString(const char* path, char out[24]);
 RM_STATUS DecodeRawBuildString(const char* text, uint8_t* generation, char version[25]);
 RM_STATUS VerifyUFIFileSize(const char* path);
 uint32_t GetFileLength(const char* path);  // returns 0 if the file cannot be opened
-// These functions return whether the directory lists an adapter of generation 2 or 3.
+// These functions return whether a file is for generation 2 (BC2) or 3 (BC3): its flash directory contains the PCI
+// device id of an adapter of this generation.
 bool isUFIFlashDirBC2(const ufi_flash_dir* directory);
 bool isUFIFlashDirBC3(const ufi_flash_dir* directory);
 

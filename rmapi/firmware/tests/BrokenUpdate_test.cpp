@@ -81,6 +81,7 @@ void setVolatileNames(sim::Port& port)
     sim::writeVolatileNames(port, NEW_NAMES);
 }
 
+// Returns whether the ports of the adapter support volatile names, which last until the adapter loses power.
 bool supportsVolatileNames(uint16_t device)
 {
     return device != DRAXIL && device != OSKELT;
@@ -98,7 +99,7 @@ void failWhileFlashIsWritten(const sim::Port& port)
 }
 
 // Puts the port into service. If this takes effect only after another step, such as a reset, returns this step: a value
-// of RM_ParamActivation.
+// of RM_ParamActivation. The test expects the step PARAM_AFTER_RESET, and treats every other number as a failure.
 RM_STATUS enablePort(HBA_NAME port)
 {
     uint8_t activation = 0;

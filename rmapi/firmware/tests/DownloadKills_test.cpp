@@ -26,7 +26,8 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
         // waits for the port. The port is free, so no wait is necessary.
         HolderLock(unsigned(adapter->board), HolderLock::Clock::now()).setMarks(RESET_DUE);
     };
-    // Downloads the file while resets fail. So the port cannot be reset before the download, and keeps its mark.
+    // Because of the mark RESET_DUE, the library resets the port as soon as it acquires the port. SetBrdEnv is a part
+    // of this reset. If it fails, the port keeps its mark, and the next process tries the reset again.
     const auto downloadWhileResetFails = [&] {
         sim::injectFault({.call = "SetBrdEnv", .times = sim::ALL_CALLS, .result = DRIVER_FAILURE});
         return downloadFile();

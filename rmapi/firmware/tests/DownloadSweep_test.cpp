@@ -292,7 +292,7 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
     for (const uint16_t device : {PELLIX, PELLIX_S}) {
         SCOPED_TRACE(device == PELLIX ? "plain firmware" : "signed firmware");
         const sim::Port& adapter = port(device);
-        const auto writeChainFile = [&](const char* firmware, const char* bootCode) {
+        const auto writeAllFile = [&](const char* firmware, const char* bootCode) {
             constexpr size_t PROGRAM_SIZE = 512;
             const image::KeyIndex key = device == PELLIX_S ? image::KeyIndex(KEY) : image::KeyIndex();
             return folder.write(firmware + std::string(".all"),
@@ -310,8 +310,8 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
         };
 
         // First, the file of the old version is downloaded, so that all programs of the adapter come from this file.
-        const std::string oldFile = writeChainFile(adapter->firmwareVersion, adapter->optionRomVersion),
-                          newFile = writeChainFile(NEW_FIRMWARE, NEW_BOOT_CODE);
+        const std::string oldFile = writeAllFile(adapter->firmwareVersion, adapter->optionRomVersion),
+                          newFile = writeAllFile(NEW_FIRMWARE, NEW_BOOT_CODE);
         ASSERT_EQ(RM_LocalDownloadFirmware(wwpnOf(adapter), oldFile.c_str()), RM_STATUS_OK);
         const std::string oldVersions = readRunningVersions();
 

@@ -20,12 +20,12 @@
 using Clock = std::chrono::steady_clock;
 static Clock::duration commandTime;
 
-// Calls the function of the driver library with this name, which dlsym() finds. The template argument Function only
-// provides the type of the function.
-template <auto Function, typename... Arguments>
-static int measureCommand(const char* name, Arguments... arguments)
+// Calls the function of the driver library with this name, which dlsym() finds, and measures its time. The template
+// argument is the type of this function.
+template <typename Function, typename... Arguments>
+static int callDriverAndMeasure(const char* name, Arguments... arguments)
 {
-    static const auto real = reinterpret_cast<decltype(Function)>(dlsym(RTLD_NEXT, name));
+    static const auto real = reinterpret_cast<Function>(dlsym(RTLD_NEXT, name));
     const Clock::time_point start = Clock::now();
     const int result = real(arguments...);
     commandTime += Clock::now() - start;
@@ -34,12 +34,12 @@ static int measureCommand(const char* name, Arguments... arguments)
 
 int IssueMbox(int board, void* mailbox, uint32_t in, uint32_t out)
 {
-    return measureCommand<IssueMbox>(__func__, board, mailbox, in, out);
+    return callDriverAndMeasure<decltype(&IssueMbox)>(__func__, board, mailbox, in, out);
 }
 
 int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay)
 {
-    return measureCommand<KDL_IssueMboxWithRetryV2>(__func__, board, mailbox, words, retries, delay);
+    return callDriverAndMeasure<decltype(&KDL_IssueMboxWithRetryV2)>(__func__, board, mailbox, words, retries, delay);
 }
 
 // Measures the download of a file. Like RMDL_DownloadFirmware(), also calls LegacyDownloadLog(), which reads the file

@@ -186,7 +186,7 @@ TEST_F(DumpDirectory, DeletesAllFilesOfPortAndNoOthers)
     // read-only dump stays.
     EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, fcoe), RM_STATUS_OK);
     EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, newer), RM_STATUS_OK);
-    EXPECT_EQ(listDumpFiles().size(), 12u - 5u);
+    EXPECT_THAT(listDumpFiles(), testing::SizeIs(12 - 5));
 
     // Now the files of the older adapter and the unfinished file are deleted. Four files remain.
     EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, older), RM_STATUS_OK);

@@ -1,4 +1,5 @@
-// Access to the dump directory for tests. The directory is empty when a test begins, and there are no preferences.
+// Access to the dump directory for tests. When a test begins, the directory is empty, and the file with the preferences
+// does not exist. So the library keeps the default number of dumps.
 #pragma once
 
 #include <gmock/gmock.h>

@@ -119,7 +119,8 @@ TEST_F(DumpFailures, LeaveOlderAdapterInService)
                         EXPECT_TRUE(hasEndMark(readSingleDumpFile(".dmp"))) << "a successful dump must be complete";
                     }
                 },
-            // This saves time: if the dump makes the same call more than eight times, only three of these calls fail.
+            // This saves time: if the dump makes the same call more than eight times, only the first, the middle and
+            // the last of these calls fail.
             .sampleAbove = 8,
         });
     }
@@ -163,7 +164,8 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
             .prepare = prepareAdapter,
             .operation = [&] { return generateDriverDump(adapter); },
             .check = checkOutcome,
-            // This saves time: if the dump makes the same call more than eight times, only three of these calls fail.
+            // This saves time: if the dump makes the same call more than eight times, only the first, the middle and
+            // the last of these calls fail.
             .sampleAbove = 8,
             // Mailbox commands do not fail here. LeaveOlderAdapterInService tests such failures.
             .filter = [](const sim::Call& call) { return call.command < 0; },
@@ -216,7 +218,8 @@ TEST_F(DumpFailures, NeverLoseStoredDump)
             .prepare = prepareAdapter,
             .operation = [&] { return operation(adapter); },
             .check = checkOutcome,
-            // This saves time: if the dump makes the same call more than four times, only three of these calls fail.
+            // This saves time: if the dump makes the same call more than four times, only the first, the middle and the
+            // last of these calls fail.
             .sampleAbove = 4,
         });
     }
@@ -367,9 +370,9 @@ TEST_F(DumpFailures, ClientIsNotNotifiedWhileProcessExits)
 
 TEST_F(DumpFailures, ImageIsRemovedIfTextIsIncomplete)
 {
-    constexpr bool IS_TEXT_ONLY = false;
+    constexpr bool NOT_TEXT_ONLY = false;
     DumpFileSet files(NEWER_ADAPTER);
-    ASSERT_EQ(files.create("S1", IS_TEXT_ONLY), RM_STATUS_OK);
+    ASSERT_EQ(files.create("S1", NOT_TEXT_ONLY), RM_STATUS_OK);
 
     // From now on, each write to the text file fails, as on a full disk. The image can be written, but saveImage() also
     // reports a failure of the text.

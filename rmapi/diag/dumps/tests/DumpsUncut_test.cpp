@@ -48,9 +48,10 @@ protected:
     // Starts a dump, and exits while the port is offline. Must be called in a child process.
     [[noreturn]] void exitDuringDump(RM_STATUS (*createDump)(const sim::Port&), const sim::Port& port) const
     {
-        // exit() calls the handlers in reverse order. The dump registers the handler of the library, which waits for
-        // the end of the dump. This is later, so that handler runs first. Then this handler skips the handlers of the
-        // test program, which were registered earlier.
+        // exit() calls the exit handlers in reverse order:
+        // - the handler of the library, which is registered when the dump begins, and waits for the end of the dump,
+        // - this handler, which ends the process at once, so that the next handlers do not run,
+        // - the handlers of the test program.
         atexit([] { _exit(0); });
         startDump(createDump, port);
         exit(0);

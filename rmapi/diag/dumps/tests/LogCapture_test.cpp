@@ -8,6 +8,7 @@ class LogCapture : public DumpTest {
 protected:
     enum Capture : uint8_t { DISABLE = 0, ENABLE = 1 };
     static constexpr size_t RING_SIZE = 4096;
+    static constexpr size_t PART_OF_RING = 809;  // any number that is less than RING_SIZE
     static constexpr uint8_t LEVEL = 3;
 
     // Starts the firmware log with an empty ring buffer. Then the firmware writes this number of bytes into the log.
@@ -49,7 +50,7 @@ TEST_F(LogCapture, SavesNewestBytesInTheirOrder)
     // The firmware writes its log into a ring buffer. When the buffer is full, new bytes replace the oldest ones. So
     // the saved file must contain the newest bytes, also if the firmware has written more than the buffer can store.
     for (const size_t written :
-         {size_t(1), size_t(513), RING_SIZE, RING_SIZE + 1, 2 * RING_SIZE, 2 * RING_SIZE + 809}) {
+         {size_t(1), size_t(513), RING_SIZE, RING_SIZE + 1, 2 * RING_SIZE, 2 * RING_SIZE + PART_OF_RING}) {
         SCOPED_TRACE(testing::Message() << written << " bytes written");
         startLog(written);
         EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), RM_STATUS_OK);
@@ -69,7 +70,7 @@ TEST_F(LogCapture, SavesNewestBytesInTheirOrder)
 
 TEST_F(LogCapture, ContinuesWhicheverDriverCallFails)
 {
-    constexpr size_t WRITTEN = 2 * RING_SIZE + 809;
+    constexpr size_t WRITTEN = 2 * RING_SIZE + PART_OF_RING;
     sim::testWithEachCallFailing({
         .prepare = [&] { startLog(WRITTEN); },
         .operation = [&] { return RM_GetFWLog(LOCAL_HOST, name); },

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <bit>
+
 #include "rmapi/firmware/checks/BootCode.h"
 #include "rmapi/firmware/checks/ImageSummary.h"
 #include "simulation/images/Images.h"
@@ -17,16 +20,17 @@ using sim::image::createAllFile, sim::image::createAwcImage, sim::image::createB
 const std::string VERSION = "3.21a5";
 
 // Each program and each image contains an id, which says for which adapters it was built. The id is the second argument
-// of prg(), and the first argument of dwc(), createAwcImage(), createBwcImage() and createFwcImage().
+// of createPrgFile(), and the first argument of createDwcFile(), createAwcImage(), createBwcImage() and
+// createFwcImage().
 
 // Returns a .prg file, which contains one program.
-std::string prg(sim::ProgramType type, uint8_t id, sim::image::KeyIndex key = {}, uint16_t device = 0)
+std::string createPrgFile(sim::ProgramType type, uint8_t id, sim::image::KeyIndex key = {}, uint16_t device = 0)
 {
     return sim::image::createPrgImage({type, id, VERSION, 1024, key, device});
 }
 
 // Returns a .dwc file, which contains an image with several programs.
-std::string dwc(uint8_t id, const std::vector<sim::image::Program>& programs)
+std::string createDwcFile(uint8_t id, const std::vector<sim::image::Program>& programs)
 {
     return sim::image::createDwcImage(id, VERSION, programs);
 }
@@ -43,7 +47,7 @@ std::string createProgramWithSignedEnd(uint32_t end)
 {
     constexpr uint8_t ID = 0x72;
     constexpr size_t KEY = 1, SIGNED_END_OFFSET = 32;
-    std::string file = replaceWord(prg(Firmware, ID, KEY), SIGNED_END_OFFSET, end);
+    std::string file = replaceWord(createPrgFile(Firmware, ID, KEY), SIGNED_END_OFFSET, end);
     constexpr size_t SECOND_WORD = 4, CHECKED_SIZE = 44;  // the header's checksum does not include the first word
     sim::image::updateChecksum(file, SECOND_WORD, CHECKED_SIZE);
     return file;
@@ -84,67 +88,75 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     // The first argument of checkFile() is the family of the adapter. The list of its programs and the OEM flag can
     // follow.
 
-    // ---- Single programs. prg(TYPE, ID) creates a program with an id, which says for which adapters it was built.
-    // Each family accepts certain ids for each type of program.
-    EXPECT_EQ(checkFile({PELLIX}, "a.prg", prg(Firmware, 0x78)), OK);
-    EXPECT_EQ(checkFile({PELLIX}, "a.prg", prg(Firmware, 0x73)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({PELLIX}, "a.prg", prg(Sli1, 0x73)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({PELLIX}, "a.prg", prg(sim::ProgramType::Test, 0xF8)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({0xFB00}, "a.prg", prg(Firmware, 0xA0)), WRONG_ADAPTER) << "this family has no programs";
+    // ---- Single programs. createPrgFile(TYPE, ID) creates a program with an id, which says for which adapters it was
+    // built. Each family accepts certain ids for each type of program. For the family PELLIX, these are:
+    constexpr uint8_t PELLIX_FIRMWARE = 0x78, PELLIX_SLI2 = 0x73, PELLIX_SLI3 = 0x73, PELLIX_BOOT = 0x79;
+    EXPECT_EQ(checkFile({PELLIX}, "a.prg", createPrgFile(Firmware, PELLIX_FIRMWARE)), OK);
+    EXPECT_EQ(checkFile({PELLIX}, "a.prg", createPrgFile(Firmware, PELLIX_SLI2)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX}, "a.prg", createPrgFile(Sli1, PELLIX_SLI2)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX}, "a.prg", createPrgFile(sim::ProgramType::Test, 0xF8)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({0xFB00}, "a.prg", createPrgFile(Firmware, 0xA0)), WRONG_ADAPTER)
+        << "this family has no programs";
 
     // Only adapters that were made for a server manufacturer (OEM) accept the id 0xCD.
-    EXPECT_EQ(checkFile({0xFD00}, "a.prg", prg(Sli3, 0xCD)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.prg", prg(Sli3, 0xCD)), OK);
+    EXPECT_EQ(checkFile({0xFD00}, "a.prg", createPrgFile(Sli3, 0xCD)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.prg", createPrgFile(Sli3, 0xCD)), OK);
 
     // In some families, a program in a file of its own needs another id than the same program in an image. These are
     // the ids for single programs.
-    EXPECT_EQ(checkFile({0xF185}, "a.prg", prg(Sli2, 0x39)), OK);
-    EXPECT_EQ(checkFile({0xF185}, "a.prg", prg(Sli2, 0x31)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({0xF912}, "a.prg", prg(Firmware, 0xD0)), OK);
-    EXPECT_EQ(checkFile({0xF802}, "a.prg", prg(Sli2, 0x2A)), OK);
-    EXPECT_EQ(checkFile({0xF98D}, "a.prg", prg(BootBios, 0x64)), OK);
-    EXPECT_EQ(checkFile({0xFC00}, "a.prg", prg(Sli3, 0x8C)), OK);
-    EXPECT_EQ(checkFile({0xFC00}, "a.prg", prg(BootBios, 0x81)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({0xF185}, "a.prg", createPrgFile(Sli2, 0x39)), OK);
+    EXPECT_EQ(checkFile({0xF185}, "a.prg", createPrgFile(Sli2, 0x31)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({0xF912}, "a.prg", createPrgFile(Firmware, 0xD0)), OK);
+    EXPECT_EQ(checkFile({0xF802}, "a.prg", createPrgFile(Sli2, 0x2A)), OK);
+    EXPECT_EQ(checkFile({0xF98D}, "a.prg", createPrgFile(BootBios, 0x64)), OK);
+    EXPECT_EQ(checkFile({0xFC00}, "a.prg", createPrgFile(Sli3, 0x8C)), OK);
+    EXPECT_EQ(checkFile({0xFC00}, "a.prg", createPrgFile(BootBios, 0x81)), WRONG_ADAPTER);
 
     // These files are refused: a program with a changed word, a program that ends in its header, a file without a
     // program, and a program in a file with a wrong extension.
     constexpr size_t PRG_HEADER_SIZE = 48, PRG_RESERVED_OFFSET = 16;
-    EXPECT_EQ(checkFile({PELLIX}, "a.prg", replaceWord(prg(Firmware, 0x78), PRG_RESERVED_OFFSET, 1)), BAD_CHECKSUM);
-    EXPECT_EQ(checkFile({PELLIX}, "a.prg", prg(Firmware, 0x78).substr(0, PRG_HEADER_SIZE - 1)), TOO_SHORT);
+    EXPECT_EQ(
+        checkFile({PELLIX}, "a.prg", replaceWord(createPrgFile(Firmware, PELLIX_FIRMWARE), PRG_RESERVED_OFFSET, 1)),
+        BAD_CHECKSUM);
+    EXPECT_EQ(checkFile({PELLIX}, "a.prg", createPrgFile(Firmware, PELLIX_FIRMWARE).substr(0, PRG_HEADER_SIZE - 1)),
+              TOO_SHORT);
     EXPECT_EQ(checkFile({PELLIX}, "a.prg", "abc"), UNREADABLE);
-    EXPECT_EQ(checkFile({PELLIX}, "a.ufi", prg(Firmware, 0x78)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX}, "a.ufi", createPrgFile(Firmware, PELLIX_FIRMWARE)), WRONG_ADAPTER);
 
     // ---- An adapter can have a list of the programs that it accepts: "T2:0X55" is the type 2 (firmware) with the id
     // 0x55. Most adapters accept only the programs in their list. Adapters of an OEM also accept the ids of their
     // family.
-    EXPECT_EQ(checkFile({PELLIX, "T2:0X55"}, "a.prg", prg(Firmware, 0x55)), OK);
-    EXPECT_EQ(checkFile({PELLIX, "T2:0X55"}, "a.prg", prg(Firmware, 0x78)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({PELLIX, "T2:0X55", OEM}, "a.prg", prg(Firmware, 0x78)), OK);
-    EXPECT_EQ(checkFile({PELLIX, "T2:0X55", OEM}, "a.prg", prg(Firmware, 0x56)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX, "T2:0X55"}, "a.prg", createPrgFile(Firmware, 0x55)), OK);
+    EXPECT_EQ(checkFile({PELLIX, "T2:0X55"}, "a.prg", createPrgFile(Firmware, PELLIX_FIRMWARE)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX, "T2:0X55", OEM}, "a.prg", createPrgFile(Firmware, PELLIX_FIRMWARE)), OK);
+    EXPECT_EQ(checkFile({PELLIX, "T2:0X55", OEM}, "a.prg", createPrgFile(Firmware, 0x56)), WRONG_ADAPTER);
 
     // In a DWC image, the image (type 7) and each of its programs must be in the list.
-    EXPECT_EQ(checkFile({PELLIX, "T7:55 T2:56"}, "a.dwc", dwc(0x55, {{Firmware, 0x56, VERSION}})), OK);
+    EXPECT_EQ(checkFile({PELLIX, "T7:55 T2:56"}, "a.dwc", createDwcFile(0x55, {{Firmware, 0x56, VERSION}})), OK);
+    EXPECT_EQ(checkFile({PELLIX, "T7:55 T2:56"}, "a.dwc",
+                        createDwcFile(0x55, {{Firmware, 0x56, VERSION}, {Sli3, PELLIX_SLI3, VERSION}})),
+              WRONG_ADAPTER);
     EXPECT_EQ(
-        checkFile({PELLIX, "T7:55 T2:56"}, "a.dwc", dwc(0x55, {{Firmware, 0x56, VERSION}, {Sli3, 0x73, VERSION}})),
-        WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({PELLIX, "T7:55", OEM}, "a.dwc", dwc(0x73, {{Firmware, 0x78, VERSION}})), OK);
+        checkFile({PELLIX, "T7:55", OEM}, "a.dwc", createDwcFile(PELLIX_SLI2, {{Firmware, PELLIX_FIRMWARE, VERSION}})),
+        OK);
 
     // SLI-1 overlays in an image are an exception: their id is only checked if the adapter has no list.
-    EXPECT_EQ(checkFile({CASKEL, "T7:55", OEM}, "a.dwc", dwc(0xE3, {{Sli1, 0x11, VERSION}})), OK);
-    EXPECT_EQ(checkFile({CASKEL, WITHOUT_LIST, OEM}, "a.dwc", dwc(0xE3, {{Sli1, 0x11, VERSION}})), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({CASKEL, "T7:55", OEM}, "a.dwc", createDwcFile(0xE3, {{Sli1, 0x11, VERSION}})), OK);
+    EXPECT_EQ(checkFile({CASKEL, WITHOUT_LIST, OEM}, "a.dwc", createDwcFile(0xE3, {{Sli1, 0x11, VERSION}})),
+              WRONG_ADAPTER);
 
     // A boot image (type 3) must be in the list, even for an adapter of an OEM. A kernel (type FF) can be in the list,
     // or have the id of the family.
-    EXPECT_EQ(checkFile({PELLIX, "T3:55", OEM}, "a.bwc", createBwcImage(0x79, VERSION, PELLIX)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX, "T3:55", OEM}, "a.bwc", createBwcImage(PELLIX_BOOT, VERSION, PELLIX)), WRONG_ADAPTER);
     EXPECT_EQ(checkFile({PELLIX, "T3:55"}, "a.bwc", createBwcImage(0x55, VERSION, PELLIX)), OK);
     EXPECT_EQ(checkFile({PELLIX, "TFF:55"}, "a.awc", createAwcImage(0x55, VERSION)), OK);
-    EXPECT_EQ(checkFile({PELLIX, "TFF:55"}, "a.awc", createAwcImage(0x78, VERSION)), OK);
+    EXPECT_EQ(checkFile({PELLIX, "TFF:55"}, "a.awc", createAwcImage(PELLIX_FIRMWARE, VERSION)), OK);
 
     // ---- Images for adapters without a list. The first argument is the id of the image. This id, and those of its
     // programs, must be ids of the family.
-    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", dwc(0x6B, {{Sli2, 0x6B, VERSION}})), OK);
-    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", dwc(0x61, {{Sli2, 0x6B, VERSION}})), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", dwc(0x6B, {{Sli2, 0x6B, VERSION}, {BootBios, 0x79, VERSION}})),
+    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", createDwcFile(0x6B, {{Sli2, 0x6B, VERSION}})), OK);
+    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", createDwcFile(0x61, {{Sli2, 0x6B, VERSION}})), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", createDwcFile(0x6B, {{Sli2, 0x6B, VERSION}, {BootBios, 0x79, VERSION}})),
               WRONG_ADAPTER);
     EXPECT_EQ(checkFile({PELLIX}, "a.fwc", createFwcImage(0x30, VERSION, 1)), WRONG_ADAPTER)
         << "this family has no loader";
@@ -164,17 +176,22 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     const std::string chain = createAllFile(PELLIX, {VERSION, VERSION});
     EXPECT_EQ(checkFile({PELLIX}, "a.all", chain), OK);
     EXPECT_EQ(checkFile({PELLIX}, "a.all",
-                        joinImages({createAwcImage(0x78, VERSION), createBwcImage(0x55, VERSION, PELLIX)})),
+                        joinImages({createAwcImage(PELLIX_FIRMWARE, VERSION), createBwcImage(0x55, VERSION, PELLIX)})),
               WRONG_ADAPTER);
     constexpr size_t WORD_OF_KERNEL = 1000;  // offset of any word in the first image
     EXPECT_EQ(checkFile({PELLIX}, "a.all", replaceWord(chain, WORD_OF_KERNEL, 0)), WRONG_ADAPTER);
 
     // The programs of an image follow each other. The search for them ends at a program with the length 0, and at the
-    // end of the image. So the program after the second image is not checked.
+    // end of the image. The first file contains a program with the length 0. In the second file, a program for other
+    // adapters follows the image. So neither of these programs is checked.
     constexpr size_t LENGTH_OF_FIRST_PROGRAM = 132;  // offset in a DWC image
-    EXPECT_EQ(checkFile({PELLIX}, "a.dwc", replaceWord(dwc(0x73, {{Sli2, 0x73, VERSION}}), LENGTH_OF_FIRST_PROGRAM, 0)),
+    EXPECT_EQ(
+        checkFile({PELLIX}, "a.dwc",
+                  replaceWord(createDwcFile(PELLIX_SLI2, {{Sli2, PELLIX_SLI2, VERSION}}), LENGTH_OF_FIRST_PROGRAM, 0)),
+        OK);
+    EXPECT_EQ(checkFile({PELLIX}, "a.dwc",
+                        createDwcFile(PELLIX_SLI2, {{Sli2, PELLIX_SLI2, VERSION}}) + createPrgFile(Firmware, 0x11)),
               OK);
-    EXPECT_EQ(checkFile({PELLIX}, "a.dwc", dwc(0x73, {{Sli2, 0x73, VERSION}}) + prg(Firmware, 0x11)), OK);
 
     // ---- Adapters without an expansion ROM. For a kernel, the id of the image must fit. For programs, only the id of
     // the firmware must fit. The last image contains only a test program, and no firmware.
@@ -191,21 +208,23 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, VERSION}}).substr(0, 900)), TOO_SHORT);
 
     // ---- One family accepts only signed firmware, even if the program is in the list of the adapter. The last
-    // argument of prg() is the number of the key that the signed program needs. Without this argument, the program is
-    // not signed.
+    // argument of createPrgFile() is the number of the key that the signed program needs. Without this argument, the
+    // program is not signed.
     EXPECT_EQ(checkFile({PELLIX_S}, "a.all", createAllFile(PELLIX_S, {VERSION, VERSION, 2})), OK);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(Firmware, 0x72, 0)), OK);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(Firmware, 0x72)), NOT_SIGNED);
-    EXPECT_EQ(checkFile({PELLIX_S, "T2:72"}, "a.prg", prg(Firmware, 0x72)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createPrgFile(Firmware, 0x72, 0)), OK);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createPrgFile(Firmware, 0x72)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S, "T2:72"}, "a.prg", createPrgFile(Firmware, 0x72)), NOT_SIGNED);
 
     // A signed program contains a key block. In these programs, the first word of the block says that there is no
     // signature, the name of the key is unknown, or the block is not inside the program.
     constexpr size_t KEY_BLOCK = 756, KEY_NAME = KEY_BLOCK + 112;  // offsets in the file
     constexpr uint32_t PROGRAM_SIZE = 1024, SIGNED_END_IN_BLOCK = 220;
     constexpr uint32_t END_IN_NEXT_PROGRAM = PROGRAM_SIZE + KEY_BLOCK + SIGNED_END_IN_BLOCK;
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", replaceWord(prg(Firmware, 0x72, 1), KEY_BLOCK, 0)), NOT_SIGNED);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", replaceWord(prg(Firmware, 0x72, 1), KEY_NAME, 0x41424344)), NOT_SIGNED);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createProgramWithSignedEnd(END_IN_NEXT_PROGRAM) + prg(Firmware, 0x72, 1)),
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", replaceWord(createPrgFile(Firmware, 0x72, 1), KEY_BLOCK, 0)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", replaceWord(createPrgFile(Firmware, 0x72, 1), KEY_NAME, 0x41424344)),
+              NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg",
+                        createProgramWithSignedEnd(END_IN_NEXT_PROGRAM) + createPrgFile(Firmware, 0x72, 1)),
               NOT_SIGNED);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createProgramWithSignedEnd(0)), NOT_SIGNED);
 
@@ -220,38 +239,40 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     // Each program of an image must be signed. Early firmware (2.0) is refused, because it is too large for the flash.
     const sim::image::Program signedOverlay{.type = Sli2, .id = 0x73, .version = VERSION, .key = 1};
     const sim::image::Program earlyOverlay{.type = Sli2, .id = 0x73, .version = "2.02a1", .key = 1};
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.dwc", dwc(0x73, {signedOverlay, signedOverlay})), OK);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.dwc", dwc(0x73, {signedOverlay, {Sli3, 0x72, VERSION}})), NOT_SIGNED);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.dwc", dwc(0x73, {earlyOverlay})), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.dwc", createDwcFile(0x73, {signedOverlay, signedOverlay})), OK);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.dwc", createDwcFile(0x73, {signedOverlay, {Sli3, 0x72, VERSION}})), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.dwc", createDwcFile(0x73, {earlyOverlay})), WRONG_ADAPTER);
 
     // Boot code is not signed. But it contains a PCI device id, which must be that of this family.
     constexpr size_t PCI_DATA = PRG_HEADER_SIZE + 0x40;  // offset in a boot BIOS program
     constexpr sim::image::KeyIndex NO_KEY = {};
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(BootBios, 0x79, NO_KEY, PELLIX_S)), OK);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(BootBios, 0x79, NO_KEY, PELLIX)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", replaceWord(prg(BootBios, 0x79, NO_KEY, PELLIX_S), PCI_DATA, 0)),
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createPrgFile(BootBios, 0x79, NO_KEY, PELLIX_S)), OK);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createPrgFile(BootBios, 0x79, NO_KEY, PELLIX)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", replaceWord(createPrgFile(BootBios, 0x79, NO_KEY, PELLIX_S), PCI_DATA, 0)),
               WRONG_ADAPTER);
 }
 
 TEST(Compatibility, DescribesKindAndAdapterTypeOfAFile)
 {
     const TestFolder folder;
+    using Bytes = std::array<uint8_t, sizeof(Sra)>;
     const auto readSra = [&](uint32_t family, const char* name, const std::string& file) {
         Sra sra;
         uint8_t verdict = 0;
         EXPECT_EQ(RM_GetSra(folder.write(name, file).c_str(), family, &sra, "", &verdict), RM_STATUS_OK);
-        return loadLe<uint64_t>(&sra);
+        return std::bit_cast<Bytes>(sra);
     };
     // An Sra consists of 8 bytes. The lowest byte is always 1. Bytes 1, 2 and 5 contain the type of the program, the
     // kind of the file and the type of the adapter.
-    const auto createSra = [](uint64_t programType, uint64_t fileKind, uint64_t adapterType) {
-        return 1 | programType << 8 | fileKind << 16 | adapterType << 40;
+    const auto createSra = [](uint8_t programType, uint8_t fileKind, uint8_t adapterType) {
+        return Bytes{1, programType, fileKind, 0, 0, adapterType, 0, 0};
     };
-    constexpr uint64_t NO_PROGRAM = 0, BOOT_BIOS_PROGRAM = 2, SLI2_PROGRAM = 8;
-    constexpr uint64_t PRG_FILE = 4, BWC_IMAGE = 16;
+    constexpr uint8_t NO_PROGRAM = 0, BOOT_BIOS_PROGRAM = 2, SLI2_PROGRAM = 8;
+    constexpr uint8_t PRG_FILE = 4, BWC_IMAGE = 16;
     constexpr uint8_t BOOT_BIOS_ID = 0x84, SLI2_ID = 0x81;  // the ids of programs for this family
-    EXPECT_EQ(readSra(0xFC00, "a.prg", prg(BootBios, BOOT_BIOS_ID)), createSra(BOOT_BIOS_PROGRAM, PRG_FILE, 0x1C));
-    EXPECT_EQ(readSra(0xFC00, "a.prg", prg(Sli2, SLI2_ID)), createSra(SLI2_PROGRAM, PRG_FILE, 0x0F));
+    EXPECT_EQ(readSra(0xFC00, "a.prg", createPrgFile(BootBios, BOOT_BIOS_ID)),
+              createSra(BOOT_BIOS_PROGRAM, PRG_FILE, 0x1C));
+    EXPECT_EQ(readSra(0xFC00, "a.prg", createPrgFile(Sli2, SLI2_ID)), createSra(SLI2_PROGRAM, PRG_FILE, 0x0F));
 
     // A .all file contains several images. The last image, which is the boot code, determines the description.
     EXPECT_EQ(readSra(PELLIX, "a.all", createAllFile(PELLIX, {VERSION, VERSION})),
@@ -340,8 +361,8 @@ TEST(Compatibility, FindsBootCodeInAFile)
 
     // Single programs. If the program is too short to contain its type, it is taken for boot code.
     constexpr Examination BOOT_PROGRAM = {.result = EXAMINED, .isImage = 0, .hasBootCode = 1};
-    EXPECT_EQ(examineFile("a.prg", prg(BootBios, 0x79)), BOOT_PROGRAM);
-    EXPECT_EQ(examineFile("a.prg", prg(Firmware, 0x78)), NO_RESULT);
+    EXPECT_EQ(examineFile("a.prg", createPrgFile(BootBios, 0x79)), BOOT_PROGRAM);
+    EXPECT_EQ(examineFile("a.prg", createPrgFile(Firmware, 0x78)), NO_RESULT);
     EXPECT_EQ(examineFile("a.prg", "too short"), BOOT_PROGRAM);
     EXPECT_EQ(examineFile("a.prg", ""), (Examination{.result = IMAGE_FILE_ERROR, .isImage = 0, .hasBootCode = 0}));
 }

@@ -145,6 +145,8 @@ TEST_F(ConvergedDumps, DumpOfDeadControllerStopsAutomaticDumpsOfAgent)
     // The agent creates dumps of dead controllers automatically. When a user requests a dump of a dead controller, the
     // library first stops these automatic dumps by sending SIGUSR2 to the agent. In this test, the process "sleep" runs
     // under the name of the agent. It has no handler for the signal, so the signal ends the process.
+    //
+    // The last argument of RM_GenerateCoreDump() says whether the controller is dead. The library does not check this.
     ASSERT_EQ(system("cp /bin/sleep /tmp/zadovaziro; /tmp/zadovaziro 1000000 &"), 0);
     const auto isAgentRunning = [] { return GetAdmServerPid() > 0; };
     constexpr bool RUNNING = true, ENDED = false;
