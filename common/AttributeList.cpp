@@ -108,6 +108,8 @@ AttributeWriter::AttributeWriter(uint32_t* count, void* entries, uint32_t size)
     storeLe(m_count, 0u);
 }
 
+// Continues at the position after the new entry. `next` is null if the entry did not fit. Then ok() returns false from
+// now on, and all further entries are refused, even if they were short enough.
 bool AttributeWriter::advance(char* next)
 {
     m_position = next;

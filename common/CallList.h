@@ -47,7 +47,8 @@ public:
     uint32_t GetCapacity() const { return m_capacity; }
     uint32_t GetCount() const { return loadLe<uint32_t>(m_list.get()); }
 
-    // Prepares the list for the next call, and returns it. The call reads the capacity from the header of the list.
+    // Writes the capacity into the header of the list, and returns the list. Use this function before each call of the
+    // management API that fills the list.
     List* PrepareList()
     {
         storeLe(m_list.get(), m_capacity);

@@ -18,10 +18,13 @@ static constexpr int FAILED = 1;
 // threads with the same descriptor would not exclude each other.
 static bool lockSettings(int* lock)
 {
+    constexpr int UNUSED = 0;
     *lock = NO_LOCK;
-    const int created = RM_createSemaphore(0, DISC_SETTINGS_LOCK, lock);
+    const int created = RM_createSemaphore(UNUSED, DISC_SETTINGS_LOCK, lock);
     if (created == LOCK_DIRECTORY_MISSING)
         return true;
+    // These two messages are part of the output of the product, so they keep their spelling. They mean
+    // RM_createSemaphore() and RM_acquireSemaphore().
     if (!created) {
         puts("\n  ERROR: LockFile:  riz_sem_create failed");
         return false;

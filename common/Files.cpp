@@ -169,8 +169,9 @@ static bool replaceByRename(const ResolvedPath& place, int old, std::string_view
         return false;
     const bool hasRightAccess =
         old >= 0 ? copyOwnerAndAccess(place.name, old, temporary, file.get()) : fchmod(file.get(), mode) == 0;
-    // Some write errors are reported only by close(). So close a copy of the descriptor: this reports the errors too,
-    // and the file remains locked.
+    // Some write errors are reported only by close(). So close a copy of the descriptor: this reports the errors too.
+    // `file` itself must remain open until the file is renamed, because it holds the lock of the temporary file.
+    // Without this lock, another process could remove the file (see lockTemporaryFile()).
     const bool isWritten = hasRightAccess && writeAll(file.get(), content) && fsync(file.get()) == 0 &&
                            close(fcntl(file.get(), F_DUPFD_CLOEXEC, 0)) == 0;
     const int directory = place.directory.get();
@@ -194,9 +195,10 @@ static bool overwriteFile(int fd, std::string_view content, size_t paddedSize)
 // Writes the content into the existing file, without a temporary file.
 static bool rewriteInPlace(const ResolvedPath& place, std::string_view content)
 {
+    constexpr size_t NO_LIMIT = SIZE_MAX - 1;  // readUntilEnd() adds 1 to the limit, which must not overflow
     const Descriptor file = openInDirectory(place, place.name, O_RDWR);
     std::string old;
-    if (!file || !readUntilEnd(file.get(), old, SIZE_MAX - 1))
+    if (!file || !readUntilEnd(file.get(), old, NO_LIMIT))
         return false;
     // Other processes may be reading the file. If the new content is shorter, they must not see the end of the old
     // content after it. So the new content is padded to the old size until the file has been shortened.

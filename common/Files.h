@@ -61,8 +61,8 @@ bool isWriteLocked(int fd);
 // - The new content is written to a temporary file, which then gets the name of the old file. It also gets the owner,
 //   the mode and the access list of the old file. If there was no old file, it gets the given mode.
 // - If the caller may write the file but not its directory, the file is overwritten in place.
-// - If the path is a symbolic link, the function replaces the file to which the link leads. It fails for a foreign link
-//   (see FilesLinks.h).
+// - If the path is a symbolic link, the function replaces the file to which the link leads. But it fails if the link
+//   belongs to another user than root and the caller (see FilesLinks.h).
 // - Temporary files that remain from killed processes are removed.
 bool replaceFile(const char* path, std::string_view content, unsigned mode = 0660);
 
@@ -87,8 +87,9 @@ int runProgram(const std::vector<std::string>& arguments, int output = -1);
 //
 // Returns -1 also if the script was refused. The reason is written to the system log, once for each script.
 //
-// The working directory of the script is its own directory. $0 contains the path of the script, except for scripts
-// directly in the install directory.
+// The working directory of the script is its own directory. $0 is "./" and the name of the script. But if members can
+// write the directory, $0 is "/proc/self/fd/3": the script is then started through a descriptor, so that nobody can
+// replace it after the check.
 int runTrustedScript(const std::vector<std::string>& arguments, int output = -1);
 
 // These functions are for scripts that a forked child runs. The child must not write to the system log, because another

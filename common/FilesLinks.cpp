@@ -37,10 +37,10 @@ static bool isInProc(const Descriptor& directory)
     return fstatfs(directory.get(), &system) == 0 && system.f_type == PROC_SUPER_MAGIC;
 }
 
-static ResolvedPath createResolveFailure(int error, bool isBehindForeignLink = false)
+static ResolvedPath createResolveFailure(int error, bool isLinkOfOtherUser = false)
 {
     errno = error;
-    return {Descriptor(), "", isBehindForeignLink};
+    return {Descriptor(), "", isLinkOfOtherUser};
 }
 
 ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
@@ -59,9 +59,9 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         if (!isMissingFile && (!entry || fstat(entry.get(), &status) != 0))
             break;
         const bool isLink = S_ISLNK(status.st_mode);
-        const bool isForeignLink = isLink && status.st_uid != 0 && status.st_uid != geteuid();
-        if (isForeignLink)
-            return createResolveFailure(EACCES, isForeignLink);
+        const bool isLinkOfOtherUser = isLink && status.st_uid != 0 && status.st_uid != geteuid();
+        if (isLinkOfOtherUser)
+            return createResolveFailure(EACCES, isLinkOfOtherUser);
         // A link in /proc at the end of the path is not followed here. The kernel follows it when the caller opens the
         // file (see isInProc()).
         if (isLastName && (!isLink || !followsLastLink || isInProc(directory)))
@@ -101,13 +101,12 @@ Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mo
     return Descriptor(openat(place.directory.get(), place.name.c_str(), flags | linkFlag | O_CLOEXEC, mode));
 }
 
-// A foreign link is a symbolic link that belongs neither to root nor to the caller.
-Descriptor openRegularFile(const std::string& path, bool followsForeignLinks)
+Descriptor openRegularFile(const std::string& path, bool followsLinksOfOthers)
 {
     // Opening a pipe can wait, and opening a device can start it. So the file is first opened with O_PATH, to check its
     // type.
-    const Descriptor found = followsForeignLinks ? Descriptor(open(path.c_str(), O_PATH | O_CLOEXEC))
-                                                 : openWithoutForeignLinks(path, O_PATH);
+    const Descriptor found = followsLinksOfOthers ? Descriptor(open(path.c_str(), O_PATH | O_CLOEXEC))
+                                                  : openWithoutForeignLinks(path, O_PATH);
     struct stat status;
     if (!found || fstat(found.get(), &status) != 0)
         return Descriptor();
@@ -119,6 +118,7 @@ Descriptor openRegularFile(const std::string& path, bool followsForeignLinks)
     return Descriptor(open(("/proc/self/fd/" + std::to_string(found.get())).c_str(), O_RDONLY | O_CLOEXEC));
 }
 
+// Fails if the path leads through a symbolic link that belongs neither to root nor to the caller.
 bool createDirectoryWithoutForeignLinks(const std::string& path, mode_t mode)
 {
     const ResolvedPath place = resolvePath(path, /* followsLastLink */ false);

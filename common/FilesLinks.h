@@ -1,9 +1,9 @@
 // Opens and creates files in directories where other users can create symbolic links.
 //
 // Members of the management groups can write the install directory and some directories below it. A member could create
-// a link there, to make a program of root write to another place. So these functions refuse foreign links, which are
-// symbolic links that belong neither to root nor to the caller. They fail with EACCES if any part of the path is a
-// foreign link, even if the link is created while the function runs.
+// a link there, to make a program of root write to another place. So these functions refuse the links of other users:
+// all symbolic links that belong neither to root nor to the caller. They fail with EACCES if any part of the path is
+// such a link, even if the link is created while the function runs.
 #pragma once
 
 #include <string>
@@ -19,17 +19,17 @@ struct ResolvedPath {
 };
 ResolvedPath resolvePath(const std::string& path, bool followsLastLink = true);
 
-// Like open(), but refuses foreign links: it fails with EACCES if a part of the path is a symbolic link that belongs
-// neither to root nor to the caller. Use this function for logs, lock files and other files that are not replaced as a
-// whole. The descriptor is closed when the process starts another program (O_CLOEXEC).
+// Like open(), but refuses links of other users: it fails with EACCES if a part of the path is a symbolic link that
+// belongs neither to root nor to the caller. Use this function for logs, lock files and other files that are not
+// replaced as a whole. The descriptor is closed when the process starts another program (O_CLOEXEC).
 Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mode = 0);
 
 // Opens a file for reading. Fails with EINVAL if the file is not a regular file. So the function never waits, while
-// open() would wait if the path led to a pipe that no process writes to. followsForeignLinks says whether the path may
+// open() would wait if the path led to a pipe that no process writes to. followsLinksOfOthers says whether the path may
 // lead through symbolic links that belong neither to root nor to the caller.
-Descriptor openRegularFile(const std::string& path, bool followsForeignLinks);
+Descriptor openRegularFile(const std::string& path, bool followsLinksOfOthers);
 
-// Like mkdir(), but refuses foreign links, as openWithoutForeignLinks() does. Returns false and sets errno if it fails.
+// Like mkdir(), but refuses links of other users. Returns false and sets errno if it fails.
 bool createDirectoryWithoutForeignLinks(const std::string& path, mode_t mode);
 
 // Like replaceFile(), for a directory in which several users write files. If the caller may write the directory, but

@@ -16,8 +16,8 @@
 
 int RIZ_IsIpv4(const char* text)
 {
-    // The loop ends when a number has a fourth digit. If this happens in the last of the four numbers, the text is
-    // accepted nevertheless.
+    // This check is only rough. The loop ends at the fourth digit of a number. So "1.2.3456.7" is refused, but
+    // "1.2.3.4567" is accepted, because all three dots stand before the fourth digit.
     int dots = 0, digits = 0;
     for (; *text && digits <= 3 && dots < 4; ++text) {
         if (*text == '.') {
@@ -53,8 +53,9 @@ int RIZ_IsIpv6(const char* text)
     return colons >= 2 && colons <= 7;
 }
 
-// Returns whether a part between two dots could be a number of an IPv4 address, perhaps with a mistyped first
-// character.
+// Returns whether the user probably meant this part between two dots as a number of an IPv4 address. The user may have
+// mistyped the number. So a part that begins with a digit is accepted, whatever follows. A short part is also accepted
+// if only its first character is not a digit, as in "x23". The part must not be empty.
 static bool looksLikeNumber(std::string_view part)
 {
     const auto digit = [](uint8_t c) { return isdigit(c) != 0; };
@@ -84,6 +85,8 @@ int RIZ_IsPossibleIpAddress(const char* text)
     return parts == 3 && numeric == 3;
 }
 
+// Replaces `from` until the text does not contain it any more. Each search begins at the start of the text, because a
+// replacement can create a new match. For example, "::0:0:1" becomes "::0:1" and then "::1".
 static void replaceAll(std::string& text, std::string_view from, std::string_view to)
 {
     size_t position = text.find(from);
@@ -108,7 +111,8 @@ void RIZ_CompressIPv6Address(char* text)
     // Write one sequence of zeros as "::". If the text already contains "::", extend it. Otherwise use the first
     // sequence.
     if (address.find("::") == std::string::npos) {
-        // Remove one zero of the sequence, so that "::" takes its place.
+        // Remove one zero, so that "1:0:0:2" becomes "1::0:2". At the beginning of the address, two zeros must be
+        // removed: "0:0:0:2" first becomes ":0:0:2", and then "::0:2".
         if (address.starts_with("0:0:"))
             address.erase(0, 1);
         if (const size_t zero = address.find(":0:"); zero != std::string::npos)

@@ -25,8 +25,9 @@ std::string RemoveAllWhiteSpaces(std::string_view text)
 bool ValidateCredentialsString(std::string_view text)
 {
     // Two commas in succession mean that a field is empty. A line has six fields. The last one is the password, which
-    // may contain commas itself. The function does not distinguish these commas from the others, so it also refuses
-    // some passwords with two commas in succession. It examines only CHECKED_PARTS parts, and the character after them.
+    // may contain commas itself. So a line can have more than six parts, and two commas in succession can also belong
+    // to the password. The function examines only the first CHECKED_PARTS parts. It refuses two commas in succession at
+    // the beginning of the password, and accepts them after that.
     constexpr int CHECKED_PARTS = 7, PARTS_BEFORE_NAME_SPACE = 3;
     for (int part = 1; part <= CHECKED_PARTS; ++part) {
         const size_t end = text.find(',');
@@ -38,7 +39,8 @@ bool ValidateCredentialsString(std::string_view text)
         if (part == PARTS_BEFORE_NAME_SPACE && text.starts_with(','))
             text.remove_prefix(1);  // the fourth field is the name space, which may be empty
     }
-    return !text.starts_with(',');
+    const bool isNextPartEmpty = text.starts_with(',');
+    return !isNextPartEmpty;
 }
 
 std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line)

@@ -99,6 +99,7 @@ void LogWords(FILE* stream, const void* buffer, uint32_t size, const char* capti
     const auto* bytes = static_cast<const uint8_t*>(buffer);
     flockfile(stream);
     fprintf(stream, "\n%s (%08lx)", caption, (unsigned long)buffer);
+    // The last step ends exactly at `size`, because `start` could overflow if BYTES_PER_LINE were always added.
     for (uint32_t start = 0; start < size; start += std::min(BYTES_PER_LINE, size - start)) {
         const uint32_t count = std::min(BYTES_PER_LINE, size - start);
         char text[BYTES_PER_LINE + 1] = "";
@@ -182,8 +183,8 @@ struct OptionKey {
     uint32_t maximum = UINT32_MAX;
 };
 
-// The capacity of the mailbox buffers for regions, in 32-bit words. The options INSIZER and OUTSIZER say how many words
-// of these buffers are used, so they must not be larger.
+// The size, in 32-bit words, of the buffer for mailbox commands that read regions in the flash of an adapter. The
+// options INSIZER and OUTSIZER say how many words of this buffer are used, so they must not be larger.
 static constexpr uint32_t MAILBOX_WORDS = 128;
 
 // The options of rm.conf, and the variables that store their values

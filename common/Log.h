@@ -40,10 +40,12 @@ struct OPTIONS {
     uint32_t debugMode;
     uint32_t traceFlags;
     uint32_t param[4];
-    // How many 32-bit words the mailbox commands send and receive that read and write the regions with boot settings.
-    uint32_t regionReadInputWords;  // at most 128, like regionReadOutputWords
+    // The sizes of the mailbox commands that read regions in the flash of an adapter: how many 32-bit words the library
+    // sends to the adapter, and how many it receives. Both are at most 128.
+    uint32_t regionReadInputWords;
     uint32_t regionReadOutputWords;
-    uint32_t regionWriteInputWords;  // has no effect, like regionWriteOutputWords
+    // These two options have no effect. They exist so that rm.conf may still contain them.
+    uint32_t regionWriteInputWords;
     uint32_t regionWriteOutputWords;
     uint8_t fillByte;
 };

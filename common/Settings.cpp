@@ -25,9 +25,9 @@ static constexpr mode_t NEW_FILE_MODE_OF_SETTER = 0644;  // the mode of a settin
 // if this file is the note.
 //
 // The settings note is a copy of some settings that only root can write (see SettingsNote.h). It exists as long as
-// members of the management groups can write the settings files. Root then uses the note instead. The note can appear
-// while this function reads the settings file. So the function uses the settings file only if the note is missing
-// before and after the settings file is read.
+// members of the management groups can write the settings files. Root then uses the note instead. But a note of an
+// older version can lack the key, and then the settings file is used. The note can appear while this function reads the
+// settings file. So the function looks for the key in the note before and after it reads the settings file.
 static bool readSettingsOrNote(const char* path, const char* key, std::string& content, bool& isNote)
 {
     std::string settings;
@@ -65,15 +65,16 @@ RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
     return RM_STATUS_OK;
 }
 
+// Only appends a line. If the file already contains the key, its old value remains in effect, because readers use the
+// first line of a key. replaceKeyValue() changes an existing value.
 RM_STATUS setKeyValue(const char* path, const char* key, const char* value)
 {
     const KeyValue values[] = {{key, value}};
     return editSettingsFile(
         path, ':', values, NEW_FILE_MODE_OF_SETTER,
         [](std::string content, auto, std::string_view line, char) { return appendLine(std::move(content), line); },
-        // This function changes the settings note (see SettingsNote.h). setKeyValue() appends a line to the settings
-        // file, but readers use the first line of a key. So the new value takes effect only if the key had no value
-        // before, and the note changes only in this case.
+        // This function changes the settings note (see SettingsNote.h), in which each key has only one line. So the
+        // note changes only if the new value takes effect, which means that the key had no value before.
         [](std::string note, std::string_view key, std::string_view line, char) {
             const bool isUnset = findValue(note, key) == "";
             return isUnset ? replaceOrAppendLine(note, key, line) : note;
@@ -89,11 +90,12 @@ RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value)
 // ---- The main settings file
 
 // A setting in the main settings file. If it has no value, the function that reads it writes the default to the file.
+// The messages are part of the output of the product. So they keep their texts, even if a text names another function.
 struct Setting {
     const char* key;
     const char* defaultValue;
-    const char* readError;   // the message if the file cannot be read; it may name the key differently
-    const char* writeError;  // the message if the default cannot be written
+    const char* readError;          // the message if the file cannot be read
+    const char* defaultWriteError;  // the message if the default cannot be written
 };
 
 // Prints the message. Returns the status that all functions for the main settings file return after a failure.
@@ -107,7 +109,7 @@ static RM_STATUS printFailure(const char* message)
 // file cannot be read.
 static bool readMainSetting(const char* key, char* value)
 {
-    createFileIfMissing(MAIN_SETTINGS_FILE);
+    createFileIfMissing(MAIN_SETTINGS_FILE);  // a missing file must not count as an error, but as a file without keys
     return getKeyValue(MAIN_SETTINGS_FILE, key, value, TEXT_BUFFER_SIZE) != RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
@@ -132,7 +134,7 @@ static RM_STATUS readOrWriteDefault(const Setting& setting, char* value)
     if (*value)
         return RM_STATUS_OK;
     if (writeDefaultIfUnset(setting.key, setting.defaultValue) != RM_STATUS_OK)
-        return printFailure(setting.writeError);
+        return printFailure(setting.defaultWriteError);
     snprintf(value, TEXT_BUFFER_SIZE, "%s", setting.defaultValue);
     return RM_STATUS_OK;
 }
@@ -142,7 +144,7 @@ RM_STATUS getInstallDirPath(char* path)
     return readOrWriteDefault({.key = "InstallDir",
                                .defaultValue = "/opt/dovove/vorevuzad/",
                                .readError = "getInstallDirPath: call to getKeyValue INSTALL_DIR_KEY failed\n",
-                               .writeError = "getInstallDirPath: call to setKeyValue INSTALL_DIR_KEY failed\n"},
+                               .defaultWriteError = "getInstallDirPath: call to setKeyValue INSTALL_DIR_KEY failed\n"},
                               path);
 }
 
@@ -151,7 +153,7 @@ RM_STATUS getOptDirPath(char* path)
     return readOrWriteDefault({.key = "OptDir",
                                .defaultValue = "/var/opt/dovove/vorevuzad",
                                .readError = "getOptDirPath: call to getKeyValue OPT_DIR_KEY failed\n",
-                               .writeError = "getOptDirPath: call to setKeyValue OPT_DIR_KEY failed\n"},
+                               .defaultWriteError = "getOptDirPath: call to setKeyValue OPT_DIR_KEY failed\n"},
                               path);
 }
 
@@ -160,7 +162,8 @@ RM_STATUS getLogFilePath(char* path)
     return readOrWriteDefault({.key = "LogFilePath",
                                .defaultValue = LOG_FILE_PATH_DEFAULT,
                                .readError = "getLogFilePath: call to getKeyValue failed\n",
-                               .writeError = "getLogFileName: call to setKeyValue failed\n"},
+                               // This text is fixed, although the function has another name.
+                               .defaultWriteError = "getLogFileName: call to setKeyValue failed\n"},
                               path);
 }
 
@@ -169,7 +172,8 @@ RM_STATUS getIniFilePath(char* path)
     return readOrWriteDefault({.key = "ConfFilePath",
                                .defaultValue = SETTINGS_DIR "rm.conf",
                                .readError = "getIniFilePath: call to getKeyValue failed\n",
-                               .writeError = "getIniFileName: call to setKeyValue failed\n"},
+                               // This text is fixed, although the function has another name.
+                               .defaultWriteError = "getIniFileName: call to setKeyValue failed\n"},
                               path);
 }
 
@@ -199,7 +203,7 @@ static RM_STATUS setFirmwareDirectoryIfUnset(const char* repository)
 RM_STATUS getRepository(char* path)
 {
     if (IsReadOnlyFS())
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // There is no repository. The caller's text in `path` does not change.
     char repository[256];
     if (!readMainSetting("RepositoryDir", repository))
         return printFailure("getRepository: call to getKeyValue failed\n");
@@ -222,8 +226,9 @@ RM_STATUS getRepository(char* path)
 
 // ---- Flags and the management host
 
-// Reads a setting into *flag. isSet(value) returns whether a value of the setting means 1.
-static RM_STATUS readFlag(const Setting& setting, bool (*isSet)(std::string_view value), uint32_t* flag)
+// Reads a setting into *flag. isSet(value) returns whether a value of the setting means 1. If the setting has no value,
+// the function writes the default to the settings file, and returns it.
+static RM_STATUS readFlagOrWriteDefault(const Setting& setting, bool (*isSet)(std::string_view value), uint32_t* flag)
 {
     char value[256];
     *flag = 0;
@@ -235,41 +240,42 @@ static RM_STATUS readFlag(const Setting& setting, bool (*isSet)(std::string_view
 
 RM_STATUS getServerOperatingMode(uint32_t* enabled)
 {
-    return readFlag(
+    return readFlagOrWriteDefault(
         {.key = "ServerRemoteOperation",
          .defaultValue = "disabled",
          .readError = "getServerOperatingMode: call to getKeyValue failed\n",
-         .writeError = "getServerOperatingMode: call to setKeyValue failed\n"},
+         .defaultWriteError = "getServerOperatingMode: call to setKeyValue failed\n"},
         [](std::string_view value) { return value == "enabled"; }, enabled);
 }
 
 RM_STATUS getSecurityMode_Lin(uint32_t* enabled)
 {
-    return readFlag(
+    return readFlagOrWriteDefault(
         {.key = "SecureManagement",
          .defaultValue = "disabled",
          .readError = "getServerSecurityMode: call to getKeyValue failed\n",
-         .writeError = "getServerSecurityMode: call to setKeyValue failed\n"},
+         .defaultWriteError = "getServerSecurityMode: call to setKeyValue failed\n"},
         [](std::string_view value) { return value == "enabled"; }, enabled);
 }
 
 RM_STATUS getManagementHostMode(uint32_t* enabled)
 {
-    return readFlag(
+    return readFlagOrWriteDefault(
         {.key = "ManagementHost",
          .defaultValue = "false",
          .readError = "getManagementHostMode: call to getKeyValue failed for 'management_host' key\n",
-         .writeError = "getManagementHostMode: call to setKeyValue failed\n"},
+         .defaultWriteError = "getManagementHostMode: call to setKeyValue failed\n"},
+        // Unlike the other flags, this flag is set by every text except "false".
         [](std::string_view value) { return value != "false"; }, enabled);
 }
 
 RM_STATUS getExclusiveHostMgmnt(uint32_t* enabled)
 {
-    return readFlag(
+    return readFlagOrWriteDefault(
         {.key = "ExclusiveHostMgmnt",
          .defaultValue = "false",
          .readError = "getExclusiveHostMgmnt: call to getKeyValue failed for 'exclusive' key\n",
-         .writeError = "getExclusiveHostMgmnt: call to setKeyValue failed\n"},
+         .defaultWriteError = "getExclusiveHostMgmnt: call to setKeyValue failed\n"},
         [](std::string_view value) { return value == "true"; }, enabled);
 }
 
@@ -290,6 +296,8 @@ static RM_STATUS writeMainSetting(const char* key, const char* value, const char
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
     const RM_STATUS status = replaceKeyValue(MAIN_SETTINGS_FILE, key, value);
+    // The texts of this message are fixed. They name setKeyValue() if the key had no value, although this function
+    // always calls replaceKeyValue().
     if (status != RM_STATUS_OK)
         rm_printf("%s: call to %s failed\n", caller, *old ? "replaceKeyValue" : "setKeyValue");
     return status;
@@ -350,7 +358,7 @@ RM_STATUS getTcpPortNumber(uint16_t* port)
         if (field.empty())
             continue;
         const long number = strtol(field.c_str(), nullptr, 0);
-        // Other numbers below 1024 are refused, but 0 is returned to the caller.
+        // The number 0 is returned to the caller like a valid port, although no agent can use it.
         if (number != 0 && !isValidAgentPort(number)) {
             rm_printf("Port number must be greater than 1023 and less than 65536.\n");
             return RM_STATUS_ERROR_CNA_MAXIMUM;  // means that a number is out of range, not only for CNAs

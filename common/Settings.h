@@ -1,7 +1,10 @@
 // Reads and writes the settings files, and provides the paths of the installed files.
 //
-// A settings file contains one line "key:value" for each key. If a key has several lines, the first one is used. A line
-// is also used for all longer keys that begin with its key: the line "Log:x" is found for the key "LogFilePath" too.
+// A settings file contains one line "key:value" for each key. If a key has several lines, the first one is used.
+//
+// The file format has an unusual rule: a line also sets all longer keys that begin with its key. For example, the line
+// "Log:x" also sets "LogFilePath" to "x". Do not change this rule, because existing files and programs may depend on
+// it.
 #pragma once
 
 #include "RmTypes.h"
@@ -22,9 +25,9 @@ constexpr int TEXT_BUFFER_SIZE = 256;
 //   RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be read,
 //   RM_STATUS_ERROR_BUFFER_ALLOC if value is null or size is 0.
 RM_API RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size);
-// Appends a line for a key, even if the file already contains the key. Returns RM_STATUS_OK, or
-// RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be changed, if the value contains a line end, or if the line
-// would have more than 254 characters.
+// Appends a line for a key, even if the file already contains the key. In that case the old value remains in effect. To
+// change a value, call replaceKeyValue(). Returns RM_STATUS_OK, or RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot
+// be changed, if the value contains a line end, or if the line would have more than 254 characters.
 RM_API RM_STATUS setKeyValue(const char* path, const char* key, const char* value);
 // Replaces all lines of a key, or appends a line if there is none. Keeps the owner, the mode and the access list of the
 // file. Returns the same codes as setKeyValue().

@@ -23,7 +23,8 @@ std::string_view withoutLineEnd(std::string_view line)
     return line.substr(0, line.find('\n'));
 }
 
-// A line also matches longer keys that begin with its key: the line "Log:x" matches the key "LogFilePath".
+// A line also matches longer keys that begin with its key: the line "Log:x" matches the key "LogFilePath". This unusual
+// rule belongs to the format of the settings files (see Settings.h).
 static bool matchesKey(std::string_view line, std::string_view key, char separator)
 {
     const size_t keyEnd = line.find(separator);
@@ -98,14 +99,14 @@ static bool changeSettingsFile(const char* path, char separator, std::span<const
 // former content, or an empty text if the note does not change.
 static bool changeSettingsNote(const char* path, std::span<const KeyValue> values, EditLine edit, std::string& oldNote)
 {
-    std::vector<KeyValue> noted;
-    std::ranges::copy_if(values, std::back_inserter(noted),
+    std::vector<KeyValue> valuesInNote;
+    std::ranges::copy_if(values, std::back_inserter(valuesInNote),
                          [&](const KeyValue& value) { return usesSettingsNote(path, value.key); });
-    if (noted.empty())
+    if (valuesInNote.empty())
         return true;
     if (!readWholeFile(SETTINGS_NOTE_FILE, oldNote))
-        return errno == ENOENT;
-    return changeSettingsFile(SETTINGS_NOTE_FILE, ':', noted, SETTINGS_FILE_MODE, edit);
+        return errno == ENOENT;  // there is no note, so nothing has to change
+    return changeSettingsFile(SETTINGS_NOTE_FILE, ':', valuesInNote, SETTINGS_FILE_MODE, edit);
 }
 
 RM_STATUS editSettingsFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,

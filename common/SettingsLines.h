@@ -1,7 +1,8 @@
 // Parses and changes the lines of a settings file. Each line consists of a key, a separator and a value.
 //
 // A line also sets the value of all longer keys that begin with its key. For example, the line "Log:x" sets the value
-// of the key "LogFilePath" to "x". In this file, a line "matches" a key if it sets the value of the key.
+// of the key "LogFilePath" to "x". This unusual rule belongs to the file format (see Settings.h). In this file, a line
+// "matches" a key if it sets the value of the key.
 #pragma once
 
 #include <optional>

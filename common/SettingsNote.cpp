@@ -12,15 +12,15 @@
 #include "common/locks/RootLock.h"
 
 namespace {
-// A setting that is copied to the settings note (see SettingsNote.h)
-struct NotedSetting {
+// A setting that the settings note protects from changes by members of the management groups (see SettingsNote.h)
+struct ProtectedSetting {
     const char *file, *key;
 };
 }  // namespace
 
 static constexpr char SECURE_MODE[] = "SecureManagement";
 
-static constexpr NotedSetting NOTED_SETTINGS[] = {
+static constexpr ProtectedSetting PROTECTED_SETTINGS[] = {
     {MAIN_SETTINGS_FILE, "InstallDir"},     {MAIN_SETTINGS_FILE, "OptDir"},       {MAIN_SETTINGS_FILE, "RepositoryDir"},
     {MAIN_SETTINGS_FILE, "LogFilePath"},    {MAIN_SETTINGS_FILE, "ConfFilePath"}, {DISC_SETTINGS_FILE, "LOG_PATH"},
     {DISC_SETTINGS_FILE, "DISCO_LOG_PATH"}, {MAIN_SETTINGS_FILE, SECURE_MODE},
@@ -28,19 +28,19 @@ static constexpr NotedSetting NOTED_SETTINGS[] = {
 
 bool usesSettingsNote(const char* path, std::string_view key)
 {
-    const auto isThisSetting = [&](const NotedSetting& noted) {
+    const auto isThisSetting = [&](const ProtectedSetting& setting) {
         std::error_code missing;
-        return key == noted.key &&
-               (strcmp(path, noted.file) == 0 || std::filesystem::equivalent(path, noted.file, missing));
+        return key == setting.key &&
+               (strcmp(path, setting.file) == 0 || std::filesystem::equivalent(path, setting.file, missing));
     };
     // Only root can read the settings note. All other users read and write the settings files.
-    return std::ranges::any_of(NOTED_SETTINGS, isThisSetting) && geteuid() == 0;
+    return std::ranges::any_of(PROTECTED_SETTINGS, isThisSetting) && geteuid() == 0;
 }
 
 bool isInNote(std::string_view note, std::string_view key)
 {
-    // Each note contains all settings of NOTED_SETTINGS. Only SECURE_MODE can be missing: older versions did not write
-    // it.
+    // Each note contains all settings of PROTECTED_SETTINGS. Only SECURE_MODE can be missing: older versions did not
+    // write it.
     return key != SECURE_MODE || findValue(note, key);
 }
 
@@ -48,7 +48,7 @@ bool writeSettingsNote()
 {
     const FileChangeLock lock(SETTINGS_NOTE_FILE);
     std::string note;
-    for (const auto& [file, key] : NOTED_SETTINGS) {
+    for (const auto& [file, key] : PROTECTED_SETTINGS) {
         char value[256];
         if (getKeyValue(file, key, value, sizeof value) == RM_STATUS_ERROR_OPENING_RESOURCE) {
             // If the file does not exist, the setting has no value. But if the file exists and cannot be read, the
@@ -74,12 +74,12 @@ static bool restoreSettings(const char* file)
     const bool isMissing = !readWholeFile(file, settings);
     if (isMissing && errno != ENOENT)
         return false;
-    for (const NotedSetting& noted : NOTED_SETTINGS) {
-        if (strcmp(noted.file, file) != 0 || !isInNote(note, noted.key))
+    for (const ProtectedSetting& setting : PROTECTED_SETTINGS) {
+        if (strcmp(setting.file, file) != 0 || !isInNote(note, setting.key))
             continue;
-        const std::string_view value = findValue(note, noted.key).value_or("");
+        const std::string_view value = findValue(note, setting.key).value_or("");
         settings =
-            replaceOrAppendLine(settings, noted.key, value.empty() ? "" : formatSettingsLine({noted.key, value}));
+            replaceOrAppendLine(settings, setting.key, value.empty() ? "" : formatSettingsLine({setting.key, value}));
     }
     return (isMissing && settings.empty()) || replaceSettingsFile(file, settings, SETTINGS_FILE_MODE);
 }

@@ -32,8 +32,9 @@ bool usesSettingsNote(const char* path, std::string_view key);
 // read the key from the settings file.
 bool isInNote(std::string_view note, std::string_view key);
 
-// Callers of these two functions must hold RootLock("groups"). If the functions fail, an existing settings note
-// remains.
+// These two functions create and remove the settings note, which is the file described above. They are called when the
+// management groups get access to the settings, and when they lose it. The caller must hold the lock for changes of
+// this access, RootLock("groups"). If the functions fail, an existing note remains.
 bool writeSettingsNote();             // copies the settings to the note
 bool restoreSettingsAndRemoveNote();  // writes the copied settings back to their files, and removes the note
 

@@ -100,6 +100,7 @@ int initDirPaths(void)
 
 std::string derivePathForInstallation(const char* global, const std::string& installDir, const std::string& optDir)
 {
+    // `global` is one of the path variables above. The function compares its address, and not its text.
     if (global == gInstallDir)
         return installDir;
     if (global == gOptDir)
@@ -170,7 +171,7 @@ RM_STATUS GetAppInstallDirA(char* path, uint32_t size)
 
 RM_STATUS GetAppInstallDirW(wchar_t*, uint32_t)
 {
-    return RM_STATUS_ERROR_NO_INSTALL_DIR;
+    return RM_STATUS_ERROR_NO_INSTALL_DIR;  // wide texts are not supported
 }
 
 void riz_usleep(uint32_t microseconds)

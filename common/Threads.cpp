@@ -48,7 +48,7 @@ static void* runThread(void* thread)
     return static_cast<CRizThread*>(thread)->RunThread();
 }
 
-pthread_t CRizThread::Create(ThreadProcedure procedure, void* userData, int, int direct)
+pthread_t CRizThread::Create(ThreadProcedure procedure, void* userData, int, int withoutRunThread)
 {
     std::lock_guard lock(m_mutex);
     if (m_id)
@@ -56,9 +56,10 @@ pthread_t CRizThread::Create(ThreadProcedure procedure, void* userData, int, int
     m_isEndRequested = false;
     m_procedure = procedure;
     m_userData = userData;
-    // If `direct` is set, the thread calls the procedure itself. Otherwise it calls RunThread(), which then calls the
-    // procedure. The effect is the same.
-    if (pthread_create(&m_id, nullptr, direct ? procedure : runThread, direct ? userData : this) != 0) {
+    // The thread calls the procedure itself, or it calls RunThread(), which only calls the procedure. So the effect is
+    // the same. All callers use RunThread(), except for a test.
+    const ThreadProcedure start = withoutRunThread ? procedure : runThread;
+    if (pthread_create(&m_id, nullptr, start, withoutRunThread ? userData : this) != 0) {
         m_id = 0;
         printf("ERROR: CRizThread::Create: pthread_create\n");
         fflush(stdout);
@@ -99,6 +100,7 @@ void CRizThread::Terminate()
     WaitForTermination();
 }
 
+// Only requests the end of the thread, and does not wait. The thread itself must check Terminated() and return.
 void CRizThread::TerminateImmediate()
 {
     std::lock_guard lock(m_mutex);
@@ -110,6 +112,7 @@ void CRizThread::TerminateImmediate()
     m_change.notify_all();
 }
 
+// Returns whether the end of the thread was requested. The thread may still be running.
 bool CRizThread::Terminated() const
 {
     return m_isEndRequested;
@@ -144,11 +147,10 @@ void CRizThread::Resume()
         m_isEndRequested = false;
 }
 
-void CRizThread::Suspend()
-{
-    // Not supported: threads cannot be suspended.
-}
+// Despite its name, this function does nothing: threads cannot be suspended.
+void CRizThread::Suspend() {}
 
+// Ends the thread and waits for it. There is nothing else to clean up.
 void CRizThread::CleanUp()
 {
     Terminate();

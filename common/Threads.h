@@ -63,10 +63,10 @@ public:
     CRizThread(const CRizThread&) = delete;
     CRizThread& operator=(const CRizThread&) = delete;
 
-    // Starts the thread. Returns its id, or 0 if this object already has a thread or if the thread cannot be created.
-    // The thread calls RunThread(), which calls the procedure. If `direct` is not 0, the thread calls the procedure
-    // itself. Both have the same effect, so callers can always pass 0.
-    pthread_t Create(ThreadProcedure procedure, void* userData, int unused = 0, int direct = 0);
+    // Starts a thread that runs procedure(userData). Returns its id, or 0 if this object already has a thread or if the
+    // thread cannot be created. Do not pass the last two parameters: they do not change what the thread does.
+    // withoutRunThread says that the thread calls the procedure itself, and not through RunThread().
+    pthread_t Create(ThreadProcedure procedure, void* userData, int unused = 0, int withoutRunThread = 0);
     void* RunThread();
 
     void Signal();
@@ -79,7 +79,7 @@ public:
     void Terminate();           // requests the end of the thread, and waits for it (except on the thread itself)
     void TerminateImmediate();  // requests the end of the thread, and does not wait
     bool Terminated() const;    // whether the end of the thread was requested
-    int WaitForTermination(int milliseconds = -1);  // waits without a limit, whatever the argument is; returns 1
+    int WaitForTermination(int unused = -1);  // waits for the end of the thread, without a time limit; returns 1
     void Resume();   // withdraws the request that the thread should end; does not wake the thread
     void Suspend();  // not supported: does nothing
     void CleanUp();  // does the same as Terminate()
@@ -148,7 +148,8 @@ public:
 
     // Starts or ends workers until there are `count` of them. Returns false if a thread cannot be started. The pool
     // then has fewer workers.
-    bool AdjustThreadCount(unsigned count, WorkerFunction function, void* userData, int direct = 0);
+    // Do not pass withoutRunThread, because it does not change what the workers do (see CRizThread::Create()).
+    bool AdjustThreadCount(unsigned count, WorkerFunction function, void* userData, int withoutRunThread = 0);
     void EnableThreads();
     void DisableThreads();
     bool AllThreadsIdle();

@@ -11,7 +11,7 @@ CRizTpThread::~CRizTpThread()
 void CRizTpThread::Enable()
 {
     m_enabled = true;
-    m_busy = true;
+    m_busy = true;  // from now on, so that WaitUntilIdle() also waits for work that the thread has not begun yet
     Signal();
 }
 
@@ -103,6 +103,8 @@ CRizThreadPool::CRizThreadPool() = default;
 
 CRizThreadPool::~CRizThreadPool()
 {
+    // This call hands the workers over to m_terminator. The destructor of m_terminator then waits until they have
+    // ended.
     TerminateThreadsImmediate();
 }
 
@@ -121,26 +123,26 @@ static void* runWorker(void* workerStart)
     return nullptr;
 }
 
-// Returns null if the thread cannot be started. `direct` is passed to CRizThread::Create().
-static std::unique_ptr<CRizTpThread> startWorker(WorkerFunction function, void* userData, int direct)
+// Returns null if the thread cannot be started. withoutRunThread is passed to CRizThread::Create().
+static std::unique_ptr<CRizTpThread> startWorker(WorkerFunction function, void* userData, int withoutRunThread)
 {
     auto worker = std::make_unique<CRizTpThread>();
     auto start = std::make_unique<WorkerStart>(WorkerStart{worker.get(), function, userData});
     constexpr int UNUSED = 0;
-    if (!worker->Create(runWorker, start.get(), UNUSED, direct))
+    if (!worker->Create(runWorker, start.get(), UNUSED, withoutRunThread))
         return nullptr;
     start.release();  // runWorker() deletes it
     return worker;
 }
 
-bool CRizThreadPool::AdjustThreadCount(unsigned count, WorkerFunction function, void* userData, int direct)
+bool CRizThreadPool::AdjustThreadCount(unsigned count, WorkerFunction function, void* userData, int withoutRunThread)
 {
     std::lock_guard lock(m_lock);
     if (!m_terminator)
         m_terminator = std::make_unique<CThreadTerminator>();
     count = std::min(count, MAX_THREADS);
     while (m_workers.size() < count) {
-        auto worker = startWorker(function, userData, direct);
+        auto worker = startWorker(function, userData, withoutRunThread);
         if (!worker)
             return false;
         m_workers.push_back(std::move(worker));

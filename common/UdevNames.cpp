@@ -84,9 +84,9 @@ static std::string_view findWordByBlankCount(std::string_view text)
     return word;
 }
 
-// Finds the part "device:name" of an output line, and returns it with the line end. If the line begins with '3', this
-// part follows the '3'. If the line begins with '0', findWordByBlankCount() finds the part. All other lines consist
-// only of this part.
+// Finds the part "device:name" in a line that the script get_udev_name.pl has printed, and returns this part with the
+// line end. The first character of the line shows where the part begins. After a '3', it follows directly. After a '0',
+// findWordByBlankCount() finds it. All other lines consist only of this part.
 static std::string_view findDeviceAndName(std::string_view line)
 {
     if (line[0] == '3')
@@ -135,7 +135,7 @@ RM_STATUS establish_udev_hash_table(void)
         gTable.names.clear();  // remove the older names that the parent process has read
         gTable.loader = thisProcess();
     }
-    gTable.names.merge(names);  // devices that are already in the table keep their names
+    gTable.names.merge(names);  // adds only new devices, so a name never changes after this process has read it
     return status;
 }
 
@@ -157,6 +157,7 @@ RM_STATUS find_udev_name(char* device, char* name)
     const size_t length = strlen(device);
     if (length == 0 || length > MAX_DEVICE_LENGTH)
         return RM_STATUS_ERROR;
+    // This also changes the text of the caller, as UdevNames.h says.
     std::transform(device, device + length, device, [](uint8_t c) { return tolower(c); });
 
     const std::lock_guard lock(gTable.mutex);
@@ -180,6 +181,7 @@ RM_STATUS get_udev_name(const char* device, char* name)
     const auto output = runScript({"get_udev_name", device}, std::string(repository) + "udev_" + device + ".dev");
     if (!output)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
+    // The caller receives the first line, including its line end (see UdevNames.h).
     const std::string_view line =
         std::string_view(*output).substr(0, std::min(output->find('\n'), MAX_NAME_LENGTH - 1) + 1);
     if (line.empty())

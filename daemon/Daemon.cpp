@@ -362,7 +362,7 @@ static bool startDiscovery()
         syslog(LOG_ERR, "the management library does not start as it should: status %u", status);
     constexpr uint32_t WITH_REMOTE_HOSTS = 0;  // the last parameter is "localOnly"
     const bool isStarted = HBADisc_StartupEx(interval, oobInterval, WITH_REMOTE_HOSTS);
-    configLogging(g_pLogFp, g_nLogMode);
+    configLogging(g_pLogFp, g_nLogMode);  // opens the log; earlier discovery callbacks are not logged
     LogMsg("main: interval = %d", interval);
     LogMsg("main: OOBInterval = %d", oobInterval);
     return isStarted;
@@ -410,7 +410,7 @@ int runDaemon(int argumentCount, char** arguments)
     if (!lock)
         return isSigtermPending() ? 0 : logStartFailure("cannot lock out others, another daemon may be running");
     if (!isDebugging)
-        daemon_start();
+        daemon_start();                        // gives up the terminal, and writes the PID file
     const bool allowsAllUsers = !isDebugging;  // while debugging, the umask decides which users can connect
     // This function does not return, but ends the process.
     runDiscovery(allowsAllUsers);

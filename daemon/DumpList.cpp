@@ -16,8 +16,8 @@ static void PrintWWN(const HBA_NAME& name)
     LogMsg2("%s", formatWwn(name).c_str());
 }
 
-// The first 6 bytes of the name are a MAC address. In names of ports with an iSCSI or NIC function, the number of the
-// logical adapter can follow.
+// The first 6 bytes of the name are a MAC address. In names of ports with an iSCSI or NIC function, the next byte can
+// be the number of the logical HBA, as the management service for converged adapters calls an iSCSI initiator.
 static void PrintMAC(const HBA_NAME& name, bool withLogicalHba)
 {
     constexpr int MAC_SIZE = 6;
@@ -53,7 +53,8 @@ static void PrintProxyIp(const RM_IP_INFO& ip)
             bytes[14], bytes[15]);
 }
 
-// Logs the names of a port. If the port has MAC addresses, the name fields of its record contain these addresses.
+// Logs the names of a port. If the port has MAC addresses, the name fields of its record contain these addresses. The
+// log shows the number of the logical HBA only once, after the second address.
 static void PrintNames(const HBA_info& info, uint32_t targetBindType, bool hasMac)
 {
     if (hasMac) {

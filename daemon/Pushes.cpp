@@ -23,7 +23,7 @@ static void logIscsiNames(const discovery_iscsi_names& names)
     LogMsg("SendListToClient: Initiator Name: %.256s", names.initiatorName);
 }
 
-// Each string contains the bytes that a list push contains for one port.
+// The ports in the form in which clients receive them: each string contains all data of one port.
 using PortList = std::vector<std::string>;
 
 static std::string serializeAndLogPort(PushedPort& port)
@@ -93,7 +93,7 @@ int SendListToClient(int connection, uint32_t reason)
 {
     DumpList();
     const std::shared_ptr<const PortList> list = getSharedPortList();
-    if (!list) {  // readPortList() fails only if these addresses could not be read
+    if (!list) {  // this happens only if the addresses of a port's virtual functions could not be read
         LogMsg("%s: error returned when trying to get virtual function addresses", __func__);
         return -1;
     }

@@ -49,7 +49,7 @@ static int sendReply(int connection, const char* caller, const char* name, int32
 
 static int ProcessGetListRequest(int connection)
 {
-    const int status = SendListToClient(connection, CBReason);
+    const int status = SendListToClient(connection, CBReason);  // the reason of the latest discovery callback
     if (status)
         LogMsg("%s: SendListToClient failed", __func__);
     return status;
@@ -57,7 +57,7 @@ static int ProcessGetListRequest(int connection)
 
 static int ProcessGetCimListRequest(int connection)
 {
-    const int status = SendCimListToClient(connection, CBReason);
+    const int status = SendCimListToClient(connection, CBReason);  // the reason of the latest discovery callback
     if (status)
         LogMsg("%s: SendCimListToClient failed", __func__);
     return status;

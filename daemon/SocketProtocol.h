@@ -5,15 +5,15 @@
 // are sent as they are in memory, because daemon and clients run on the same host.
 //
 //     request code                   fields of the request         reply of the daemon
-//     DISC_REQ_GET_LIST              -                             a list push
+//     DISC_REQ_GET_LIST              -                             the list of ports
 //     DISC_REQ_ON_DEMAND             -                             int32_t: 1 = cycle started, 0 = one is running
-//     DISC_REQ_REGISTER              -                             RegistrationId, then list pushes
+//     DISC_REQ_REGISTER              -                             RegistrationId, then pushes
 //     DISC_REQ_UNREGISTER            RegistrationId                -
 //     DISC_REQ_CHANGE_INTERVAL       int32_t seconds               -
 //     DISC_REQ_CHANGE_OOB_INTERVAL   int32_t seconds               -
 //     DISC_REQ_ADD_OOB_HOST          int32_t n, n bytes of text    int32_t status
 //     DISC_REQ_REMOVE_OOB_HOST       int32_t n, n bytes of text    int32_t status
-//     DISC_REQ_GET_CIM_LIST          -                             a push of CIM hosts
+//     DISC_REQ_GET_CIM_LIST          -                             the list of CIM hosts
 //     DISC_REQ_ADD_CIM_HOST          CIMCredentials                int32_t status
 //     DISC_REQ_REMOVE_CIM_HOST       CIMCredentials                int32_t status
 //     DISC_REQ_DIRECTED_DISCOVERY    HBA_NAME port, int32_t items  -
@@ -27,16 +27,17 @@
 // The daemon closes the connection without a reply if it cannot read the request, does not support it, or does not
 // accept requests from the client's user.
 //
-// A list push consists of:
+// The list of ports consists of:
 //   - the reason (uint32_t, HbaDiscReason bits)
 //   - the number of ports (uint32_t)
 //   - the ports, each in the layout that transferPort() defines
 //
-// Registered clients get a list push after each discovery callback in the daemon, and after a directed discovery of an
-// unknown port. If a client reads slowly, one push combines the reasons of several callbacks. In the reply to
-// DISC_REQ_GET_LIST, the reason is the one that the latest callback reported, or 0 before the first callback.
+// A push is a list of ports that the daemon sends to a registered client without a request of this client. The daemon
+// sends a push after each discovery callback, and after a directed discovery of an unknown port. If a client reads
+// slowly, one push combines the reasons of several callbacks. In the reply to DISC_REQ_GET_LIST, the reason is the one
+// that the latest callback reported, or 0 before the first callback.
 //
-// A push of CIM hosts consists of the reason (uint32_t, as in the reply to DISC_REQ_GET_LIST), the number of hosts
+// The list of CIM hosts consists of the reason (uint32_t, as in the reply to DISC_REQ_GET_LIST), the number of hosts
 // (uint32_t), and a CIMCredentials record for each host.
 #pragma once
 
@@ -78,7 +79,7 @@ struct PushedVport {
     std::vector<RM_NodeInfoEntry> targets;
 };
 
-// A port with all data that a list push contains about it.
+// A port with all data that the daemon sends to its clients.
 struct PushedPort {
     hba_discovery_info_V3 info{};
     discovery_iscsi_names iscsiNames{};  // sent only if hasIscsiNames()
@@ -102,7 +103,8 @@ inline bool hasVirtualFunctions(const hba_discovery_info_V3& port)
 
 enum class PushPiece { PORT, ISCSI_NAMES, TARGET, VPORT, VPORT_TARGET, ADDRESS_COUNT, ADDRESSES };
 
-// Writes or reads one port of a list push. The daemon and its clients both use this function, so it defines the layout.
+// Writes or reads one port of the list that the daemon sends to its clients. The daemon and the clients both use this
+// function, so it defines the layout.
 //
 // The port is transferred in pieces. For each piece, transfer(PushPiece, void* data, size_t size) is called, which
 // writes or reads the data. If transfer returns false, transferPort() returns false immediately.
@@ -158,7 +160,7 @@ bool transferPort(PushedPort& port, Transfer&& transfer)
     return true;
 }
 
-// Returns the bytes that a list push contains for this port, in the layout of transferPort().
+// Returns the bytes that the daemon sends for this port, in the layout of transferPort().
 std::string serializePushedPort(PushedPort& port);
 
 // Returns the address of the daemon's socket, and sets length to the length of this address. If the daemon's root

@@ -64,7 +64,7 @@ bool CycleControl::IsInRequestedCycle() const
 void CycleControl::RequestCycle()
 {
     std::lock_guard lock(m_lock);
-    m_onSchedule = true;
+    m_onSchedule = true;  // ends a pause
     m_isCycleRequested = true;
     m_change.notify_all();
 }

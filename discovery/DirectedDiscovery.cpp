@@ -58,7 +58,7 @@ std::unique_lock<std::mutex> DiscoveryRun::LockBetweenCycles()
 
 void DiscoveryRun::DirectedDiscoveryThreadProc()
 {
-    HBA_NAME port{};
+    HBA_NAME port{};  // the port that was read last; TakeNextUpdate() continues with the port that follows it
     for (;;) {
         m_directedThread.WaitForSignal(NO_TIME_LIMIT);
         if (m_directedThread.Terminated())

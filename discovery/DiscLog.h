@@ -29,8 +29,9 @@ enum DiscLogBit : uint32_t {
 // function does nothing.
 void OpenDiscoLog();
 
-// Writes a line with the time and, if `port` is not null, the name of the port. Lines are cut at 511 characters. The
-// format needs no newline at its end.
+// Writes a line with the time and, if `port` is not null, the name of the port. `bits` are the subjects of the line
+// (see DiscLogBit). If DISCO_LOG_MODE contains none of them, the function does nothing. Lines are cut at 511
+// characters. The format needs no newline at its end.
 void disco_printf(uint32_t bits, const HBA_NAME* port, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
 // Returns a description of a port for the log, such as "vpdport#=1, phyport#=0, type=FC, model=...".

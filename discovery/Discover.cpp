@@ -186,10 +186,10 @@ bool CHbaDiscover::StartDiscoveryCycle()
     return run && run->StartDiscoveryCycle();
 }
 
-void CHbaDiscover::KillDiscoveryCycle(bool giveUp)
+void CHbaDiscover::KillDiscoveryCycle(bool hasWaitLimit)
 {
     if (const auto run = GetRun())
-        run->KillDiscoveryCycle(giveUp);
+        run->KillDiscoveryCycle(hasWaitLimit);
 }
 
 bool CHbaDiscover::InDiscoveryCycle() const
@@ -218,18 +218,18 @@ bool CHbaDiscover::DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
 
 // ---- Results
 
-// If secure management is enabled, clients must manage the local Fibre Channel ports through the agent of this host,
-// because the agent checks their rights.
-static bool needsLocalAgent(const CHbaEntry& port)
+static bool isLocalFibreChannelPort(const CHbaEntry& port)
 {
     return port.IsLocalPort() && !(port.GetSpecialFeatures() & (FUNCTION_NIC | FUNCTION_ISCSI));
 }
 
+// Makes the agent of this host the proxy of all local Fibre Channel ports. This is necessary if secure management is
+// enabled: clients must then manage these ports through the agent, because it checks the rights of each client.
 static void setLocalAgentAsProxy(CHbaList& ports, uint16_t agentPort)
 {
     const RM_IP_INFO thisHost{.address = {127, 0, 0, 1}, .port = agentPort};
     for (auto& [name, port] : ports) {
-        if (!needsLocalAgent(port))
+        if (!isLocalFibreChannelPort(port))
             continue;
         port.SetProxyIpInfo(thisHost);
         port.SetProxyOnlyAccess(true);
@@ -245,7 +245,7 @@ std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
     uint32_t secure = 0;
     RM_GetSecureMgmtConfig(&secure);
     const COOBHbaDiscover* oobDiscover = run->GetOOBDiscover();
-    if (secure)  // then clients must use the local agent, which checks their rights
+    if (secure)
         setLocalAgentAsProxy(*copies, oobDiscover ? oobDiscover->GetIpPortNumber() : DEFAULT_OOB_PORT);
     return copies;
 }

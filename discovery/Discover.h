@@ -38,8 +38,8 @@ public:
     void PauseDiscovery();
     // Requests a cycle. Returns false if a requested cycle is already running, or if discovery has not started.
     bool StartDiscoveryCycle();
-    // Stops the running cycle, and waits for its end. If `giveUp` is true, it waits at most 15 s.
-    void KillDiscoveryCycle(bool giveUp);
+    // Stops the running cycle, and waits for its end. Pass WAIT_UNTIL_STOPPED, or WAIT_WITH_LIMIT to wait at most 15 s.
+    void KillDiscoveryCycle(bool hasWaitLimit);
     bool InDiscoveryCycle() const;
     void ChangeDiscoveryInterval(uint32_t seconds);
     void ChangeOOBDiscoveryInterval(uint32_t seconds);

@@ -140,8 +140,7 @@ public:
         return true;
     }
 
-    // Returns false if discovery has not started.
-    bool HasPorts()
+    bool HasDiscoveryStarted()
     {
         std::lock_guard lock(m_lock);
         return LoadPorts();
@@ -171,6 +170,7 @@ public:
     }
 
 private:
+    // Returns false if discovery has not started.
     bool LoadPorts()
     {
         if (!m_ports)
@@ -303,7 +303,7 @@ static int copyListFromPort(const HBA_NAME& port, uint32_t* count, const Copy& c
 {
     if (!count)
         return NO_BUFFER;
-    if (!portIteration().HasPorts())
+    if (!portIteration().HasDiscoveryStarted())
         *count = 0;
     return portIteration().CallWithPort(port, copy).value_or(0);
 }

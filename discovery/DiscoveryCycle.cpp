@@ -60,7 +60,9 @@ void DiscoveryRun::DoDiscoveryCycle(bool first)
         // The end of a stopped cycle is not reported. So the next cycle reports the changes of the stopped cycle.
         m_hasUnreportedChanges |= m_mainList->IsModified() || HasOutOfBandChanges();
     } else {
-        const bool wasLite = results == m_mainList;  // false for a full cycle, even if it began as a lite cycle
+        // If CollectPorts() finds a change in a lite cycle, it begins a full cycle, and returns a new list. Only a
+        // cycle that has remained a lite cycle stores its results in the main list.
+        const bool wasLite = results == m_mainList;
         m_hasUnreportedChanges |= wasLite ? RemoveUndiscoveredPorts() : UpdateDiscoveryLists(*results);
         if (forced)
             WaitForOutOfBandCycle();
@@ -186,6 +188,9 @@ static bool removePortsWithoutMark(CHbaList& list, uint32_t mark)
     return removed;
 }
 
+// Removes the ports that a lite cycle has not found. Returns true if the main list has changed since the cycle began.
+// The cycle has already changed the main list itself if it found new ports or targets. Changes of the slow list do not
+// count, because programs only see the main list.
 bool DiscoveryRun::RemoveUndiscoveredPorts()
 {
     std::lock_guard lock(*m_mainList);

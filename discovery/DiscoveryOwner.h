@@ -8,9 +8,9 @@
 
 constexpr uint32_t DEFAULT_INTERVAL = 90;  // seconds between two cycles, if the requested interval is not allowed
 
-// Values for the parameter `giveUp` of the functions KillDiscoveryCycle(): they wait until the cycle has stopped, or
-// they give up waiting after some seconds.
-constexpr bool WAIT_UNTIL_STOPPED = false, GIVE_UP_LATER = true;
+// Values for the parameter hasWaitLimit of the functions KillDiscoveryCycle(): they wait until the cycle has stopped,
+// or they wait only for some seconds.
+constexpr bool WAIT_UNTIL_STOPPED = false, WAIT_WITH_LIMIT = true;
 
 class DiscoveryOwner {
 public:

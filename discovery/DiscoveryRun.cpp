@@ -35,6 +35,7 @@ bool DiscoveryRun::Start()
         static_cast<DiscoveryRun*>(run)->DirectedDiscoveryThreadProc();
         return nullptr;
     };
+    // Slow discovery reads ports whose attributes a cycle could not read. Local ports are never among them.
     if (!m_options.localOnly)
         m_slowDiscover.Startup(this);
     if (m_oobDiscover)
@@ -47,7 +48,7 @@ void DiscoveryRun::Stop()
     m_cycles.FinishCycles();
     m_directedThread.Disable();
     m_directedThread.TerminateImmediate();
-    KillDiscoveryCycle(GIVE_UP_LATER);
+    KillDiscoveryCycle(WAIT_WITH_LIMIT);
     m_sharedState->listener.WaitForCallback();
 }
 
@@ -60,9 +61,10 @@ DiscoveryRun::~DiscoveryRun()
     m_cycleThread.Terminate();
     m_readers.StopAndWait();
     m_slowDiscover.TerminateAndWait();
+    // All threads that run cycles have ended now. The constructor has counted them as one user of the local adapters.
     m_sharedState->adapterUsers.Add(-1);
     // End m_directedThread last, because it may wait long for a remote host. While this thread uses a local adapter,
-    // UpdatePort() counts it in adapterUsers.
+    // UpdatePort() counts it as another user.
     m_directedThread.Terminate();
 }
 
@@ -90,7 +92,7 @@ void DiscoveryRun::PauseDiscovery()
     m_slowDiscover.Pause(BEGIN_PAUSE);
 }
 
-void DiscoveryRun::KillDiscoveryCycle(bool giveUp)
+void DiscoveryRun::KillDiscoveryCycle(bool hasWaitLimit)
 {
     constexpr seconds MAX_WAIT(10);
     constexpr seconds NO_WAIT(0);
@@ -99,8 +101,8 @@ void DiscoveryRun::KillDiscoveryCycle(bool giveUp)
     // that both cycles have ended normally.
     m_cycles.StopCycle(NO_WAIT);
     if (m_oobDiscover)
-        m_oobDiscover->KillDiscoveryCycle(giveUp);
-    if (!m_cycles.StopCycle(giveUp ? std::optional(MAX_WAIT) : std::nullopt))
+        m_oobDiscover->KillDiscoveryCycle(hasWaitLimit);
+    if (!m_cycles.StopCycle(hasWaitLimit ? std::optional(MAX_WAIT) : std::nullopt))
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr,
                      "Discovery terminating - giving up wait for current discovery cycle to end");
 }

@@ -1,5 +1,6 @@
 // CHbaDiscover creates a DiscoveryRun each time a program starts discovery, and destroys it after discovery has ended.
-// The run owns the main list, and the threads that keep this list up to date.
+// The run owns the main list, which contains all ports that discovery has found. It also owns the threads that keep
+// this list up to date.
 #pragma once
 
 #include <map>
@@ -44,7 +45,7 @@ public:
 
     void PauseDiscovery();
     bool StartDiscoveryCycle();
-    void KillDiscoveryCycle(bool giveUp);
+    void KillDiscoveryCycle(bool hasWaitLimit);
     bool InDiscoveryCycle() const { return m_cycles.IsInCycle(); }
     void ChangeDiscoveryInterval(uint32_t seconds);
     void ChangeOOBDiscoveryInterval(uint32_t seconds);

@@ -247,6 +247,7 @@ bool CHbaEntry::operator==(const CHbaEntry& other) const
 
 bool CHbaEntry::CopyReadingsFrom(const CHbaEntry& copy)
 {
+    // The result is only about the virtual ports. The callers compare the targets themselves.
     const bool vportsChanged = m_vports != copy.m_vports;
     m_targets = copy.m_targets;
     m_targetBindType = copy.m_targetBindType;

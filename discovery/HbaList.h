@@ -11,7 +11,12 @@
 //     if (CHbaEntry* stored = list->FindEntry(name))  // the entry may have been removed in the meantime
 //         stored->CopyReadingsFrom(*port);
 //
-// Lock order: main list, slow list, any other list. The lists inside an entry have their own locks (see InnerList).
+// If you need the locks of several lists, lock them in this order:
+// 1. the main list, which contains all ports that discovery has found
+// 2. the slow list, which contains ports that could not be read (see SlowDiscover.h)
+// 3. any other list
+//
+// The lists inside an entry have their own locks (see InnerList).
 #pragma once
 
 #include <atomic>
@@ -150,7 +155,9 @@ public:
     RM_NodeInfoEntry GetTargetEntry() const;
     // Returns null for a Fibre Channel target.
     const _RM_ISCSI_TARGET* GetISCSITarget() const { return std::get_if<_RM_ISCSI_TARGET>(&m_target); }
-    // Compares two states of the same target. Ignores the FC id, the LUID, and the name of an iSCSI target.
+    // Compares two states of the same target. If they differ, discovery reports a change of the port. A new FC id or
+    // LUID alone is not reported, so the function ignores them. It need not compare the name of an iSCSI target,
+    // because the name is the key.
     bool operator==(const CTargetEntry& other) const;
 
 private:
@@ -262,8 +269,8 @@ public:
             m_targetMapRetries = 0;
     }
     // The data that could not be read last time, because the port did not reply. The next lite cycles must read these
-    // data again. So MergeHbaEntry() and CopyReadingsFrom() set the number of retries to its maximum, and
-    // ResetTargetMapRetries() does not change this number.
+    // data again. So MergeHbaEntry() and CopyReadingsFrom() increase the number of retries to its maximum. As long as
+    // some data are unread, ResetTargetMapRetries() has no effect.
     enum UnreadItem : uint8_t { UNREAD_TARGETS = 1, UNREAD_VPORTS = 2 };
     void SetUnread(UnreadItem item, bool isUnread)
     {

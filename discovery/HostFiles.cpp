@@ -70,6 +70,7 @@ std::optional<ListedHost> ParseListedHost(std::string_view line)
     if (!isLineLongEnough || !isAddress)
         return std::nullopt;
     ListedHost host{std::string(text.substr(0, end)), "*UNKNOWN HOST NAME*"};
+    // The comment contains the name of the host. If "#" directly follows the address, the comment is ignored.
     const size_t comment = text.find('#', end + 1);
     if (comment == std::string_view::npos)
         return host;
@@ -148,7 +149,7 @@ private:
 
 std::optional<Lines> ReadHostsFileUnderLock(const HostsFileKind& kind)
 {
-    const GlobalLock lock(kind.lock);
+    const GlobalLock lock(kind.lock);  // even if this fails, the file can be read
     return ReadHostsFile(kind);
 }
 

@@ -16,8 +16,9 @@ constexpr unsigned MAX_WORKERS = 14;
 
 // ---- Settings
 
-// Reads the TCP port of agents from the discovery settings. If the file contains several values, the last one is used.
-// Returns 0 if the value is not a TCP port. Out-of-band discovery then does not start.
+// Returns the TCP port of agents, which is not the number of a socket, despite the name of the function. The port is
+// read from the discovery settings. If they contain several values, the last one is used. Returns 0 if the value is not
+// a TCP port. Out-of-band discovery then does not start.
 static uint16_t GetOobSocketNumber()
 {
     std::string file;
@@ -94,7 +95,7 @@ bool COOBHbaDiscover::StartDiscoveryCycle()
     return startsNewCycle;
 }
 
-void COOBHbaDiscover::KillDiscoveryCycle(bool giveUp)
+void COOBHbaDiscover::KillDiscoveryCycle(bool hasWaitLimit)
 {
     std::unique_lock lock(m_lock);
     if (!(m_state & OOB_IN_CYCLE))
@@ -102,7 +103,7 @@ void COOBHbaDiscover::KillDiscoveryCycle(bool giveUp)
     m_state |= OOB_STOP_REQUESTED;
     m_change.notify_all();
     const auto hasEnded = [this, doneBefore = m_cyclesDone] { return m_cyclesDone != doneBefore; };
-    if (!giveUp)
+    if (!hasWaitLimit)
         m_change.wait(lock, hasEnded);
     else if (!m_change.wait_for(lock, 5s, hasEnded))
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr,
@@ -244,7 +245,7 @@ void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
     }
     const uint32_t discovered = cycle.CountHosts() ? ProbeHosts(cycle) : 0;
     if (!IsStopRequested()) {
-        RemoveUnDiscOOBEntries(cycle);
+        RemoveUnDiscOOBEntries(cycle);  // removes the ports that no host has reported in this cycle
         NotifyOfChange();
     }
     disco_printf(LOG_MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "OOB DISCOVERY CYCLE DONE (%d)\n", discovered);

@@ -31,8 +31,8 @@ public:
     // Requests a cycle. If a cycle is already running, the function returns false, and this cycle becomes a requested
     // cycle. It also returns false if out-of-band discovery has not started.
     bool StartDiscoveryCycle();
-    // Stops the running cycle, and waits for its end. If `giveUp` is true, it waits at most 5 s.
-    void KillDiscoveryCycle(bool giveUp);
+    // Stops the running cycle, and waits for its end. Pass WAIT_UNTIL_STOPPED, or WAIT_WITH_LIMIT to wait at most 5 s.
+    void KillDiscoveryCycle(bool hasWaitLimit);
     bool WaitUntilIdle(int milliseconds);  // returns false if a cycle is still running after this time
     void PauseDiscovery();
     // Changes the seconds between two cycles. 0 stops the running cycle and pauses discovery. The function does not
@@ -52,12 +52,13 @@ public:
     int AddCimHost(const CIMCredentials* credentials);     // not supported: always returns OOB_HOST_INVALID
     int RemoveCimHost(const CIMCredentials* credentials);  // like RemoveOOBHost(); uses only the address
 
-    // The next two functions are for hosts with a CIM server. Only tests call them, because discovery ignores these
-    // hosts. ProcessCimHostsFile() adds the hosts in the file of CIM hosts to `hosts`, and to the table of CIM hosts in
-    // the management library.
+    // The next two functions are for hosts with a CIM server. Discovery does not support these hosts, so only tests
+    // call the functions.
+    //
+    // Adds the hosts in the file of CIM hosts to `hosts`, and to the table of CIM hosts in the management library.
     void ProcessCimHostsFile(COobIpAddressList& hosts) const;
-    // Returns true if the file of CIM hosts contains the address. Adds a newline at the end of the file if it is
-    // missing.
+    // Returns true if the file of CIM hosts contains the address. Otherwise a program can append a line for this host.
+    // To prepare for this, the function adds a missing newline at the end of the file.
     bool CheckDuplicateCIMHostEntry(const char* address) const;
 
 private:
@@ -81,7 +82,7 @@ private:
     void EndCycle();
     bool IsStopRequested() const;
 
-    // The steps of a cycle. DiscoveryProc() calls them, so they also run on the thread that runs the cycles.
+    // The steps of a cycle, which run on the same thread
     void DoOOBDiscovery(Cycle& cycle);
     void ProcessHostsFile(Cycle& cycle) const;
     uint32_t ProbeHosts(Cycle& cycle);

@@ -136,7 +136,7 @@ static bool hasAddress(const std::string& line, std::string_view address)
     return entry && entry->address == address;
 }
 
-static OobHostResult addLineToFile(const RM_IP_INFO& address, const std::string& newLine)
+static OobHostResult addToHostListIfMissing(const RM_IP_INFO& address, const std::string& newLine)
 {
     bool isListed = false;
     const bool written = EditHostsFile(OOB_HOSTS_FILE, [&](Lines& lines) {
@@ -174,6 +174,8 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
     if (!entered ||
         RM_RemoteOOBHostAddrV2(entered->address.c_str(), entered->port.value_or(m_agentPort), &address) != RM_STATUS_OK)
         return OOB_HOST_INVALID;
+    // Requests need the address in the lookup table of the management library. If the host does not reply, the address
+    // is removed again. After the other failures it remains there, which does no harm.
     HBA_NAME proxy;
     RM_AddOOBAddressToLookupTable(&proxy, address);
     PortWwnList ports(INITIAL_PORT_CAPACITY);
@@ -189,7 +191,8 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
         return OOB_HOST_LOCAL;
     }
     const std::string name = requestHostName(proxy, ports.GetEntries());
-    return name.empty() ? OOB_HOST_NO_ANSWER : addLineToFile(address, formatHostLine(address, entered->port, name));
+    return name.empty() ? OOB_HOST_NO_ANSWER
+                        : addToHostListIfMissing(address, formatHostLine(address, entered->port, name));
 }
 
 // ---- Removing hosts
@@ -212,7 +215,8 @@ int COOBHbaDiscover::RemoveOOBHost(const char* host)
     if (address.empty())
         return NOT_REMOVED;
     RM_IP_INFO ip;
-    if (RM_RemoteOOBHostAddrV2(address.c_str(), DEFAULT_PORT, &ip) == RM_STATUS_OK) {
+    const RM_STATUS resolved = RM_RemoteOOBHostAddrV2(address.c_str(), DEFAULT_PORT, &ip);  // finds the IP address
+    if (resolved == RM_STATUS_OK) {
         m_unreachable.RemoveEntry(ip);
         RM_RemoveOOBAddrFromLookupTable(ip);
     }
@@ -239,7 +243,7 @@ bool COOBHbaDiscover::CheckDuplicateCIMHostEntry(const char* address) const
 
 int COOBHbaDiscover::AddCimHost(const CIMCredentials*)
 {
-    return OOB_HOST_INVALID;
+    return OOB_HOST_INVALID;  // discovery does not support hosts with a CIM server
 }
 
 int COOBHbaDiscover::RemoveCimHost(const CIMCredentials* credentials)
@@ -248,7 +252,8 @@ int COOBHbaDiscover::RemoveCimHost(const CIMCredentials* credentials)
         return NOT_REMOVED;
     const std::string address(credentials->address, strnlen(credentials->address, sizeof credentials->address - 1));
     RM_IP_INFO ip;
-    if (RM_RemoteCimHostAddrV2(address.c_str(), DEFAULT_PORT, &ip) == RM_STATUS_OK) {
+    const RM_STATUS resolved = RM_RemoteCimHostAddrV2(address.c_str(), DEFAULT_PORT, &ip);  // finds the IP address
+    if (resolved == RM_STATUS_OK) {
         m_unreachable.RemoveEntry(ip);
         RM_RemoveOOBAddrFromLookupTable(ip);
     }

@@ -90,8 +90,7 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
 
 static bool canRetry(RM_STATUS status)
 {
-    // GetRemotePortAttr() returns a number above PORT_ATTRIBUTES_INCOMPLETE if the host has not reported a necessary
-    // attribute.
+    // Such a large number is not a status code of the management API: the host has not reported a necessary attribute.
     const bool isAttributeMissing = int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
     return status == RM_STATUS_ERROR_HOST_NOT_RESPONDING || status == RM_STATUS_ERROR_OOB_TIMEOUT ||
            status == RM_STATUS_ERROR || isAttributeMissing;
@@ -134,6 +133,7 @@ static uint32_t GetPortLinkStatus(const CHbaEntry& port, const CRizTpThread* wor
 
 static void logPort(const CHbaEntry& port)
 {
+    // The first line belongs to the subject DISC_LOG_IN_BAND, although the port was found out of band.
     disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "OOB: Got info for adapter on system '%s - %s': %s",
                  port.GetHostName().c_str(), FmtIpAddress(*port.GetProxyIpInfo()).c_str(),
                  DescribePort(port.GetHbaInfo()).c_str());

@@ -35,7 +35,7 @@ namespace {
 // Remembers the storage ports that each local port has found. A lite cycle compares the storage ports that it finds
 // with those of the last cycle. If they differ, a full cycle must follow. Ports for which RM_IsDovovePort() succeeds
 // belong to adapters, and do not count as storage.
-class ReportedStorage {
+class FoundStorage {
 public:
     void BeginCycle(bool lite)
     {
@@ -67,7 +67,8 @@ public:
         Add(port, m_unready[port]);
     }
 
-    // Treats the storage ports of a local port as found again, because the local port cannot be read now.
+    // Treats the storage ports of a local port as found again. Call this function if the local port cannot be read now:
+    // a failed read must not look like a loss of all storage ports.
     void KeepStorageOf(const HBA_NAME& port)
     {
         std::lock_guard lock(m_lock);
@@ -75,14 +76,14 @@ public:
             seen.SetDiscoveredDuringCycle(seen.IsDiscovered());
     }
 
-    // Returns true if any local port has found new storage ports, or has lost some. Then stores the storage ports of
-    // this cycle for the next comparison.
-    bool CompareWithLastCycle()
+    // Stores the storage ports of this cycle for the comparison in the next cycle. Returns true if they differ from
+    // those of the last cycle.
+    bool StoreCycleAndDetectChanges()
     {
         std::lock_guard lock(m_lock);
         bool changed = false;
         for (auto& [port, storage] : m_storage)
-            changed |= CompareWithLastCycle(storage);
+            changed |= StoreCycleAndDetectChanges(storage);
         return changed;
     }
 
@@ -102,7 +103,7 @@ private:
         }
     }
 
-    static bool CompareWithLastCycle(CDiscoWWPNList& storage)
+    static bool StoreCycleAndDetectChanges(CDiscoWWPNList& storage)
     {
         bool changed = storage.IsListChanged();
         for (auto& [name, port] : storage) {
@@ -119,9 +120,9 @@ private:
 };
 }  // namespace
 
-static ReportedStorage& reportedStorage()
+static FoundStorage& foundStorage()
 {
-    static constinit ProcessWide<ReportedStorage, AfterFork::Recreate> ports;
+    static constinit ProcessWide<FoundStorage, AfterFork::Recreate> ports;
     return ports.get();
 }
 
@@ -134,7 +135,7 @@ static bool readTargets(const HBA_NAME& port, NodeList& targets)
         status = RM_STATUS_ERROR_MORE_DATA;
     if (targets.GrowIfTooSmall(status))
         status = requestTargets();
-    if (!targets)  // the message contains an older name of updateReportedStorage(), which calls this function
+    if (!targets)  // the message contains an older name of updateFoundStorage(), which calls this function
         disco_printf(DISC_LOG_IN_BAND, &port,
                      "UpdateAllDiscoPortsListWithTargets: Unable to allocate memory to get targets (%u)!",
                      targets.GetCapacity());
@@ -143,7 +144,9 @@ static bool readTargets(const HBA_NAME& port, NodeList& targets)
     return status == RM_STATUS_OK;
 }
 
-static void updateReportedStorage(const HBA_NAME& port)
+// Reads which storage ports this local port finds now, and stores them in foundStorage(). If this fails, the storage
+// ports of the last cycle are kept.
+static void updateFoundStorage(const HBA_NAME& port)
 {
     disco_printf(DISC_LOG_IN_BAND, &port, "Updating discovered ports list with targets for hba");
     constexpr uint32_t INITIAL_CAPACITY = 256;
@@ -151,9 +154,9 @@ static void updateReportedStorage(const HBA_NAME& port)
     if (!targets)
         disco_printf(DISC_LOG_IN_BAND, &port, "ERROR - unable to allocate node info for get targets");
     if (targets && readTargets(port, targets))
-        reportedStorage().AddLiteCycleTargets(port, targets.GetEntries());
+        foundStorage().AddLiteCycleTargets(port, targets.GetEntries());
     else
-        reportedStorage().KeepStorageOf(port);
+        foundStorage().KeepStorageOf(port);
 }
 
 void RecordStoragePorts(const CHbaList& ports)
@@ -164,9 +167,9 @@ void RecordStoragePorts(const CHbaList& ports)
         std::vector<RM_NodeInfoEntry> targets(port.GetTargetCount());
         uint32_t count = targets.size();
         port.GetTargets(targets.data(), &count);
-        reportedStorage().AddFullCycleTargets(name, targets);
+        foundStorage().AddFullCycleTargets(name, targets);
     }
-    reportedStorage().CompareWithLastCycle();
+    foundStorage().StoreCycleAndDetectChanges();  // a full cycle does not need the result
 }
 
 // ---- One local port
@@ -248,12 +251,12 @@ DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>&
     m_newList = newList;
     m_isLiteCycle = lite;
     m_discoveryMark = mark;
-    reportedStorage().BeginCycle(lite);
+    foundStorage().BeginCycle(lite);
     mainList->SetModified(false);
 
     DiscoPortsResult result = GetLocalPorts(readBoardNumbers());
     if (lite && result == DISCO_PORTS_READY) {
-        if (reportedStorage().CompareWithLastCycle())
+        if (foundStorage().StoreCycleAndDetectChanges())
             result = DISCO_PORTS_TARGETS_CHANGED;
         else
             ProcessLiteDiscovery(slowList.get());
@@ -276,7 +279,7 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
         // Remember which storage ports this local port finds, because BuildDiscoPortsList() compares them with those of
         // the last cycle. In a full cycle, RecordStoragePorts() does this after the workers have read the targets.
         if (m_isLiteCycle && canFindStorage(port.info))
-            updateReportedStorage(port.info.wwpn);
+            updateFoundStorage(port.info.wwpn);
         std::optional<CHbaEntry> known = m_isLiteCycle ? MarkAndCopyKnownPort(port.info.wwpn) : std::nullopt;
         if (!known)
             AddPort(port);
@@ -290,7 +293,7 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
 // new list. A lite cycle does not need this, because it never removes local ports.
 void CPortInfo::CopyKnownPort(const HBA_NAME& name)
 {
-    reportedStorage().KeepStorageOf(name);
+    foundStorage().KeepStorageOf(name);
     if (m_isLiteCycle)
         return;
     const std::optional<CHbaEntry> known = m_mainList->CopyEntry(name);
@@ -351,16 +354,17 @@ DiscoPortsResult CPortInfo::UpdateKnownPort(CHbaEntry& known, const LocalPort& p
         disco_printf(DISC_LOG_IN_BAND, &known.GetKey(), "Port VFCount changed. Doing full rediscovery");
         return DISCO_PORTS_FUNCTIONS_CHANGED;
     }
+    // Update the targets of the port. A NIC has none.
     if (port.HasFlag(FUNCTION_ISCSI))
         UpdateISCSIPort(known, port);
     else if (!port.HasFlag(FUNCTION_NIC))
-        QueueIfRetriesAreLeft(known.GetKey());
+        LetWorkersRetryTargets(known.GetKey());
     return DISCO_PORTS_READY;
 }
 
-// Adds the port to the list for the workers if retries are left. The workers then read its targets again, because some
-// targets appear late, although nothing else has changed.
-void CPortInfo::QueueIfRetriesAreLeft(const HBA_NAME& name)
+// Some targets of a Fibre Channel port appear late, although nothing else has changed. So for a few lite cycles, this
+// function adds the port to the list of ports that workers must read. The workers then read its targets again.
+void CPortInfo::LetWorkersRetryTargets(const HBA_NAME& name)
 {
     std::lock_guard lock(*m_mainList);
     CHbaEntry* known = m_mainList->FindEntry(name);
@@ -423,6 +427,8 @@ void CPortInfo::UpdateISCSIPort(CHbaEntry& known, const LocalPort& port)
 
 // ---- Selection of the ports that workers read in a lite cycle
 
+// Removes those ports from m_portsToRead that workers need not read. Despite its name, the function does not carry out
+// the lite cycle itself.
 void CPortInfo::ProcessLiteDiscovery(CHbaList* slowList)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Lite discovery - checking for previously discovered HBAs");
@@ -443,8 +449,8 @@ bool CPortInfo::PrepareForReading(CHbaEntry& port, CHbaList* slowList)
                      known->GetHostName().c_str());
         known->SetDiscoveryMark(m_discoveryMark);
         port.SetHbaInfoValid(true);
-        // A local port is in m_portsToRead only because it is new, or because QueueIfRetriesAreLeft() has already
-        // counted a retry for it.
+        // Workers must read each local port in m_portsToRead. Either the port is new: then AddPort() has just added it
+        // to the main list, too. Or LetWorkersRetryTargets() has already counted a retry for the port.
         return known->IsLocalPort() || known->GetTargetMapRetries();
     }
     if (!slowList)

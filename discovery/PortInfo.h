@@ -21,8 +21,8 @@ public:
     CPortInfo& operator=(const CPortInfo&) = delete;
 
     // Reads the local ports. A full cycle stores them in `newList`. A lite cycle passes null as `newList`, and updates
-    // the main list instead. `mark` is the number of the lite cycle (see CHbaEntry::GetDiscoveryMark()). `slowList` is
-    // the list of slow discovery, or null.
+    // the main list instead. `mark` is the number of the lite cycle (see CHbaEntry::GetDiscoveryMark()). `slowList`
+    // contains the ports that slow discovery reads (see SlowDiscover.h), so workers need not read them. It can be null.
     //
     // The function also collects the ports that workers must read (see GetDiscoPortsList()).
     DiscoPortsResult BuildDiscoPortsList(const std::shared_ptr<CHbaList>& mainList,
@@ -40,7 +40,7 @@ private:
     void AddPort(const LocalPort& port);
     void CopyKnownPort(const HBA_NAME& name);
     std::optional<CHbaEntry> MarkAndCopyKnownPort(const HBA_NAME& name);
-    void QueueIfRetriesAreLeft(const HBA_NAME& name);
+    void LetWorkersRetryTargets(const HBA_NAME& name);
     void ProcessLiteDiscovery(CHbaList* slowList);
     bool PrepareForReading(CHbaEntry& port, CHbaList* slowList);
 

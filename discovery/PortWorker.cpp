@@ -8,10 +8,10 @@
 
 // ---- Attributes of the port
 
+// callWithRetries() also passes how many tries are left. This is only for functions that log it.
 static bool canRetry(RM_STATUS status, int /* triesLeft */)
 {
-    // GetRemotePortAttr() returns a number above PORT_ATTRIBUTES_INCOMPLETE if the host has not reported a necessary
-    // attribute.
+    // Such a large number is not a status code of the management API: the host has not reported a necessary attribute.
     const bool isAttributeMissing = int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
     return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE || isAttributeMissing;
 }
@@ -28,7 +28,8 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
 
 static void addToSlowList(const PortJob& job, const CHbaEntry& port, const CRizTpThread* worker, RM_STATUS status)
 {
-    disco_printf(DISC_LOG_PORT_ERRORS, &port.GetKey(), "RM_GetHBAAttributes() error %d, ", uint8_t(status));
+    const uint8_t loggedStatus = uint8_t(status);  // the log contains only the low byte of the status
+    disco_printf(DISC_LOG_PORT_ERRORS, &port.GetKey(), "RM_GetHBAAttributes() error %d, ", loggedStatus);
     if (!job.slowPorts)
         return;
     std::lock_guard lock(*job.slowPorts);
@@ -65,14 +66,14 @@ static void updateListedPort(CHbaList& results, CHbaEntry copy, CRizTpThread* wo
     if (port->CopyReadingsFrom(copy) || changed)
         results.SetModified(true);
     if (changed)
-        port->ResetTargetMapRetries();  // lite cycles need not wait for a change of the targets any more
+        port->ResetTargetMapRetries();  // the late targets have appeared, so lite cycles need not read them again
 }
 
 static void addPort(CHbaList& results, CHbaEntry& port, CRizTpThread* worker)
 {
     const bool changed = readTargetsAndVPorts(port, worker);
     if (changed)
-        port.ResetTargetMapRetries();  // lite cycles need not wait for a change of the targets any more
+        port.ResetTargetMapRetries();  // the late targets have appeared, so lite cycles need not read them again
     std::lock_guard lock(results);
     if (!worker->IsEnabled())
         return;

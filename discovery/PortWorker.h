@@ -51,8 +51,9 @@ private:
 // PortJobHolder of the pool.
 void PortDiscoveryThreadProc(CRizTpThread* worker, void* jobHolder);
 
-// If a result of GetRemotePortAttr() is larger than this value, the host has not reported an attribute that every port
-// must have. Such a result is not a status code of the management API.
+// GetRemotePortAttr() returns a larger number than this one if the host has not reported an attribute that every port
+// must have, such as the name of the host. The difference shows which attribute is missing (see MissingAttribute in
+// PortWorkerAttributes.cpp). Status codes of the management API are smaller.
 constexpr RM_STATUS PORT_ATTRIBUTES_INCOMPLETE = 500;
 
 // Reads the attributes of a port into its entry. The entry must already contain the WWPN and the proxy address of the

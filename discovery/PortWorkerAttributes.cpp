@@ -43,7 +43,9 @@ private:
 static RM_STATUS readBlock(const CHbaEntry& port, const CRizTpThread* worker, PortAttributes& block)
 {
     const RM_STATUS status = block.read(RM_GetDiscoveryAttributes, port.GetProxyAddress(), port.GetKey());
-    if (status != RM_STATUS_ERROR_NOT_SUPPORTED || !worker->IsEnabled())
+    const bool isHostTooOld = status == RM_STATUS_ERROR_NOT_SUPPORTED;
+    const bool mustWorkerStop = !worker->IsEnabled();
+    if (!isHostTooOld || mustWorkerStop)
         return status;
     block.isForDiscovery = false;
     return block.read(RM_GetHBAAttributes, port.GetProxyAddress(), port.GetKey());
@@ -60,12 +62,16 @@ static bool copyNonEmptyText(char (&field)[N], std::string_view text)
     return true;
 }
 
+// Logs that an attribute is missing. Returns the number of the attribute, which GetRemotePortAttr() returns in place of
+// a status code (see PORT_ATTRIBUTES_INCOMPLETE).
 static RM_STATUS logMissingAttribute(const CHbaEntry& port, MissingAttribute attribute, const char* message)
 {
     disco_printf(LOG_FAILURE, &port.GetKey(), "GetRemotePortAttr: %s", message);
     return attribute;
 }
 
+// Reads the family code of the adapter, which the log calls the model ID, and stores it as the adapter type. The log
+// calls the ports of adapters with an FCoE chip "Tamrel ports".
 static RM_STATUS readModelId(const AttributeValues& block, CHbaEntry& port)
 {
     static constexpr uint32_t FCOE_CHIPS[] = FCOE_CHIP_FAMILIES;
@@ -270,10 +276,13 @@ RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
     } else {
         readFcPort(values, *port);
     }
+    // Hosts that do not support the attributes for discovery have reported the attributes of the adapter instead. These
+    // do not contain the link status, so the caller must read it separately.
+    constexpr uint32_t UNKNOWN_LINK_STATUS = 0;
     if (isOverheated)
         port->SetLinkStatus(LINK_STATUS_OVERHEATED);
     else
-        port->SetLinkStatus(block.isForDiscovery ? parseLinkStatus(values, info.functionFlags) : 0);
+        port->SetLinkStatus(block.isForDiscovery ? parseLinkStatus(values, info.functionFlags) : UNKNOWN_LINK_STATUS);
     if (block.isForDiscovery && values.number(DiscoveryInVirtualMachine))
         info.functionFlags |= FUNCTION_IN_VIRTUAL_MACHINE;
     port->SetSpecialFeatures(info.functionFlags);

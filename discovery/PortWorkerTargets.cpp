@@ -16,12 +16,16 @@ static LocalPortsLock gs_LocaliSCSITargetDiscoveryLock;
 // one: so one call is enough even if the next port has one target more.
 static std::atomic<uint32_t> gs_LastTargetCount = 16;
 
+// Only targets of Fibre Channel ports can have bindings (see RmBindings.h).
+static constexpr uint32_t WITHOUT_BINDINGS = 0;
+
 // Returns true if the targets cannot be read now, but perhaps later.
 static bool isTemporaryFailure(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE;
 }
 
+// callWithRetries() also passes how many tries are left. This is only for functions that log it.
 static bool canRetry(RM_STATUS status, int /* triesLeft */)
 {
     return isTemporaryFailure(status) || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
@@ -65,9 +69,10 @@ bool FcTargets::AcceptsUnreadyTargets() const
 {
     static constexpr uint32_t DRIVERS[] = {SOLARIS_FRFC, SOLARIS_INITIATOR, LINUX_UP_TO_7, LINUX_FROM_8,
                                            VMWARE_7,     VMWARE_8,          VMWARE_13};
+    constexpr auto LONG_PAUSE = 5 * CALL_PAUSE;
     uint32_t type = 0;
-    const RM_STATUS status = CallWithRetries(
-        [&] { return RM_GetDriverType(m_port.GetProxyAddress(), m_port.GetKey(), &type); }, 5 * CALL_PAUSE);
+    const RM_STATUS status =
+        CallWithRetries([&] { return RM_GetDriverType(m_port.GetProxyAddress(), m_port.GetKey(), &type); }, LONG_PAUSE);
     return status == RM_STATUS_OK && std::ranges::count(DRIVERS, type);
 }
 
@@ -140,6 +145,7 @@ uint32_t FcTargets::StoreTargets(const NodeList& nodes, bool acceptsUnreadyTarge
         }
         LogTarget(i, target, isAccepted);
     }
+    // The next list has space for one target more, so that one call is enough if the number of targets grows by one.
     gs_LastTargetCount = std::min(uint32_t(entries.size()) + 1, NodeList::MAX_CAPACITY);
     return m_port.GetTargetCount();
 }
@@ -168,8 +174,8 @@ uint32_t FcTargets::Read()
 uint32_t AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh, bool inBand)
 {
     const uint32_t function = port->GetHbaInfo().functionFlags;
-    if (function & FUNCTION_NIC) {
-        port->SetTargetBindType(0);
+    if (function & FUNCTION_NIC) {  // a NIC has no targets
+        port->SetTargetBindType(WITHOUT_BINDINGS);
         return 0;
     }
     if (function & FUNCTION_ISCSI)
@@ -189,29 +195,29 @@ static RM_STATUS readIscsiTargets(const CHbaEntry& port, const CRizTpThread* wor
     };
     const auto lock = lockIfLocal(port, gs_LocaliSCSITargetDiscoveryLock);
     RM_STATUS status = requestTargets();
-    if (isEnabled(worker) && status == RM_STATUS_ERROR)
+    if (isEnabled(worker) && status == RM_STATUS_ERROR)  // perhaps a temporary failure, so try once more
         status = requestTargets();
     if (isEnabled(worker) && targets.GrowIfTooSmall(status))
         status = requestTargets();
     return status;
 }
 
-static void logTargetState(const CHbaEntry& port, uint32_t notes, const _RM_ISCSI_TARGET& target)
+static void logTargetState(const CHbaEntry& port, uint32_t logBits, const _RM_ISCSI_TARGET& target)
 {
     const int length = int(strnlen(target.name, sizeof target.name));
     if (target.flags & ISCSI_TARGET_SESSIONS)
-        disco_printf(notes, &port.GetKey(), "iSCSI AddTarget %.*s - has sessions", length, target.name);
+        disco_printf(logBits, &port.GetKey(), "iSCSI AddTarget %.*s - has sessions", length, target.name);
     if (target.flags & ISCSI_TARGET_CONNECTED)
-        disco_printf(notes, &port.GetKey(), "iSCSI AddTarget %.*s - connected", length, target.name);
+        disco_printf(logBits, &port.GetKey(), "iSCSI AddTarget %.*s - connected", length, target.name);
 }
 
 uint32_t iSCSI_AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh)
 {
     constexpr uint32_t INITIAL_CAPACITY = 128;
-    const uint32_t notes = PortLogBits(port->IsLocalPort()).notes;
-    port->SetTargetBindType(0);
+    const uint32_t logBits = PortLogBits(port->IsLocalPort()).notes;
+    port->SetTargetBindType(WITHOUT_BINDINGS);
     port->ClearTargets();
-    disco_printf(notes, &port->GetKey(), "iSCSI AddTargetInfo (refresh targets=%s)", refresh ? "true" : "false");
+    disco_printf(logBits, &port->GetKey(), "iSCSI AddTargetInfo (refresh targets=%s)", refresh ? "true" : "false");
     IscsiTargetList targets(INITIAL_CAPACITY);
     if (!targets) {
         disco_printf(DISC_LOG_PORT_ERRORS, &port->GetKey(), "iSCSI AddTargetInfo: failed to allocate target list");
@@ -224,10 +230,10 @@ uint32_t iSCSI_AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh
         disco_printf(DISC_LOG_PORT_ERRORS, &port->GetKey(), "iSCSI AddTargetInfo: get targets error %d", status);
         return 0;
     }
-    disco_printf(notes, &port->GetKey(), "iSCSI AddTargetInfo: got %d targets", int(targets.GetEntries().size()));
+    disco_printf(logBits, &port->GetKey(), "iSCSI AddTargetInfo: got %d targets", int(targets.GetEntries().size()));
     for (const _RM_ISCSI_TARGET& target : targets.GetEntries()) {
         port->AddTarget(target);
-        logTargetState(*port, notes, target);
+        logTargetState(*port, logBits, target);
     }
     return port->GetTargetCount();
 }

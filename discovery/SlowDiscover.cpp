@@ -89,7 +89,7 @@ void CSlowHbaDiscover::Pause(bool pause)
 {
     std::lock_guard lock(m_lock);
     m_paused = pause;
-    m_stopCycle |= pause;
+    m_stopCycle |= pause;  // a pause stops the running cycle; WaitForCycle() clears the flag before the next cycle
 }
 
 // Does not change the time at which the next cycle begins. The new interval is used after the next cycle.
@@ -174,8 +174,9 @@ void CSlowHbaDiscover::EndCycle(Clock::time_point start)
 void CSlowHbaDiscover::ProcessHbaList(CHbaList& slowList)
 {
     constexpr int CHECK_INTERVAL = 250;  // in milliseconds: the loop checks at this interval whether it must stop
-    // The workers receive a copy of the list, because entries can be removed from the list itself in the meantime.
-    const PortJob job{slowList.CopyList(), std::make_shared<CHbaList>(), nullptr};
+    // The workers receive a copy of the list, because entries can be removed from the list itself in the meantime. If a
+    // port cannot be read again, it simply remains in the slow list.
+    const PortJob job{.ports = slowList.CopyList(), .results = std::make_shared<CHbaList>(), .slowPorts = nullptr};
     const uint32_t count = job.ports->GetCount();
     disco_printf(DISC_LOG_SLOW, nullptr, "SLOW DISCOVERY CYCLE - PROCESSING SLOW LIST (%u)", count);
     disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery: Adjusting thread count, m_MaxSlowDiscoThreads is %u",
@@ -196,6 +197,7 @@ void CSlowHbaDiscover::ProcessHbaList(CHbaList& slowList)
 
 void CSlowHbaDiscover::MergeResults(CHbaList& results, CHbaList& slowList)
 {
+    // With CYCLE_ENDED, MergeLists() would remove all ports that are not in `results`.
     m_owner->GetMainList()->MergeLists(results, IN_BAND, CYCLE_RUNNING);
     {
         std::lock_guard lock(slowList);

@@ -53,6 +53,8 @@ static CBoeFileName::TableEntry& findOrAddTableEntry(const std::string& path)
     return gTable.entries[name];
 }
 
+// A path with a slash always means a local file. If this file is missing, its import fails later, and the job reports
+// this. A name without a slash can mean a file in the working directory, or a file that is already in the repository.
 CBoeFileName::CBoeFileName(const std::string& path)
     : m_Path(path),
       m_HasLocalFile(path.find('/') != std::string::npos || access(path.c_str(), R_OK) == 0),

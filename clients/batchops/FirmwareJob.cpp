@@ -7,10 +7,10 @@
 
 // Imports the file into the repository of this host when the job is created. If another job is using a different file
 // of the same name, the import is not possible yet. ImportFileIfChanged() then imports the file later.
-void CBOE_FwDl_Job::ReadOrImportFile(const char* fileName)
+void CBOE_FwDl_Job::PrepareFile(const char* fileName)
 {
     m_FileName = fileName;
-    m_Name.emplace(m_FileName);
+    m_NameReservation.emplace(m_FileName);
     if (!ReserveFileName())
         return;
     ImportFileIfChanged();
@@ -21,9 +21,9 @@ void CBOE_FwDl_Job::ReadOrImportFile(const char* fileName)
 // remote hosts again, so the function clears their copyStatus.
 void CBOE_FwDl_Job::ImportFileIfChanged()
 {
-    if (!m_Name->MustUpdateCopies())
+    if (!m_NameReservation->MustUpdateCopies())
         return;
-    if (m_Name->HasLocalFile())
+    if (m_NameReservation->HasLocalFile())
         m_ImportStatus = RM_ImportHBAFileA(m_FileName.c_str());
     m_HostList.SelectFirstEntry();
     while (CBoeHost* host = m_HostList.GetNextEntry())
@@ -59,7 +59,7 @@ void CBOE_FwDl_Job::CopyFileToRemoteHosts(bool silently)
 // the same name meanwhile, the function copies the file to all remote hosts again.
 void CBOE_FwDl_Job::CopyToHostsWithoutFile()
 {
-    ImportFileIfChanged();
+    ImportFileIfChanged();  // clears copyStatus of all hosts if they need the file again
     const auto lacksFile = [](const CBoeHost& host) {
         const bool isSkipped = !host.DoDownload();  // true if the callback has received a failure of an earlier copy
         return !host.IsLocal() && !isSkipped && !host.copyStatus;
@@ -142,8 +142,8 @@ void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
 
 bool CBOE_FwDl_Job::BypassesRepository(const CBoeHbaInfo& port) const
 {
-    // A host with a read-only root file system has no repository. It reads its own file with the path that the job
-    // names.
+    // A host with a read-only root file system has no repository, so it does not need a copy of the file. Instead, it
+    // reads the firmware from a file of its own that has the same path (m_FileName).
     return supportsFeature(port.proxyAddress, port.hbaAddress, FEATURE_READ_ONLY_ROOT);
 }
 

@@ -19,11 +19,14 @@ protected:
     std::string m_FileName;
 
 private:
-    void ReadOrImportFile(const char* fileName) override;
+    void PrepareFile(const char* fileName) override;
     // If the root file system of this host is read-only, this host has no repository. Then a job without remote hosts
     // does not need to reserve the name of its file.
-    bool ReserveFileName() override { return (IsReadOnlyFS() && CountRemoteHosts() == 0) || m_Name->Reserve(); }
-    void ReleaseFileName() override { m_Name->Release(); }
+    bool ReserveFileName() override
+    {
+        return (IsReadOnlyFS() && CountRemoteHosts() == 0) || m_NameReservation->Reserve();
+    }
+    void ReleaseFileName() override { m_NameReservation->Release(); }
     bool HasCopyPhase() const override { return true; }
     void CopyFileToRemoteHosts(bool silently) override;
     void DoBatchDownload() override;
@@ -36,7 +39,7 @@ private:
     void DownloadLocalHost();
     bool ReportStatus(BOE_CALLBACK_REASON reason, RM_STATUS status, const CBoeHost& host, const HBA_NAME& port = {});
 
-    std::optional<CBoeFileName> m_Name;
+    std::optional<CBoeFileName> m_NameReservation;  // reserves the name of the file in the repositories of all hosts
     RM_STATUS m_ImportStatus = RM_STATUS_OK;
 };
 

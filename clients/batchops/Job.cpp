@@ -6,14 +6,14 @@
 
 // True while this thread runs a callback of any job. If a callback cancels a job, CancelBatchJob() must not wait for
 // the end of this job. Otherwise two callbacks that cancel each other's jobs would wait forever.
-static thread_local bool isInCallback = false;
+static thread_local bool isThreadInCallback = false;
 
 // ---- Functions of boe.h
 
 bool CBOE_Job::CreateBatchJob(const char* fileName)
 {
     using Share = std::shared_ptr<CBOE_Job>;
-    ReadOrImportFile(fileName);
+    PrepareFile(fileName);
     // The job thread runs this function. Its shared pointer keeps the job in memory until the thread has ended.
     const auto run = [](void* share) -> void* {
         const std::unique_ptr<Share> job(static_cast<Share*>(share));
@@ -69,6 +69,7 @@ BOE_RESULT CBOE_Job::PreExecuteBatchJob(bool wait)
     std::unique_lock lock(m_StateLock);
     if (!HasCopyPhase())
         return m_Cancelled ? BOE_RSLT_NO_SUCH_JOB : BOE_RSLT_SUCCESS;
+    // If the caller waits for the end of the copies, the callback receives no events (see BOE_PreExecuteBatchJob()).
     const BOE_RESULT result = BatchJobOp(wait ? CURR_OP::SilentPreExecute : CURR_OP::PreExecute);
     if (result != BOE_RSLT_SUCCESS || !wait)
         return result;
@@ -106,7 +107,7 @@ BOE_RESULT CBOE_Job::CancelBatchJob()
         m_StateChange.notify_all();
     }
     // A callback runs on a thread of the job, so it cannot wait for the end of the job.
-    if (!isInCallback)
+    if (!isThreadInCallback)
         m_JobThread.WaitForTermination();
     return BOE_RSLT_SUCCESS;
 }
@@ -120,7 +121,7 @@ void CBOE_Job::RunPhases()
         if (operation == CURR_OP::None)
             return;
         const bool isExecute = operation == CURR_OP::Execute, isSilent = operation == CURR_OP::SilentPreExecute;
-        const bool needsCopyPhase = !isExecute || (HasCopyPhase() && !PreExecuteDone());
+        const bool needsCopyPhase = !isExecute || (HasCopyPhase() && !HasRunCopyPhase());
         if (needsCopyPhase) {
             CopyFileToRemoteHosts(isSilent);
             if (!EndPhase(/* wasCopyPhase */ true, /* wasLastPhase */ !isExecute))
@@ -145,8 +146,7 @@ CBOE_Job::CURR_OP CBOE_Job::WaitForPhase()
     return m_Cancelled ? CURR_OP::None : m_CurrOp;
 }
 
-// Returns true if the job has already run its copy phase.
-bool CBOE_Job::PreExecuteDone()
+bool CBOE_Job::HasRunCopyPhase()
 {
     const std::lock_guard lock(m_StateLock);
     return m_CopyPhasesDone != 0;
@@ -195,7 +195,7 @@ void CBOE_Job::CreateJobThreads(size_t count)
 
 void CBOE_Job::JobThreadEntry(CRizTpThread* worker, void* job)
 {
-    worker->WaitForSignal(CRizThread::NO_TIME_LIMIT);
+    worker->WaitForSignal(CRizThread::NO_TIME_LIMIT);  // EnableThreads() sends the signal when all workers exist
     static_cast<CBOE_Job*>(job)->JobThreadProc();
     worker->SetIdle();
 }
@@ -248,8 +248,8 @@ bool CBOE_Job::InvokeCallback(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* r
     lock.unlock();
     if (!callback)
         return false;
-    isInCallback = true;
+    isThreadInCallback = true;  // so that CancelBatchJob() does not wait if the callback calls it
     callback(m_JobId, reason, record, userData);
-    isInCallback = false;
+    isThreadInCallback = false;
     return true;
 }

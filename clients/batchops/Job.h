@@ -32,8 +32,9 @@ public:
 protected:
     // ---- Functions that derived classes override
 
-    // Reads or imports the file of the job. Failures are reported later, for each port.
-    virtual void ReadOrImportFile(const char* fileName) = 0;
+    // Prepares the file of the job: a parameter job reads the file, and a firmware job imports it into the repository.
+    // Failures are reported later, for each port.
+    virtual void PrepareFile(const char* fileName) = 0;
     // Reserves the name of the job's file before a phase starts. Returns false if another job is using a different file
     // of the same name. The phase cannot start then.
     virtual bool ReserveFileName() { return true; }
@@ -72,7 +73,7 @@ private:
     BOE_RESULT BatchJobOp(CURR_OP operation);
     void RunPhases();
     CURR_OP WaitForPhase();
-    bool PreExecuteDone();
+    bool HasRunCopyPhase();
     bool EndPhase(bool wasCopyPhase, bool wasLastPhase);
     bool InvokeCallback(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record);
 

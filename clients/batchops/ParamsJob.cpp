@@ -7,7 +7,7 @@
 #include "common/Files.h"
 #include "common/TextPieces.h"
 
-void CBOE_DpDl_Job::ReadOrImportFile(const char* fileName)
+void CBOE_DpDl_Job::PrepareFile(const char* fileName)
 {
     m_Params = ReadParamList(fileName);
 }

@@ -112,6 +112,7 @@ CHbaListEntry* CHbaList::FindEntry(const hba_discovery_info_V3& record)
 // fields for converged ports, and no field for the IPv6 address of a host.
 bool CHbaList::isSupportedByCallback(const hba_discovery_info_V3& record) const
 {
+    // If a port can be managed only through a remote host, the program must know the IP address of this host.
     const bool needsIpv6 = record.proxyOnly && record.proxyIp.flags & RM_IP_V6;
     const bool isConverged = record.specialFeatures & (FUNCTION_ISCSI | FUNCTION_NIC);
     return (!needsIpv6 || m_callback.supportsProxyIp()) && (!isConverged || m_callback.supportsConvergedPorts());

@@ -6,7 +6,7 @@
 //   - After each push of the daemon, a thread of the discovery client updates the list.
 //   - The expiry thread removes ports that discovery has not found for a certain time.
 //
-// The namespace is necessary because the folder discovery also defines a class CHbaList.
+// The namespace is necessary because discovery/HbaList.h also defines a class CHbaList.
 #pragma once
 
 #include <atomic>
@@ -53,10 +53,10 @@ public:
 
     uint32_t cachedSeconds() const { return m_seconds; }
     uint32_t defaultSeconds() const { return m_defaultSeconds; }
-    // Returns the interval for HBAList_GetDiscoveryIntervalInfo(): the stored value, or the default if the stored value
-    // is less than MIN_INTERVAL. This function of the API also reports the default if the value is 0, which means that
-    // cycles run only on request.
-    uint32_t effectiveSeconds() const;
+    // Returns the interval that HBAList_GetDiscoveryIntervalInfo() reports: the stored value, or the default if the
+    // stored value is less than MIN_INTERVAL. So the default is also reported for 0, although 0 is an allowed value and
+    // means that cycles run only on request.
+    uint32_t reportedSeconds() const;
     // Reads the setting, and stores its value in this object. Returns the value, or the default if the value is not
     // allowed.
     uint32_t read();

@@ -21,7 +21,7 @@ DiscoveryInterval::DiscoveryInterval(const IntervalSetting& setting)
     read();
 }
 
-uint32_t DiscoveryInterval::effectiveSeconds() const
+uint32_t DiscoveryInterval::reportedSeconds() const
 {
     const uint32_t seconds = m_seconds;
     return seconds < MIN_INTERVAL ? m_defaultSeconds : seconds;
@@ -30,7 +30,7 @@ uint32_t DiscoveryInterval::effectiveSeconds() const
 uint32_t DiscoveryInterval::read()
 {
     const auto seconds = uint32_t(readSetting(m_key, int32_t(m_seconds)));
-    m_seconds = seconds;
+    m_seconds = seconds;  // even if the value is not allowed: discovery then uses its own default
     return isAllowedInterval(seconds) ? seconds : m_defaultSeconds;
 }
 

@@ -45,8 +45,8 @@ static bool updateValue(char (&field)[SIZE], const char (&newer)[SIZE])
     return true;
 }
 
-// Updates the list of the ports that have found this port, and the number of these ports. The function compares only
-// the number, because discovery does not use this list: it is always empty (see hbadisc.h).
+// Updates the list of the ports that have found this port, and the number of these ports. At present, the number is
+// always 0 (see hbadisc.h), so the function normally changes nothing.
 static bool updateFoundOn(hba_discovery_info_V3& cached, const hba_discovery_info_V3& record)
 {
     if (!updateValue(cached.foundOnCount, record.foundOnCount))
@@ -106,14 +106,15 @@ static std::vector<Entry> readEntries(uint32_t count, Fetch readInto)
     return entries;
 }
 
-static bool isSameTarget(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
+// Returns whether two records describe the same target in the same state.
+static bool isUnchangedTarget(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
 {
     return a.wwpn == b.wwpn && a.Type == b.Type && a.d_id == b.d_id && isSameText(a.OSDeviceName, b.OSDeviceName) &&
            a.pathID == b.pathID && a.targetID == b.targetID && a.lun == b.lun && a.nodeState == b.nodeState;
 }
 
-// Like isSameTarget(), for targets of iSCSI functions. The memory of such an entry contains an _RM_ISCSI_TARGET.
-static bool isSameIscsiTarget(const RM_NodeInfoEntry& first, const RM_NodeInfoEntry& second)
+// Like isUnchangedTarget(), for targets of iSCSI functions. The memory of such an entry contains an _RM_ISCSI_TARGET.
+static bool isUnchangedIscsiTarget(const RM_NodeInfoEntry& first, const RM_NodeInfoEntry& second)
 {
     constexpr uint8_t STATE = ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED;
     const auto a = loadLe<_RM_ISCSI_TARGET>(&first), b = loadLe<_RM_ISCSI_TARGET>(&second);
@@ -122,9 +123,10 @@ static bool isSameIscsiTarget(const RM_NodeInfoEntry& first, const RM_NodeInfoEn
 
 // Returns whether both lists contain the same targets, in any order. The comparison is fast if the order is the same,
 // which is the usual case.
-static bool haveSameTargets(const Targets& cached, const Targets& newer, decltype(isSameTarget)* same = isSameTarget)
+static bool haveSameTargets(const Targets& cached, const Targets& newer,
+                            decltype(isUnchangedTarget)* isUnchanged = isUnchangedTarget)
 {
-    return std::ranges::is_permutation(cached, newer, same);
+    return std::ranges::is_permutation(cached, newer, isUnchanged);
 }
 
 bool CHbaListEntry::TargetUpdate(const hba_discovery_info_V3& record)
@@ -133,8 +135,8 @@ bool CHbaListEntry::TargetUpdate(const hba_discovery_info_V3& record)
         HBADisc_GetTargetMappings(name(), entries, count);
     };
     Targets targets = readEntries<RM_NodeInfoEntry>(record.targetCount, readTargets);
-    const auto isSame = record.specialFeatures & FUNCTION_ISCSI ? isSameIscsiTarget : isSameTarget;
-    if (haveSameTargets(m_targets, targets, isSame))
+    const auto isUnchanged = record.specialFeatures & FUNCTION_ISCSI ? isUnchangedIscsiTarget : isUnchangedTarget;
+    if (haveSameTargets(m_targets, targets, isUnchanged))
         return false;
     m_targets = std::move(targets);
     m_discInfo.targetCount = uint32_t(m_targets.size());
@@ -177,8 +179,9 @@ CHbaListEntry::VPortChange CHbaListEntry::VPortUpdate(const hba_discovery_info_V
 
 // ---- Data of converged ports
 
-// Reads the names of an iSCSI function, and returns whether initiatorName or alias has changed. A change of defaultName
-// is not reported, and the entry keeps the defaultName that it has read first.
+// Reads the names of an iSCSI function, and returns whether initiatorName or alias has changed. An administrator can
+// change these two names. The third name, defaultName, comes from the adapter. The entry keeps the defaultName that it
+// has read first.
 bool CHbaListEntry::iSCSINamesUpdate()
 {
     discovery_iscsi_names names{};

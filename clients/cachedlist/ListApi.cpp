@@ -110,8 +110,8 @@ void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info)
 {
     const DiscoveryInterval &inBand = g_HbaList().discInterval, &outOfBand = g_HbaList().oobDiscInterval;
     if (info)
-        *info = {inBand.effectiveSeconds(),    inBand.defaultSeconds(),    MIN_INTERVAL,
-                 outOfBand.effectiveSeconds(), outOfBand.defaultSeconds(), MIN_INTERVAL};
+        *info = {inBand.reportedSeconds(),    inBand.defaultSeconds(),    MIN_INTERVAL,
+                 outOfBand.reportedSeconds(), outOfBand.defaultSeconds(), MIN_INTERVAL};
 }
 
 // ---- Hosts

@@ -75,7 +75,7 @@ bool DiscoveryClient::Startup()
     // meantime.
     const uint32_t generation = m_generation;
     setStateBits(STATE_CALLBACKS | STATE_PENDING);
-    const uint64_t listNumber = ++m_lastNumber;
+    const uint64_t listNumber = ++m_lastListNumber;
     const Descriptor socket = ConnectToServer(DISC_REQ_GET_LIST);
     if (!socket) {
         LogErr(0, "Startup: ConnectToServer failed");

@@ -104,11 +104,11 @@ private:
     // The number of the latest list. UpdateDiscoveryLists() compares these numbers, so that an older list never
     // replaces a newer list. If this process requests a list, the list gets its number before the request. A pushed
     // list gets its number when it has arrived.
-    std::atomic<uint64_t> m_lastNumber = 0;
+    std::atomic<uint64_t> m_lastListNumber = 0;
 
     std::mutex m_lock;                 // guards the members below; not held during socket I/O or callbacks
     std::condition_variable m_change;  // notified after a start, a registration, a termination, or a thread's end
-    uint64_t m_listNumber = 0;         // the number of the current list, see m_lastNumber
+    uint64_t m_listNumber = 0;         // the number of the current list, see m_lastListNumber
     std::vector<Registration*> m_registrations;
     HbaDiscCallBack m_callback = nullptr;
     uint32_t m_mask = 0;

@@ -131,7 +131,7 @@ static bool waitForListUntilPush(const Descriptor& listConnection, const Descrip
 // their end.
 bool DiscoveryClient::refreshList(Registration& registration)
 {
-    const uint64_t listNumber = ++m_lastNumber;
+    const uint64_t listNumber = ++m_lastListNumber;
     setConnection(registration.listConnection, ConnectToRunningServer(DISC_REQ_GET_LIST));
     Push push;
     const bool isRead = isCurrent(registration.generation) && registration.listConnection &&
@@ -210,14 +210,15 @@ void DiscoveryClient::handlePush(uint32_t generation, Push push, bool isFirst)
     if (!isCurrent(generation))  // after Terminate(), the next Startup() may already use m_state
         return;
     const bool isChanged = push.reason & DISC_REASON_CHANGED;
-    // The end of a directed update is always reported, even if an earlier push has already cleared STATE_PENDING.
+    // The end of a directed update is always reported. It need not count as a reply: another push can arrive after the
+    // request and before the end of the update, and then counts as the reply.
     const bool isDirected = push.reason & DISC_REASON_DIRECTED;
     if (isDirected)
         clearStateBits(STATE_DIRECTED);
     const bool isReply = clearCompletedRequests(push.reason, isFirst);
     if (!isChanged && !isDirected && !isReply)
         return;
-    UpdateDiscoveryLists(generation, ++m_lastNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
+    UpdateDiscoveryLists(generation, ++m_lastListNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
     if (isDirected || isReply || m_state & STATE_CALLBACKS)
         DoCallBack(generation, push.reason, isReply);
 }

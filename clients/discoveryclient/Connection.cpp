@@ -109,7 +109,7 @@ static bool tryToConnectToDaemon(Descriptor& socket, const std::string& root = "
 // The daemon's socket is in /tmp. If the daemon or this process is a service with a private /tmp, they do not see the
 // same directory. Then this function connects to the socket in the daemon's own /tmp, which only root can do. If both
 // processes have the same /tmp, the function returns false.
-static bool connectInDaemonTmp(Descriptor& socket, pid_t daemonPid)
+static bool connectIfDaemonHasOwnTmp(Descriptor& socket, pid_t daemonPid)
 {
     const std::string root = "/proc/" + std::to_string(daemonPid) + "/root";
     std::error_code ignored;  // if the directories cannot be compared, they are treated as different
@@ -117,17 +117,17 @@ static bool connectInDaemonTmp(Descriptor& socket, pid_t daemonPid)
     return !isSameTmp && tryToConnectToDaemon(socket, root);
 }
 
-// Like connectInDaemonTmp(), but searches for the process of the daemon itself. This search reads all processes of the
-// host, and client threads that wait for a daemon call the function twice a second. So after a failure, the function
-// does not search again for PROCESS_SEARCH_PAUSE.
-static bool findDaemonAndConnectInItsTmp(Descriptor& socket)
+// Like connectIfDaemonHasOwnTmp(), but searches for the process of the daemon itself. This search is slow, because it
+// reads all processes of the host. While no daemon is running, each client thread calls this function twice a second.
+// So after a failure, the function does not search again for PROCESS_SEARCH_PAUSE.
+static bool findDaemonAndConnectIfItHasOwnTmp(Descriptor& socket)
 {
     using Clock = std::chrono::steady_clock;
     static std::atomic<Clock::time_point> nextSearch;
     if (Clock::now() < nextSearch.load())
         return false;
     const pid_t daemonPid = GetDiscServerPid();
-    if (daemonPid && connectInDaemonTmp(socket, daemonPid))
+    if (daemonPid && connectIfDaemonHasOwnTmp(socket, daemonPid))
         return true;
     nextSearch = Clock::now() + PROCESS_SEARCH_PAUSE;
     return false;
@@ -148,7 +148,7 @@ static bool connectToStartingDaemon(Descriptor& socket)
             return false;
         LogErr(errno, "ConnectToServer: connect attempt %d failed\n", attempt);
         const pid_t daemonPid = GetDiscServerPid();
-        if (daemonPid && connectInDaemonTmp(socket, daemonPid))
+        if (daemonPid && connectIfDaemonHasOwnTmp(socket, daemonPid))
             return true;
         if (!daemonPid && (attempt >= ATTEMPTS_WITH_ANY_PARENT || findDaemon(Parent::ANY) == 0)) {
             LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
@@ -179,7 +179,7 @@ static bool connectOrStartDaemon(Descriptor& socket)
     if (!socket)  // the system cannot create sockets, so a new daemon could not be reached either
         return false;
     const pid_t daemonPid = GetDiscServerPid();
-    if (daemonPid && connectInDaemonTmp(socket, daemonPid))
+    if (daemonPid && connectIfDaemonHasOwnTmp(socket, daemonPid))
         return true;
     if (!daemonPid && !startDaemon()) {
         LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
@@ -203,7 +203,7 @@ Descriptor ConnectToRunningServer(DaemonRequest request)
 {
     Descriptor socket;
     // The daemon's socket is in /tmp. If it is not in the /tmp of this process, the daemon may have a /tmp of its own.
-    const bool isConnected = tryToConnectToDaemon(socket) || findDaemonAndConnectInItsTmp(socket);
+    const bool isConnected = tryToConnectToDaemon(socket) || findDaemonAndConnectIfItHasOwnTmp(socket);
     return isConnected ? sendRequestCode(std::move(socket), request) : Descriptor();
 }
 

@@ -112,6 +112,8 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
     const Descriptor socket = logIfNotConnected(caller, ConnectToServer(DISC_REQ_DIRECTED_DISCOVERY));
     if (!socket)
         return 0;
+    // This process now waits for the end of the update. STATE_CALLBACKS also ends a pause (see
+    // HBADisc_PauseDiscovery()).
     client.setStateBits(STATE_CALLBACKS | STATE_PENDING | STATE_DIRECTED);
     char itemsText[16];
     snprintf(itemsText, sizeof itemsText, " = %x", items);
@@ -173,7 +175,8 @@ int HBADisc_AddOOBHostA(char* host)
 int HBADisc_RemoveOOBHostA(char* host)
 {
     constexpr char caller[] = "RemoveOOBHost";
-    // NOT_REMOVED and REQUEST_FAILED have the same meaning for the program: the host has not been removed.
+    // NOT_REMOVED and REQUEST_FAILED have the same meaning: the host has not been removed. Existing programs may rely
+    // on the number that each failure returns, so do not change these numbers.
     constexpr int NOT_REMOVED = 0;
     if (!host)
         return NOT_REMOVED;

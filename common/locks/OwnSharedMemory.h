@@ -22,9 +22,10 @@ enum class CreateResult {
 };
 
 // Creates a file, unless root has already created it. create(suffix) must create a file whose name is `file` plus this
-// suffix, and fail if such a file exists (O_EXCL).
+// suffix, and fail if such a file exists (O_EXCL). The suffix is normally empty. It is not empty if another user has
+// created the file: the new file then first needs a temporary name, until it takes the place of the old file.
 //
-// If another user has created the file, the function replaces it only while it holds RootLock("shm"). So the caller
-// must be root, and must be able to create the file of this lock, which is in /run.
+// The function replaces the file of another user only while it holds RootLock("shm"). So the caller must be root, and
+// must be able to create the file of this lock, which is in /run.
 CreateResult createRootSharedMemory(const std::string& file,
                                     const std::function<bool(const std::string& suffix)>& create);

@@ -20,7 +20,9 @@
 using namespace std::chrono_literals;
 
 static constexpr auto ACQUIRE_LIMIT = 3000ms;
-static constexpr unsigned MAX_PORTS = HolderLock::PORT_COUNT;
+// Only ports with a board number below this limit have a semaphore. Higher numbers belong to the PCI functions of
+// converged adapters.
+static constexpr unsigned BOARD_LIMIT = HolderLock::PORT_COUNT;
 
 #define PORT_NAME_FORMAT "%02X:%02X:%02X:%02X:%02X:%02X:%02X:%02X"
 #define PORT_NAME_BYTES(name) \
@@ -41,14 +43,14 @@ struct Port {
 // Sometimes a thread acquires a port successfully, but without its semaphore: if the process has given up the rights of
 // root, or if the driver has given the board number to another port. This array counts such acquisitions of the thread,
 // for each port. Without this count, releasePort() could release a semaphore that another thread holds.
-thread_local unsigned gAcquisitionsWithoutHold[MAX_PORTS];
+thread_local unsigned gAcquisitionsWithoutHold[BOARD_LIMIT];
 
 // The list of ports. Threads may still use a port when the library is closed, or when the process ends. Therefore they
 // copy the entry of the port, and the table is never destroyed.
 struct PortTable {
     std::mutex mutex;
     std::vector<Port> ports;
-    std::unique_ptr<SemaphoreHold> holds[MAX_PORTS];         // by board number; kept when the list of ports is replaced
+    std::unique_ptr<SemaphoreHold> holds[BOARD_LIMIT];       // by board number; kept when the list of ports is replaced
     std::atomic<void (*)(int, uint8_t)> restorer = nullptr;  // see setPortRestorer()
 
     std::unique_ptr<SemaphoreHold> replaceSemaphoreHold(int board, std::unique_ptr<SemaphoreHold> hold)
@@ -61,7 +63,7 @@ struct PortTable {
     // The caller must have locked the mutex.
     SemaphoreHold* findSemaphoreHold(int board)
     {
-        return unsigned(board) < MAX_PORTS && !gAcquisitionsWithoutHold[board] ? holds[board].get() : nullptr;
+        return unsigned(board) < BOARD_LIMIT && !gAcquisitionsWithoutHold[board] ? holds[board].get() : nullptr;
     }
 
     template <typename Condition>
@@ -119,7 +121,7 @@ RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports)
 {
     std::vector<Port> opened;
     for (const SemaphorePort& port : ports)
-        if (unsigned(port.board) < MAX_PORTS)
+        if (unsigned(port.board) < BOARD_LIMIT)  // the other ports have no semaphore
             opened.push_back(createPortEntry(port));
     const bool areAllOpen = std::ranges::all_of(opened, [](const Port& port) { return bool(port.semaphore); });
 
@@ -211,7 +213,9 @@ static RM_STATUS acquirePort(const Port& port)
     // If the process has given up the rights of root, it acquires the port without the semaphore. Then releasePort()
     // must not release a semaphore either.
     if (hold->isHeld()) {
-        gAcquisitionsWithoutHold[port.board] = 0;  // if this was not 0, other threads have released the port
+        // This thread now holds the semaphore, so releasePort() must release it. An old count would prevent this. Such
+        // a count remains if another thread has released a port that this thread had acquired without its semaphore.
+        gAcquisitionsWithoutHold[port.board] = 0;
         gTable.replaceSemaphoreHold(port.board, std::move(hold));
     } else {
         ++gAcquisitionsWithoutHold[port.board];
@@ -257,7 +261,7 @@ RM_STATUS acquireHbaSemaphoreByBoardNumber(int board)
     return acquirePort(*port);
 }
 
-// The same as acquireHbaSemaphoreByBoardNumber(). It does not wait longer.
+// Another exported name of acquireHbaSemaphoreByBoardNumber(). Despite "Long", the function does not wait longer.
 RM_STATUS acquireHbaSemaphoreByBoardNumberLong(int board)
 {
     return acquireHbaSemaphoreByBoardNumber(board);
@@ -265,7 +269,7 @@ RM_STATUS acquireHbaSemaphoreByBoardNumberLong(int board)
 
 RM_STATUS releaseHbaSemaphoreByBoardNumber(int board)
 {
-    if (unsigned(board) >= MAX_PORTS)
+    if (unsigned(board) >= BOARD_LIMIT)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const auto port = findPort(board);
     if (!port) {
@@ -275,7 +279,8 @@ RM_STATUS releaseHbaSemaphoreByBoardNumber(int board)
     return releasePort(*port);
 }
 
-// Like releaseHbaSemaphoreByBoardNumber(), but returns RM_STATUS_ERROR_INVALID_HANDLE for all unknown boards.
+// Differs from releaseHbaSemaphoreByBoardNumber() only in one status: if the table does not contain the board, it
+// always returns RM_STATUS_ERROR_INVALID_HANDLE. The word "Long" in the name has no meaning.
 RM_STATUS releaseHbaSemaphoreByBoardNumberLong(int board)
 {
     if (!findPort(board))
@@ -302,7 +307,7 @@ RM_STATUS acquireHbaSemaphore(HBA_NAME port)
     return acquirePortByName(port, "acquireHbaSemaphore");
 }
 
-// The same as acquireHbaSemaphore(). It does not wait longer.
+// Another exported name of acquireHbaSemaphore(). Despite "Long", the function does not wait longer.
 RM_STATUS acquireHbaSemaphoreLong(HBA_NAME port)
 {
     return acquirePortByName(port, "acquireHbaSemaphoreLong");
@@ -318,7 +323,7 @@ RM_STATUS releaseHbaSemaphore(HBA_NAME name)
     return status;
 }
 
-// The same as releaseHbaSemaphore()
+// Another exported name of releaseHbaSemaphore(). The word "Long" in the name has no meaning.
 RM_STATUS releaseHbaSemaphoreLong(HBA_NAME port)
 {
     return releaseHbaSemaphore(port);

@@ -27,8 +27,9 @@
 // RM_STATUS_OK. If the port is unknown, or if releasing fails, they return RM_STATUS_ERROR_INVALID_HANDLE or
 // RM_STATUS_ERROR.
 //
-// Each function whose name ends with "Long" does the same as the function without "Long". It does not wait longer. Only
-// releaseHbaSemaphoreByBoardNumberLong() differs: it returns RM_STATUS_ERROR_INVALID_HANDLE for all unknown boards.
+// The word "Long" in a name has no meaning: these functions do the same as the functions without "Long", and do not
+// wait longer. Only releaseHbaSemaphoreByBoardNumberLong() differs: it returns RM_STATUS_ERROR_INVALID_HANDLE for all
+// unknown boards.
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumber(int board);
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumberLong(int board);
 RM_API RM_STATUS acquireHbaSemaphore(HBA_NAME port);
@@ -53,9 +54,10 @@ struct SemaphorePort {
     // semaphore has been acquired, because the wait can be long.
     bool (*isBoardUnchanged)(int board) = nullptr;
 };
-// Replaces the list of ports. The port with board number n uses the semaphore "/RizHbaSem_nnn", if n is at most 255. A
-// thread that already holds a port can still release it. Returns RM_STATUS_ERROR if a semaphore cannot be opened. The
-// port of this semaphore is in the new list nevertheless.
+// Replaces the list of ports, and opens their semaphores. The port with board number n uses the semaphore
+// "/RizHbaSem_nnn". Ports with a board number above 255 have no semaphore, and are left out of the list. A thread that
+// already holds a port can still release it. Returns RM_STATUS_ERROR if a semaphore cannot be opened. The port of this
+// semaphore is in the new list nevertheless.
 RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports);
 
 // Holds the semaphore of a port as long as this object exists.

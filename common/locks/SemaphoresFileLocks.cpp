@@ -26,8 +26,8 @@ int RM_createSemaphore(int, const char* name, int* descriptor)
     const bool hasDirectory = stat(FLOCK_SEMAPHORE_DIRECTORY, &status) == 0 ||
                               createDirectoryWithoutForeignLinks(FLOCK_SEMAPHORE_DIRECTORY, ONLY_FOR_ROOT) ||
                               errno == EEXIST;
-    // If the path contains a foreign link (see FilesLinks.h), the result must be FAILURE. So the function continues in
-    // this case, and fails when it opens the lock file below.
+    // If the path leads through a link of another user, the result must be FAILURE. So the function continues in this
+    // case, and fails when it opens the lock file below.
     if (!hasDirectory && !leadsThroughForeignLink(FLOCK_SEMAPHORE_DIRECTORY))
         return LOCK_DIRECTORY_MISSING;
 
@@ -70,7 +70,8 @@ int RM_closeSemaphore(int descriptor)
 
 FileLock::FileLock(const char* name)
 {
-    m_held = RM_createSemaphore(0, name, &m_descriptor) == SUCCESS && lockFileOrTraceFailure(m_descriptor, 30s);
+    constexpr int UNUSED = 0;
+    m_held = RM_createSemaphore(UNUSED, name, &m_descriptor) == SUCCESS && lockFileOrTraceFailure(m_descriptor, 30s);
 }
 
 FileLock::~FileLock()

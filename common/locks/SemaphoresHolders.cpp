@@ -28,8 +28,8 @@ static constexpr char FILE_NAME[] = "/RizHbaSem_holders";  // the holders' file,
 // If a process dies, it does not wake the threads that wait for its slot (see SemaphoresHolders.h). So these threads
 // check the slot at least this often.
 static constexpr timespec MAX_SLEEP = {0, std::chrono::nanoseconds(10ms).count()};
-// No thread waits longer than this. If a thread has been in the queue for a longer time, its process has been stopped.
-// Other threads then get the slot before it.
+// No thread waits longer than this. If a thread has been in the queue for a longer time, its process is suspended, for
+// example by SIGSTOP. Other threads then get the slot before it.
 static constexpr auto MAX_WAIT = 3s;
 static constexpr size_t MAX_SPARE_DESCRIPTORS = 16;
 
@@ -79,7 +79,8 @@ static void closeDescriptorsInChild()
 static const int gForkGuard =
     pthread_atfork([] { gFile.mutex.lock(); }, [] { gFile.mutex.unlock(); }, closeDescriptorsInChild);
 
-// Opens the holders' file, and creates it if necessary. Fails with EACCES if the file belongs to another user.
+// Opens the holders' file, and creates it if necessary. In this file, a process locks the slot of each port that it
+// holds (see SemaphoresHolders.h). Fails with EACCES if the file belongs to another user.
 //
 // The returned descriptor is never 0, 1 or 2. A daemon may have closed its standard streams, which have these numbers.
 // Its output would then be written to the file.
@@ -131,14 +132,18 @@ static void closeDescriptor(int descriptor)
     close(descriptor);
 }
 
-// Returns a spare descriptor, or -1 if there is none. Closes descriptors of a file that has been removed or replaced.
+// Returns a spare descriptor of the holders' file, or -1 if there is none. Closes the spare descriptors that are
+// useless now, because their file has been removed or replaced, or does not belong to the user of this process.
 static int takeSpareDescriptor()
 {
     while (!gFile.spareDescriptors.empty()) {
         const int spare = gFile.spareDescriptors.back();
         gFile.spareDescriptors.pop_back();
         struct stat status {};
-        if (fstat(spare, &status) == 0 && status.st_ino == gFile.inode && status.st_nlink && status.st_uid == geteuid())
+        const bool hasStatus = fstat(spare, &status) == 0;
+        const bool isCurrentFile = status.st_ino == gFile.inode && status.st_nlink > 0;
+        const bool isOwnFile = status.st_uid == geteuid();
+        if (hasStatus && isCurrentFile && isOwnFile)
             return spare;
         closeDescriptor(spare);
     }
@@ -231,6 +236,8 @@ HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
             return State::Busy;
         const bool isInQueue = std::exchange(m_hasWaited, true);
         if (!isInQueue) {
+            // Enter the queue: lock a byte whose offset contains the time of arrival. Threads that arrive later find
+            // this lock with hasWaiterBetween(), and let this thread go first.
             ++m_slot->waiters;
             setFileLock(m_file, F_RDLCK, computeQueueOffset(m_slotNumber, arrival));
         }
@@ -297,12 +304,13 @@ void HolderLock::setMarks(uint8_t marks)
 std::atomic<uint32_t>& halfWrittenFlashParts(unsigned board)
 {
     std::lock_guard lock(gFile.mutex);
-    // In the holders' file, the array of these notes begins after the slots.
+    // After the slots, the holders' file contains one number for each board. Its bits say which parts of the flash are
+    // half-written.
     return reinterpret_cast<Note*>(gFile.slots + HolderLock::SLOT_COUNT)[board];
 }
 
 std::atomic<uint32_t>& halfWrittenPciFunction(unsigned board)
 {
-    // In the holders' file, the array of PCI functions begins after the array that halfWrittenFlashParts() reads.
+    // After the numbers of halfWrittenFlashParts(), the holders' file contains a second number for each board.
     return halfWrittenFlashParts(HolderLock::PORT_COUNT + board);
 }

@@ -60,7 +60,7 @@ public:
 private:
     bool open();
     State waitForSlot(Clock::time_point until);
-    // Returns whether another thread is waiting for this slot that has begun to wait in this period.
+    // Returns whether a thread began to wait for this slot between these two times, and is still waiting.
     bool hasWaiterBetween(Clock::time_point from, Clock::time_point before) const;
 
     const unsigned m_slotNumber;

@@ -22,12 +22,13 @@ enum PortMark : uint8_t {
     KERNEL_WRITTEN = 0x40,
 };
 
-// These functions do nothing if this process does not hold the port.
+// These functions add marks to a port, or remove them. They do nothing if this process does not hold the port.
 void addPortMarks(int board, uint8_t marks);
 void clearPortMarks(int board, uint8_t marks);
 // Returns nullopt if this process does not hold the port, or if the marks cannot be read.
 std::optional<uint8_t> readPortMarks(int board);
 
-// Sets the restorer: the function that brings a port back into service. If a thread acquires a port that has marks, the
-// thread calls the restorer with these marks. The restorer must clear the marks of everything that it has repaired.
+// Sets the restorer: a function that brings a port back into service. If a process dies while a port is in a temporary
+// state, such as a test mode, the marks of the port remain. The next thread that acquires the port calls the restorer
+// with these marks. The restorer must end the states that the marks name, and then clear these marks.
 void setPortRestorer(void (*restorer)(int board, uint8_t marks));

@@ -12,30 +12,30 @@
 
 using Clock = HolderLock::Clock;
 
-// sem_open() and sem_close() lock a list in the C library. If another thread held this internal lock during a fork, the
-// child could never open a semaphore. So we call both functions only while gListLock is locked, and fork() waits for
-// gListLock.
+// While this mutex is locked, fork() waits. sem_open() and sem_close() use an internal lock of the C library. If
+// another thread held the internal lock during a fork, the child could never open a semaphore. So we call both
+// functions only while gForkDelay is locked.
 //
-// Two rules prevent deadlocks between gListLock and the other locks for which fork() waits:
-// - Release these locks before you lock gListLock.
-// - Do not lock another lock before you have released gListLock.
-static std::mutex gListLock;
-static void unlockList()
+// Two rules prevent deadlocks between gForkDelay and the other locks for which fork() waits:
+// - Release these locks before you lock gForkDelay.
+// - Do not lock another lock before you have released gForkDelay.
+static std::mutex gForkDelay;
+static void allowFork()
 {
-    gListLock.unlock();
+    gForkDelay.unlock();
 }
-static const int gForkGuard = pthread_atfork([] { gListLock.lock(); }, unlockList, unlockList);
+static const int gForkGuard = pthread_atfork([] { gForkDelay.lock(); }, allowFork, allowFork);
 
 template <typename... Options>
 static sem_t* openSemaphore(const char* name, Options... options)
 {
-    const std::lock_guard lock(gListLock);
+    const std::lock_guard delayFork(gForkDelay);
     return sem_open(name, options...);
 }
 
 static int closeSemaphore(sem_t* semaphore)
 {
-    const std::lock_guard lock(gListLock);
+    const std::lock_guard delayFork(gForkDelay);
     return sem_close(semaphore);
 }
 
@@ -47,9 +47,13 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
     sem_t* const existing = isRootSharedMemory(file) ? openSemaphore(name, EXISTING_ONLY) : SEM_FAILED;
     if (existing != SEM_FAILED)
         return existing;
+    // If a new semaphore is created, a flag in its slot must be cleared below. Only the process that has locked the
+    // slot can do this. The process does not wait for the slot: if another process has locked it, the flag keeps its
+    // value.
+    //
     // Lock the slot before createRootSharedMemory() acquires RootLock("shm"). Locking the slot can need the same
     // RootLock, to create the holders' file. In the opposite order, this process would wait for itself.
-    const Clock::time_point noWait = Clock::now();  // so that HolderLock tries only once
+    const Clock::time_point noWait = Clock::now();
     HolderLock lock(slot, noWait);
     const auto create = [=](const std::string& suffix) {
         constexpr mode_t MODE = 0600;
@@ -103,6 +107,8 @@ static bool canBeRoot()
 SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milliseconds limit)
     : m_semaphore(semaphore.m_semaphore), m_error(0)
 {
+    // A process that has given up the rights of root for good cannot disturb other users of the port. So it needs no
+    // semaphore, and this counts as success.
     if (semaphore.m_isOwnedByRoot && !canBeRoot())
         return;
     const Clock::time_point until = Clock::now() + limit;

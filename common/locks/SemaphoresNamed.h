@@ -29,8 +29,8 @@
 class NamedSemaphore {
 public:
     NamedSemaphore() = default;
-    // Opens the semaphore. Creates it if it is missing or belongs to another user. If closing the semaphore fails
-    // later, reportCloseFailure() is called.
+    // Opens the semaphore. Creates it if it is missing, and replaces it if it belongs to another user. If closing the
+    // semaphore fails later, reportCloseFailure() is called.
     NamedSemaphore(const char* name, unsigned slot,
                    void (*reportCloseFailure)(unsigned slot, uintptr_t handle) = nullptr);
 

@@ -138,7 +138,7 @@ void RM_DesBase(const DesKey& key, uint32_t& left, uint32_t& right)
     exchangeBits(left, right, 4, 0x0F0F0F0F);
 }
 
-// Encrypts or decrypts one to three blocks. For a single block, this is the usual triple-DES. Several blocks are mixed,
+// Encrypts or decrypts one to three blocks. For a single block, this is standard triple-DES. Several blocks are mixed,
 // because the agents on remote hosts expect this: between the stages, the right half of each block is exchanged with
 // the left half of the next block.
 void RM_tripleDes(const TripleKey& key, size_t blocks, const uint8_t* input, uint8_t* output)
@@ -168,7 +168,7 @@ void RM_tripleDes(const TripleKey& key, size_t blocks, const uint8_t* input, uin
 const char* getKeyName(int keyIndex)
 {
     switch (keyIndex) {
-        case CIPHER_KEY_UNUSED:
+        case CIPHER_KEY_OTHER_PROGRAMS:
             return THIRD_CIPHER_KEY;
         case CIPHER_KEY_CREDENTIALS:
             return CREDENTIALS_CIPHER_KEY;
@@ -210,6 +210,7 @@ RM_STATUS RM_3DES_Crypt(int keyIndex, int direction, uint32_t length, const uint
     if (!getSecretKey(name, secret))
         return RM_STATUS_ERROR_ENCRYPTION;
 
+    // Unlike standard triple-DES, RM_tripleDes() mixes up to MAX_BLOCKS blocks. So it must get them together.
     const TripleKey key = RM_desTripleKey(secret, direction);
     for (size_t remaining = length / BLOCK_SIZE; remaining;) {
         const size_t blocks = remaining < MAX_BLOCKS ? remaining : MAX_BLOCKS;

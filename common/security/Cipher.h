@@ -3,16 +3,20 @@
 
 #include "RmTypes.h"
 
-// The keys for RM_3DES_Crypt(). No request of this library uses CIPHER_KEY_UNUSED, but other programs can call
-// RM_3DES_Crypt() with this key.
-enum CipherKeyIndex { CIPHER_KEY_UNUSED = 1, CIPHER_KEY_CREDENTIALS = 2, CIPHER_KEY_CHAP = 3 };
+// The keys for RM_3DES_Crypt()
+enum CipherKeyIndex {
+    CIPHER_KEY_OTHER_PROGRAMS = 1,  // not used by this library, but other programs can call RM_3DES_Crypt() with it
+    CIPHER_KEY_CREDENTIALS = 2,
+    CIPHER_KEY_CHAP = 3,
+};
 enum CipherDirection { CIPHER_ENCRYPT = 0, CIPHER_DECRYPT = 1 };
 
 constexpr size_t USER_FIELD_SIZE = 32;
 constexpr size_t PASSWORD_FIELD_SIZE = 64;
 
-// Encrypts or decrypts data. The length must be a multiple of 8. input and output may be the same buffer. Returns
-// RM_STATUS_OK, or RM_STATUS_ERROR_ENCRYPTION if the length is wrong or the key cannot be read.
+// Encrypts or decrypts data. keyIndex is a CipherKeyIndex, and direction is a CipherDirection. The length must be a
+// multiple of 8. input and output may be the same buffer. Returns RM_STATUS_OK, or RM_STATUS_ERROR_ENCRYPTION if the
+// length is wrong or the key cannot be read.
 RM_API RM_STATUS RM_3DES_Crypt(int keyIndex, int direction, uint32_t length, const uint8_t* input, uint8_t* output);
 
 // Encrypts or decrypts the user and the password in place. The fields have USER_FIELD_SIZE and PASSWORD_FIELD_SIZE

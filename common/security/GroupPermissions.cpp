@@ -158,10 +158,11 @@ private:
 
 // Gives the management groups these permissions for some files. AccessChange::add() explains levelsBelow.
 //
-// Members can rename the files of root in directories that they can write, and root runs scripts from there. So members
-// must not be able to write any program, and no other file may become executable. Therefore the function skips programs
-// if the permissions contain "w". For the same reason, the permissions must contain "X" and never "x": "X" allows
-// members to execute only directories and files that are already executable.
+// Root runs scripts from directories that members of the groups can write. There a member can give any file the name of
+// such a script. So no file may be both executable and writable for members. Two rules ensure this:
+// - If the permissions contain "w", the function skips programs.
+// - The permissions may contain "X", but never "x". "x" would make every file executable. "X" is only in effect for
+//   directories, and for files that are already executable.
 static void grantAccess(const std::string& permissions, const Paths& paths, int levelsBelow = 0, int openFlags = 0)
 {
     Commands commands;
@@ -193,8 +194,9 @@ static bool removeAccess(const Removal& removal, const Paths& paths, int levelsB
 // ---- The installed files
 
 namespace {
-// The paths of the installed files. They are read from the settings note (see SettingsNote.h) if it exists. Otherwise
-// they are the paths that this process uses.
+// The paths of the installed files. Members of the management groups may have changed these paths in the settings. So
+// the paths are read from the settings note if it exists: a copy of the settings that members cannot write (see
+// SettingsNote.h). Otherwise they are the paths that this process uses.
 class Installation {
 public:
     explicit Installation(bool hasSettingsNote)
@@ -269,13 +271,15 @@ static bool isInDirectory(const fs::path& path, const fs::path& directory)
 
 // Gives the management groups access to all installed files that their members need.
 //
-// Members can rename the links of root in the install directory. A renamed link could give them the right to write a
-// file in another place. So the function passes O_NOFOLLOW for paths in this directory that members may write.
+// Members can rename the links of root in the install directory. If a renamed link took the place of a path to which
+// the function gives the permission "w", members could write the file behind the link. So the function passes
+// O_NOFOLLOW for such paths in the install directory.
 static bool grantAccessToInstalledFiles(const Installation& installation)
 {
     grantAccess("rwX", {installation.path(DIREZE_INSTALL_DIR)});
     grantAccess("rX", {installation.path(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
     std::error_code error;
+    // The front end needs Java. Without Java, members do not need the files of the front end either.
     if (fs::is_directory(installation.path(DIREZE_JRE_DIR), error)) {
         grantAccess("rX", {installation.path(DIREZE_JRE_DIR)}, ALL_LEVELS);
         grantAccess("rX", {installation.path(START_VOREVUZAD_GUI)});
@@ -396,11 +400,14 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!hasSettingsNote)
         return RM_STATUS_OK;
+    // The settings note protects settings of these two files. It may be removed only if no access list is left, not
+    // even for a user who is in none of the groups. removeAccessToInstalledFiles() has checked only the groups.
     const bool hasAccessList = acl_extended_file(MAIN_SETTINGS_FILE) > 0 || acl_extended_file(DISC_SETTINGS_FILE) > 0;
     return !hasAccessList && restoreSettingsAndRemoveNote() ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
 }
 
-static bool checkManagementGroup()
+// Returns whether this host has at least one of the management groups, and logs if it has none.
+static bool checkThatAManagementGroupExists()
 {
     const bool found = hasManagementGroup();
     if (!found)
@@ -408,16 +415,18 @@ static bool checkManagementGroup()
     return found;
 }
 
+// Gives the management groups access to the installed files.
 RM_STATUS AddGroupPrivileges(void)
 {
-    if (!checkManagementGroup())
+    if (!checkThatAManagementGroupExists())
         return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
     return AddGroupPrivileges_Linux();
 }
 
+// Removes the access that AddGroupPrivileges() has given to the management groups.
 RM_STATUS RemoveGroupPrivileges(void)
 {
-    if (!checkManagementGroup())
+    if (!checkThatAManagementGroupExists())
         return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
     return RemoveGroupPrivileges_Linux();
 }

@@ -130,7 +130,7 @@ static RM_STATUS authenticateUser(const char* user, const char* password)
     pam_handle_t* pam = nullptr;
     if (int error = pam_start("passwd", user, &conversation, &pam)) {
         trace(TRACE_SECURITY, "\nauthenticateUser_Unix: error on pam_start.\nstatus = %x", error);
-        return RM_STATUS(error);
+        return RM_STATUS(error);  // the caller receives the number of the PAM error, as SecureMgmt.h says
     }
     const RM_STATUS status = checkPassword(pam, login);
     if (int error = pam_end(pam, PAM_SUCCESS))
@@ -138,7 +138,8 @@ static RM_STATUS authenticateUser(const char* user, const char* password)
     return status;
 }
 
-// Despite its name, this function returns the name of the group that the caller passes.
+// Despite its name, this function copies the name of the management group `group` itself, and not of the next one. A
+// loop calls it for one group after another, until it returns 1.
 int getNextGroupName(uint32_t group, char* name)
 {
     static constexpr const char* names[] = {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"};
@@ -186,9 +187,9 @@ static uint32_t findManagementGroup(const char* groupName)
     return 0;
 }
 
-// Finds the management group of a user in the list of his groups. Returns the first management group in this list, or
-// 0. If the user has more than `count` groups, the function returns 0, and sets `count` to their number. The caller can
-// then try again.
+// Returns the management group of a user, or 0. The function searches the list of all groups of the user, and returns
+// the first management group in it. If the user has more than `count` groups, the function returns 0, and sets `count`
+// to their number. The caller can then try again.
 static uint32_t getUsersGroups(const char* user, int& count)
 {
     const SystemEntry<passwd> account(getpwnam_r, user);
@@ -217,8 +218,8 @@ static bool hasMember(const SystemEntry<group>& entry, const char* user)
     return false;
 }
 
-// Finds the management group of a user in the member lists of the groups. Returns the first management group that lists
-// the user as a member, or 0.
+// Returns the management group of a user, or 0, like getUsersGroups(). But this function searches the other way round:
+// it looks for the user in the member list of each management group.
 static uint32_t getGroupsUsers(const char* user)
 {
     constexpr gid_t FIRST_DOMAIN_GROUP = 500;  // groups with smaller ids are local groups of this host
@@ -249,10 +250,10 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group)
 {
     constexpr int SHORT_LIST = 64;
 
-    // There are two ways to find the management group of a user. getUsersGroups() reads to which groups the user
-    // belongs. getGroupsUsers() reads which members each management group has.
+    // First search the list of the user's groups for a management group.
     int count = SHORT_LIST;
     uint32_t found = getUsersGroups(user, count);
+    // Then search the member list of each management group for the user.
     if (!found)
         found = getGroupsUsers(user);
     // If the user has more groups than fit into the short list, read his groups again with a longer list. This is

@@ -36,6 +36,8 @@ static constexpr CommandRange plainFormCommands[] = {
     {0x431, 0x431}, {0x45A, 0x45C}, {0x707, 0x707}, {0x760, 0x760}, {0x770, 0x770},
 };
 
+// Returns whether a request needs a login, because it changes something ("active"). `command` is the number that
+// identifies the request. "Gs" stands for the Generic Services of Fibre Channel, which define the format of requests.
 bool isActiveGsCommand(uint16_t command, int mode)
 {
     auto containsCommand = [&](const CommandRange& range) { return range.first <= command && command <= range.last; };
@@ -107,7 +109,9 @@ static void convertGs4ToGs3(uint8_t* request, uint32_t* size)
 
 RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8_t requestKey[4])
 {
-    if (*size < CT_GS3_HEADER_SIZE || (*request)[offsetof(CtPreamble, revision)] == CT_REVISION_GS3) {
+    // If a request is too short, it cannot be converted. convertGs3ToGs4() then logs this and returns the status.
+    const bool isTooShort = *size < CT_GS3_HEADER_SIZE;
+    if (isTooShort || (*request)[offsetof(CtPreamble, revision)] == CT_REVISION_GS3) {
         if (RM_STATUS status = convertGs3ToGs4(request, size)) {
             trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: back from gs3 conversion to gs4.status=%x",
                   status);

@@ -91,8 +91,8 @@ TEST_F(FilesAccess, ChangingSettingsKeepsOwnerAndAccessList)
     EXPECT_EQ(readAccess(file), accessBefore);
 }
 
-// Replaces a file by a text of 200 bytes, in a process whose files cannot become larger than 100 bytes. This has the
-// same effect as a full disk.
+// Forbids this process to write more than 100 bytes into a file, which has the same effect as a full disk. Then tries
+// to replace a file by a text of 200 bytes. Call this function only in a child process, because the limit remains.
 static int replaceFileOnFullDisk(const std::string& file)
 {
     signal(SIGXFSZ, SIG_IGN);
@@ -103,14 +103,14 @@ static int replaceFileOnFullDisk(const std::string& file)
 
 TEST_F(FilesAccess, KeepsOldTextIfTheDiskIsFullWhileOverwriting)
 {
-    // The member can write the file but not its directory. So he has to overwrite the file in place.
+    // The user MEMBER can write the file but not its directory. So his process has to overwrite the file in place.
     const std::string file = FOLDER + "full";
     ASSERT_TRUE(replaceFile(file.c_str(), "old", 0666));
     EXPECT_FALSE(runAsUser(MEMBER, [&] { return replaceFileOnFullDisk(file); }));
     EXPECT_EQ(contentOf(file), "old");
 }
 
-TEST_F(FilesAccess, RootDoesNotFollowForeignLinks)
+TEST_F(FilesAccess, RootDoesNotFollowLinksOfOtherUsers)
 {
     const std::string linkToFile = FOLDER + "link", linkToFolder = FOLDER + "folder";
     const std::string fileBehindFolder = linkToFolder + "/target";
@@ -127,8 +127,8 @@ TEST_F(FilesAccess, RootDoesNotFollowForeignLinks)
     // The same links are refused when they belong to another user.
     ASSERT_EQ(lchown(linkToFile.c_str(), MEMBER, MEMBER), 0);
     ASSERT_EQ(lchown(linkToFolder.c_str(), MEMBER, MEMBER), 0);
-    EXPECT_FALSE(replaceFile(linkToFile.c_str(), "through foreign link"));
-    EXPECT_FALSE(replaceFile(fileBehindFolder.c_str(), "through foreign folder"));
+    EXPECT_FALSE(replaceFile(linkToFile.c_str(), "through link of other user"));
+    EXPECT_FALSE(replaceFile(fileBehindFolder.c_str(), "through folder of other user"));
     EXPECT_EQ(contentOf("/tmp/target"), "through own folder");
 }
 
@@ -171,11 +171,11 @@ TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
     EXPECT_EQ(contentOf("/tmp/output"), "beside\nstart.sh a b\n/tmp/files\n4\n");
 
     // Another user owns the script or the directory, or can write it.
-    constexpr Access FOREIGN = {MEMBER, 0755}, WRITABLE_FOR_GROUP = {ROOT, 0775}, WRITABLE_FOR_ALL = {ROOT, 0757};
-    EXPECT_EQ(writeAndRunScript(FOREIGN, SAFE), REFUSED);
+    constexpr Access OF_MEMBER = {MEMBER, 0755}, WRITABLE_FOR_GROUP = {ROOT, 0775}, WRITABLE_FOR_ALL = {ROOT, 0757};
+    EXPECT_EQ(writeAndRunScript(OF_MEMBER, SAFE), REFUSED);
     EXPECT_EQ(writeAndRunScript(WRITABLE_FOR_GROUP, SAFE), REFUSED);
     EXPECT_EQ(writeAndRunScript(WRITABLE_FOR_ALL, SAFE), REFUSED);
-    EXPECT_EQ(writeAndRunScript(SAFE, FOREIGN), REFUSED);
+    EXPECT_EQ(writeAndRunScript(SAFE, OF_MEMBER), REFUSED);
     EXPECT_EQ(writeAndRunScript(SAFE, WRITABLE_FOR_GROUP), REFUSED);
     EXPECT_EQ(contentOf("/tmp/output"), "");
 
@@ -241,23 +241,23 @@ TEST_F(FilesAccess, OpensOnlyRegularFilesForReading)
 {
     // There are a file, a pipe, and two links to the file. One link belongs to root, and the other one to another user.
     const std::string file = FOLDER + "file", pipe = FOLDER + "pipe";
-    const std::string ownLink = FOLDER + "ours", foreignLink = FOLDER + "theirs";
+    const std::string ownLink = FOLDER + "ours", linkOfOtherUser = FOLDER + "theirs";
     ASSERT_TRUE(replaceFile(file.c_str(), "content", 0600));
     ASSERT_EQ(mkfifo(pipe.c_str(), 0666), 0);
     ASSERT_EQ(symlink(file.c_str(), ownLink.c_str()), 0);
-    ASSERT_EQ(symlink(file.c_str(), foreignLink.c_str()), 0);
-    ASSERT_EQ(lchown(foreignLink.c_str(), MEMBER, MEMBER), 0);
+    ASSERT_EQ(symlink(file.c_str(), linkOfOtherUser.c_str()), 0);
+    ASSERT_EQ(lchown(linkOfOtherUser.c_str(), MEMBER, MEMBER), 0);
 
     constexpr int OPENED = 0;
     const struct {
         std::string path;
         // The expected errno codes of openRegularFile(): the first one if it follows the links of other users, and the
         // second one if it refuses them. OPENED means success.
-        int errorWithForeignLinks, errorWithoutForeignLinks;
+        int errorIfFollowing, errorIfRefusing;
     } rows[] = {
         {file, OPENED, OPENED},
         {ownLink, OPENED, OPENED},
-        {foreignLink, OPENED, EACCES},
+        {linkOfOtherUser, OPENED, EACCES},
         {pipe, EINVAL, EINVAL},
         {FOLDER, EINVAL, EINVAL},
         {"/dev/zero", EINVAL, EINVAL},
@@ -265,11 +265,11 @@ TEST_F(FilesAccess, OpensOnlyRegularFilesForReading)
         {"", ENOENT, ENOENT},
     };
     for (const auto& row : rows) {
-        for (const bool followsForeignLinks : {true, false}) {
-            SCOPED_TRACE(row.path + (followsForeignLinks ? ", follows" : ", refuses") + " foreign links");
-            const int expectedError = followsForeignLinks ? row.errorWithForeignLinks : row.errorWithoutForeignLinks;
+        for (const bool followsLinksOfOthers : {true, false}) {
+            SCOPED_TRACE(row.path + (followsLinksOfOthers ? ", follows" : ", refuses") + " links of other users");
+            const int expectedError = followsLinksOfOthers ? row.errorIfFollowing : row.errorIfRefusing;
             errno = 0;
-            const Descriptor opened = openRegularFile(row.path, followsForeignLinks);
+            const Descriptor opened = openRegularFile(row.path, followsLinksOfOthers);
             const int error = opened ? OPENED : errno;
             EXPECT_EQ(error, expectedError);
             if (opened) {
@@ -281,6 +281,7 @@ TEST_F(FilesAccess, OpensOnlyRegularFilesForReading)
     }
 
     // Another user cannot open a file of root.
-    constexpr bool FOLLOW_FOREIGN_LINKS = true;
-    EXPECT_EQ(runAsUser(MEMBER, [&] { return openRegularFile(file, FOLLOW_FOREIGN_LINKS) ? OPENED : errno; }), EACCES);
+    constexpr bool FOLLOW_LINKS_OF_OTHERS = true;
+    EXPECT_EQ(runAsUser(MEMBER, [&] { return openRegularFile(file, FOLLOW_LINKS_OF_OTHERS) ? OPENED : errno; }),
+              EACCES);
 }

@@ -88,11 +88,12 @@ std::string readValue(const char* file, const char* key)
     return getKeyValue(file, key, value, sizeof value) == RM_STATUS_OK ? value : MISSING;
 }
 
-// The settings that root copies to the settings note (see SettingsNote.h). The last row contains OptDir a second time,
-// with another path to the same file.
+// The settings that the settings note protects from members of the management groups (see SettingsNote.h). The last row
+// contains OptDir a second time. Its path leads to the same file, but is written differently. The note must protect the
+// setting nevertheless.
 constexpr struct {
     const char *file, *key;
-} NOTED_SETTINGS[] = {
+} PROTECTED_SETTINGS[] = {
     {MAIN_SETTINGS_FILE, "InstallDir"},          {MAIN_SETTINGS_FILE, "OptDir"},
     {MAIN_SETTINGS_FILE, "RepositoryDir"},       {MAIN_SETTINGS_FILE, "LogFilePath"},
     {MAIN_SETTINGS_FILE, "ConfFilePath"},        {DISC_SETTINGS_FILE, "LOG_PATH"},
@@ -101,11 +102,11 @@ constexpr struct {
 };
 constexpr size_t OPT_DIR_ROW = 1;
 
-// Returns the values in the order of NOTED_SETTINGS.
-std::vector<std::string> readNotedSettings()
+// Returns the values in the order of PROTECTED_SETTINGS.
+std::vector<std::string> readProtectedSettings()
 {
     std::vector<std::string> all;
-    for (const auto& [file, key] : NOTED_SETTINGS)
+    for (const auto& [file, key] : PROTECTED_SETTINGS)
         all.push_back(readValue(file, key));
     return all;
 }
@@ -138,11 +139,11 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     // The settings note is a copy of some settings that only root can write. While members of the management groups can
     // write the settings files, root reads these settings from the note. PRIVATE and VICTIM are a directory and a file
     // that members cannot write.
-    const auto before = readNotedSettings();
+    const auto before = readProtectedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
     // A member changes all settings that are in the note, and DISC_INTERVAL, which is not.
-    for (const auto& [file, key] : NOTED_SETTINGS)
+    for (const auto& [file, key] : PROTECTED_SETTINGS)
         EXPECT_TRUE(changeSettingAsMember(file, key, PRIVATE)) << key;
     EXPECT_TRUE(changeSettingAsMember(MAIN_SETTINGS_FILE, "LogFilePath", VICTIM));
     EXPECT_TRUE(changeSettingAsMember(DISC_SETTINGS_FILE, "DISC_INTERVAL", "7"));
@@ -160,11 +161,11 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     EXPECT_TRUE(runAsMember([] { return AddGroupPrivileges() == RM_STATUS_ERROR_WRITING_FILE; }));
 
     // Root still reads the old settings, even after the library has been started again.
-    EXPECT_EQ(readNotedSettings(), before);
+    EXPECT_EQ(readProtectedSettings(), before);
     startLibrary();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     EXPECT_FALSE(hasAccessList(PRIVATE)) << "the groups must not get access to the directory that the member has set";
-    EXPECT_EQ(readNotedSettings(), before) << "an existing note must not be written again";
+    EXPECT_EQ(readProtectedSettings(), before) << "an existing note must not be written again";
 
     // Root removes the access of the groups. This restores the settings of the note, and removes the note. It must work
     // although this process has another install directory in memory, as if it had started with other settings.
@@ -179,7 +180,7 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     // process writes the text for him, through a descriptor that it has opened at that time. The line has no key, so it
     // would set all settings to "/etc/private".
     ASSERT_TRUE(writeAll(openedEarlier.get(), ":/etc/private\n"));
-    EXPECT_EQ(readNotedSettings(), before);
+    EXPECT_EQ(readProtectedSettings(), before);
     EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "DISC_INTERVAL"), "7") << "a setting that is not in the note must remain";
 }
 
@@ -187,12 +188,12 @@ TEST_F(SettingsNote, ChangesOfRootTakeEffectAndRemain)
 {
     // The settings note is a copy of some settings that only root can write. While members of the management groups can
     // write the settings files, root reads these settings from the note.
-    const auto before = readNotedSettings();
+    const auto before = readProtectedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
     // Root changes each setting, and then a member changes it too. Root must read the value that root has written.
     std::vector<std::string> valuesOfRoot;
-    for (const auto& [file, key] : NOTED_SETTINGS) {
+    for (const auto& [file, key] : PROTECTED_SETTINGS) {
         SCOPED_TRACE(key);
         const std::string old = readValue(file, key);
         const std::string changed = "/." + old;  // if the setting is a path, it still leads to the same place
@@ -203,16 +204,19 @@ TEST_F(SettingsNote, ChangesOfRootTakeEffectAndRemain)
         EXPECT_EQ(readValue(file, key), changed);
         valuesOfRoot.push_back(changed);
     }
-    valuesOfRoot[OPT_DIR_ROW] = valuesOfRoot.back();  // the last row has changed OptDir a second time
-    EXPECT_EQ(readNotedSettings(), valuesOfRoot);
+    // The last row names the same file and the same key as OPT_DIR_ROW, but with another path. So the loop has changed
+    // OptDir twice, and both rows now have the second value.
+    valuesOfRoot[OPT_DIR_ROW] = valuesOfRoot.back();
+    EXPECT_EQ(readProtectedSettings(), valuesOfRoot);
 
     // The values of root remain when the groups lose their access.
     ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_EQ(readNotedSettings(), valuesOfRoot);
+    EXPECT_EQ(readProtectedSettings(), valuesOfRoot);
 
     // Restore the settings for the next tests.
     for (size_t i = 0; i < before.size(); ++i)
-        replaceKeyValue(NOTED_SETTINGS[i].file, NOTED_SETTINGS[i].key, before[i] == MISSING ? "" : before[i].c_str());
+        replaceKeyValue(PROTECTED_SETTINGS[i].file, PROTECTED_SETTINGS[i].key,
+                        before[i] == MISSING ? "" : before[i].c_str());
 }
 
 constexpr uint32_t OFF = 0, ON = 1;

@@ -24,8 +24,10 @@ static const std::string LONG(300, 'v');  // longer than a line can be
 
 TEST(Settings, ReadsFirstMatchingLine)
 {
-    // Each row reads the value of a key from a file with this content. A line that is longer than PIECE_LENGTH is read
-    // in pieces of this length, as if each piece were a line. LONG is a text that does not fit into a line.
+    // Each row reads the value of a key from a file with this content. The file format has an unusual rule, which must
+    // not change: a line is also used for all longer keys that begin with its key. A line that is longer than
+    // PIECE_LENGTH is read in pieces of this length, as if each piece were a line. LONG is a text that does not fit
+    // into a line.
     const struct {
         const char* title;
         std::string content;
@@ -189,9 +191,9 @@ TEST(Settings, SplitsPaths)
     }
 }
 
-TEST(Settings, SleepsForTheWholeTimeDespiteSignals)
+TEST(Settings, UsleepLastsForTheWholeTimeDespiteSignals)
 {
-    // This process receives a signal each millisecond.
+    // Settings.h also declares riz_usleep(). During this test, the process receives a signal each millisecond.
     constexpr timeval NEVER = {0, 0}, ONE_MILLISECOND = {0, 1000};  // seconds, microseconds
     constexpr itimerval EACH_MILLISECOND = {ONE_MILLISECOND, ONE_MILLISECOND}, OFF = {NEVER, NEVER};
     const auto formerHandler = signal(SIGALRM, [](int) {});

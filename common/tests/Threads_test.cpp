@@ -29,11 +29,11 @@ TEST(Threads, CreateStartsOnlyOneThreadAtATime)
     std::atomic<int> runs{0};
     CRizThread thread;
     int expectedRuns = 0;
-    // The parameter `direct` of Create() selects one of two ways to start the function. Both must work in the same way.
-    for (const int isDirect : {false, true}) {
-        SCOPED_TRACE(isDirect ? "direct" : "not direct");
-        EXPECT_NE(thread.Create(countRun, &runs, UNUSED, isDirect), FAILED);
-        EXPECT_EQ(thread.Create(countRun, &runs, UNUSED, isDirect), FAILED);
+    // The last parameter of Create() selects one of two ways to start the function. Both must work in the same way.
+    for (const int withoutRunThread : {false, true}) {
+        SCOPED_TRACE(withoutRunThread ? "without RunThread()" : "with RunThread()");
+        EXPECT_NE(thread.Create(countRun, &runs, UNUSED, withoutRunThread), FAILED);
+        EXPECT_EQ(thread.Create(countRun, &runs, UNUSED, withoutRunThread), FAILED);
         EXPECT_FALSE(thread.Terminated());
         thread.Terminate();
         EXPECT_TRUE(thread.Terminated());

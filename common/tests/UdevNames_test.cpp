@@ -54,7 +54,8 @@ protected:
             succeeded += status == 0;
         return succeeded;
     }
-    // Runs the checks in a forked child. The test fails if one of them fails. This process can have other threads.
+    // Runs the checks in a forked child. The test fails if one of them fails. Other threads of the test process may be
+    // running meanwhile.
     static void runChecksInChild(const std::function<void()>& checks)
     {
         const auto countFailures = [] {
@@ -92,15 +93,16 @@ TEST_F(UdevNames, ForkedChildrenReadNamesThatTheirParentHasNotRead)
         EXPECT_TRUE(child.waitForSuccess());
     });
     EXPECT_TRUE(parent.waitForSuccess());
+    // The library has also stored the output of the script in this file. The next test creates a link with this name.
     unlink((INSTALL + "udev.txt").c_str());
 }
 
 TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
 {
     // Most lines consist only of a text "device:name". The first two lines have other characters before this text. If a
-    // line begins with '0', the number of its blanks is the position of the word that contains this text.
+    // line begins with '0', its blanks are counted: with two blanks, the text is the second word of the line.
     const std::string lines =
-        "0  sdb:disk/by-id/b\n"  // two blanks: the text is the second word
+        "0  sdb:disk/by-id/b\n"  // the first word is "0", and the second word is the text
         "3sdc:disk/by-id/c\n"    // after a '3', the text follows directly
         "sdd:disk/by-id/d\n"
         "sdd:second\n"  // a second name for the same device
@@ -110,7 +112,8 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
         "sdf:disk/by-id/f\n";
     installScript(ALL_NAMES, "cat <<'END'\n" + lines + "END\n");
 
-    // The output is also stored in a file. A member may have left a link in its place, which must not be followed.
+    // The library also stores the output in a file. Another user may have created a link with the name of this file.
+    // The library must not follow this link.
     const std::string outputFile = INSTALL + "udev.txt";
     ASSERT_EQ(symlink("/etc/passwd", outputFile.c_str()), 0);
 

@@ -25,9 +25,9 @@ Client::Client(int32_t request) : m_socket(connectToDaemon())
 
 std::optional<Client::Push> Client::receivePush()
 {
-    const auto reason = receive<uint32_t>();
-    const auto count = receive<uint32_t>();
-    if (!count)
+    const std::optional<uint32_t> reason = receive<uint32_t>(), count = receive<uint32_t>();
+    const bool isConnectionClosed = !count;
+    if (isConnectionClosed)
         return std::nullopt;
     Push push{*reason, std::vector<PushedPort>(*count)};
     for (PushedPort& port : push.ports) {

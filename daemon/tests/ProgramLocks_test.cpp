@@ -53,9 +53,10 @@ TEST_F(ProgramLocks, OfOtherUsersOnlyPreventChangesOfDiscoverySettings)
     EXPECT_TRUE(daemon.waitUntilServing());
     EXPECT_EQ(daemon.stop(), 0);
 
-    // Root can change the names of a port and most settings. Only the settings of discovery cannot be changed now.
-    // Members of the management groups may also change these settings. So they can open the lock file of these
-    // settings, and one of them holds the lock.
+    // Root can change the names of a port and most settings. Only the settings of discovery cannot be changed now: this
+    // requires the lock file `settingsLock`, which the member of the management group has locked. For the other
+    // settings, root uses a lock that only root can hold. It does not matter that the settings files themselves are
+    // locked.
     ChildProcess root([port = wwpnOf(*store().findPortByBoard(0))] {
         EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
         EXPECT_EQ(changePortNames(port), RM_STATUS_OK);

@@ -27,7 +27,7 @@ class Requests : public testing::Test {
 protected:
     Requests()
     {
-        std::ofstream(DISC_SETTINGS_FILE).flush();
+        std::ofstream(DISC_SETTINGS_FILE).flush();  // clears the settings of the previous test
         fakediscovery::clearForNextDaemon();
     }
 

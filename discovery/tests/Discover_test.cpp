@@ -23,7 +23,8 @@ constexpr uint32_t ON_REQUEST = 0;  // an interval of 0: cycles run only on requ
 
 class Discover : public AdapterTest {
 protected:
-    // Repeats work() on another thread until the test has finished.
+    // Repeats work() on another thread until the test sets isTestDone. The test must then join the threads in
+    // `threads`.
     template <typename Work>
     void repeatOnThread(const Work& work)
     {
@@ -52,7 +53,7 @@ TEST_F(Discover, CanBeStartedAndEndedWhileOtherThreadsUseIt)
     discovery.RegisterCallBack([](uint32_t, void* count) { ++*static_cast<std::atomic<int>*>(count); },
                                DISC_REASON_EVERY | DISC_REASON_DIRECTED, &callbacks);
     repeatOnThread([&] { discovery.StartDiscoveryCycle(); });
-    repeatOnThread([&] { discovery.KillDiscoveryCycle(/* giveUp */ false); });
+    repeatOnThread([&] { discovery.KillDiscoveryCycle(/* hasWaitLimit */ false); });
     repeatOnThread([&] {
         discovery.PauseDiscovery();
         discovery.ChangeDiscoveryInterval(INTERVAL);

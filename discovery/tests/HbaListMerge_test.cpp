@@ -19,6 +19,20 @@ static bool hasOnlyTarget(const CHbaEntry& port, uint8_t number)
     return port.GetTargets(&target, &count) == 0 && count == 1 && target.wwpn == wwn(number);
 }
 
+// Returns the properties that the cases of the next test change, for the message of a failed check.
+static std::string describeState(const CHbaEntry& port)
+{
+    const char* initiatorName = port.GetISCSINames().GetInitiatorName();
+    std::ostringstream text;
+    text << "host " << port.GetHostName() << ", link status " << port.GetLinkStatus() << ", PCI bus "
+         << port.GetHbaInfo().pciBus << ", " << port.GetTargetCount() << " targets with bind type "
+         << port.GetTargetBindType() << ", " << port.GetVPortCount() << " virtual ports, " << port.GetVFCount()
+         << " virtual functions, " << (port.HasProxy() ? "with" : "without") << " proxy, "
+         << (port.ProxyOnly() ? "only through the proxy" : "also in band") << ", iSCSI name "
+         << (initiatorName ? initiatorName : "missing");
+    return text.str();
+}
+
 TEST(HbaListMerge, EntryIsUpdatedFromNewerCopy)
 {
     // Each row begins with two equal entries, which belong to the host "host" and have target 2: the stored entry, and
@@ -191,7 +205,7 @@ TEST(HbaListMerge, EntryIsUpdatedFromNewerCopy)
         row.changeStored(stored);
         row.changeNewer(newer);
         EXPECT_EQ(stored.MergeHbaEntry(newer), row.isChanged);
-        EXPECT_TRUE(row.hasExpectedState(stored)) << "the merge has left the stored entry in a wrong state";
+        EXPECT_TRUE(row.hasExpectedState(stored)) << "the stored entry is now: " << describeState(stored);
     }
 }
 

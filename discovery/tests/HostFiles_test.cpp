@@ -112,12 +112,12 @@ TEST(HostLines, OfCimHostsContainCredentials)
         {"10.1.2.5\n", {"10.1.2.5", "5988", "", "", "", ""}},
         {"10.1.2.5,5989," + longestName + "uu", {"10.1.2.5", "5989", longestName, "", "", ""}},
         // Invalid lines
-        {"10.1.2.5,,user", {}},
-        {"10.1.2.5,5989,user,ns,,secret", {}},
-        {"10.1.2.5,5989,user,,,secret", {}},
-        {"10.1.2.5,5989,user,ns,hostA,se,cret,,", {}},
-        {",5989,user,ns,hostA,secret", {}},
-        {"1.2.3\n", {}},
+        {"10.1.2.5,,user", {}},                         // no TCP port, although another field follows
+        {"10.1.2.5,5989,user,ns,,secret", {}},          // no host name
+        {"10.1.2.5,5989,user,,,secret", {}},            // no host name; only the name space may be empty
+        {"10.1.2.5,5989,user,ns,hostA,se,cret,,", {}},  // two commas in succession always count as an empty field
+        {",5989,user,ns,hostA,secret", {}},             // no address
+        {"1.2.3\n", {}},                                // too short for an address
         {"# 10.1.2.5\n", {}},
         {"          \n", {}},
     };

@@ -36,6 +36,8 @@ static void startHosts(std::deque<sim::AdditionalHost>& hosts)
     int ready[2];
     (void)!pipe(ready);
     for (int host = 0; host < HOSTS; ++host) {
+        // In a scenario, the number of a host selects the names of its ports. The local host has number 1. The remote
+        // hosts can share number 2, because "factory-wwpn" gives them different port names.
         const std::string scenario = folder / (std::to_string(host) + ".scn");
         std::ofstream(scenario) << "include kinds.scn\n[host]\nnumber = 2\n[adapter 0xE200]\nports = 2\ncount = "
                                 << PORTS / 2 << "\nfactory-wwpn = " << 10 + host << ":00\n";

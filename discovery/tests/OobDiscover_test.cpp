@@ -149,9 +149,9 @@ TEST_F(OobDiscovery, CycleWaitsWhileAnotherProgramRewritesTheHostList)
 
 TEST_F(OobDiscovery, ForcedCycleListsPortsBeforeAllHostsHaveReplied)
 {
-    // The second host replies after 7 seconds. A running cycle adds the ports that it has found to the list every 3
-    // seconds, which is 2 seconds less than `intermediateInterval`. So the ports of the first host must be listed
-    // early.
+    // The second host replies after 7 seconds. Changes of a running cycle are reported every 5 seconds. So that a
+    // report includes the newest ports, the cycle adds its ports to the list 2 seconds before the report. So the ports
+    // of the first host must be listed after 3 seconds.
     second.delayReplies(opcodes::PORT_LIST, 7000);
     owner.intermediateInterval = 5;
     discoverer->Startup(ON_REQUEST);
@@ -199,13 +199,13 @@ TEST_F(OobDiscovery, EndsWithoutWaitingForAHost)
     const auto secondsSince = [](auto start) { return (std::chrono::steady_clock::now() - start) / 1s; };
 
     // The second host does not reply. The cycle is stopped while it waits for this host, and must not change the list.
-    // waitForRequest() returns when the host has received the request. With GIVE_UP_LATER, KillDiscoveryCycle() waits
+    // waitForRequest() returns when the host has received the request. With WAIT_WITH_LIMIT, KillDiscoveryCycle() waits
     // at most 5 seconds for the end of the cycle.
     second.carryOutWithoutReply(opcodes::PORT_LIST);
     discoverer->Startup(ONE_HOUR);
     waitForRequest(second);
     auto start = std::chrono::steady_clock::now();
-    discoverer->KillDiscoveryCycle(GIVE_UP_LATER);
+    discoverer->KillDiscoveryCycle(WAIT_WITH_LIMIT);
     EXPECT_EQ(discoverer->GetDiscoveryState(), uint32_t(OOB_THREAD_RUNNING | OOB_PERIODIC));
     EXPECT_EQ(countPorts(), NO_PORTS) << "a stopped cycle must not change the list";
 
@@ -230,7 +230,7 @@ TEST_F(OobDiscovery, PortsStayIfNoWorkerCanBeStarted)
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);
     const NoMoreThreads noMoreThreads;
-    discoverer->KillDiscoveryCycle(GIVE_UP_LATER);
+    discoverer->KillDiscoveryCycle(WAIT_WITH_LIMIT);
     runCycle(*discoverer);
     EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
 }

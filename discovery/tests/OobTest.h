@@ -1,4 +1,5 @@
-// Helpers for tests of out-of-band and slow discovery. TestOwner replaces DiscoveryRun.
+// Helpers for tests of two parts of discovery: out-of-band discovery (OobDiscover.h) reads the ports of remote hosts,
+// and slow discovery (SlowDiscover.h) tries again to read ports that could not be read.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -12,6 +13,7 @@
 
 constexpr uint32_t ON_REQUEST = 0;  // an interval of 0: cycles run only on request
 
+// Takes the place of DiscoveryRun, which normally owns the objects of out-of-band and slow discovery.
 struct TestOwner : DiscoveryOwner {
     std::shared_ptr<CHbaList> GetMainList() const override { return ports; }
     void DoCallBack(bool changed, bool forced, bool intermediate) override
@@ -25,7 +27,7 @@ struct TestOwner : DiscoveryOwner {
     bool IsFullDiscovery() const override { return false; }
     bool IsFirstCyclePending() const override { return false; }
 
-    std::shared_ptr<CHbaList> ports = std::make_shared<CHbaList>();  // the main list
+    std::shared_ptr<CHbaList> ports = std::make_shared<CHbaList>();  // the main list: all ports that were found
     std::atomic<int> callbacks = 0;                                  // how often DoCallBack() was called
     std::function<void()> onCallback;                                // called during each callback
     uint32_t intermediateInterval = 0;  // seconds after which a running cycle reports its results; 0 means never
@@ -37,7 +39,7 @@ inline void waitForCycle(const COOBHbaDiscover& discoverer)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }
 
-// Runs a requested cycle, and waits for its end. The first call starts out-of-band discovery.
+// Requests a cycle, and waits for its end. The first call starts out-of-band discovery, which begins with a cycle.
 inline void runCycle(COOBHbaDiscover& discoverer)
 {
     if (discoverer.GetDiscoveryState())

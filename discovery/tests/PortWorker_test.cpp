@@ -83,7 +83,8 @@ TEST_F(RemotePort, IsReadThroughItsAgent)
     refuseTargetsAsBusy();
     EXPECT_EQ(readTargets(), count) << "the entry must keep its targets";
 
-    // The agent announces 40 entries more than it sends, and then 4 billion more. Such lists are not used.
+    // The agent announces 40 entries more than it sends, and then 4 billion more. Such lists are not used. They are not
+    // a temporary failure, such as a busy adapter. So the entry loses its old targets.
     agent.replyNormally();
     agent.sendOrder("surplus 40");
     EXPECT_EQ(readTargets(), 0u);

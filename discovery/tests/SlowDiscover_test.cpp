@@ -84,10 +84,12 @@ TEST_F(SlowDiscovery, ReadsNoPortsDuringAPause)
     std::this_thread::sleep_for(25s);
     EXPECT_EQ(countPortsInSlowList(), 2u);
 
-    // After the pause, a cycle reads the readable port. The missing port remains in the slow list until Reset() clears
-    // this list.
+    // After the pause, a cycle reads the readable port. Only the missing port remains in the slow list.
     discoverer->Pause(END_PAUSE);
     waitForCallbacks(1);
+    EXPECT_EQ(countPortsInSlowList(), 1u);
+
+    // Reset() clears the slow list.
     discoverer->Reset();
     EXPECT_EQ(countPortsInSlowList(), 0u);
 }

@@ -92,7 +92,7 @@ TEST_F(FileNames, EachHostReceivesOneCopyEvenIfItIsAddedLater)
     // The repositories of the local host and of the host "late" already contain an older file of the same name. Copying
     // this file to "late" also shows how many requests a copy needs.
     const std::string olderFile = writeFirmwareFile(folder, OLDER_VERSION);
-    const sim::TestAgent lateAgent("batch-names=10.180.0.3", "", "storage_2.scn");
+    const sim::TestAgent lateAgent(/* network */ "batch-names=10.180.0.3", /* setup */ "", "storage_2.scn");
     ASSERT_EQ(RM_ImportHBAFileA(olderFile.c_str()), RM_STATUS_OK);
     ASSERT_EQ(RM_SendHBAFileA(lateAgent.host(), REMOTE_PORT, olderFile.c_str(), olderFile.c_str()), RM_STATUS_OK);
     const size_t requestsOfACopy = countFileRequests(lateAgent);

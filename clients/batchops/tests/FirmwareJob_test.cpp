@@ -99,6 +99,10 @@ TEST_F(FirmwareJob, ReportsTheResultOfEachHostAndUpdatesAllPortsThatItCan)
 
     // The job runs again, and two hosts now have other results: "mixed" reports that the firmware must be written
     // twice, and "rebooting" has changes that wait for a reset. The job must report these results, too.
+    //
+    // The library asks an agent for the result of a download with the request TEST_RESULTS, because an agent runs a
+    // download like a diagnostic test. The agent of "mixed" now replies to this request that a second download is
+    // necessary.
     agent.sendOrder(std::string("reply ") + opcodes::TEST_RESULTS + " " +
                     formatDownloadResult(RM_STATUS_ERROR_INT_REBOOT_REQ));
     rebooting.sendOrder(RUN_AT_ONCE);

@@ -42,6 +42,7 @@ static void measureDownloads(benchmark::State& state)
         batch.addPort("a silent one", {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20}}, silentAgent.host());
     BOE_PreExecuteBatchJob(batch.id, WAIT);
 
+    // An agent runs a firmware download like a diagnostic test, so this is the request that starts a download.
     agent.refuse(opcodes::DOWNLOAD_AS_TEST, RM_STATUS_ERROR_HBA_BUSY);
     agent.delayReplies(opcodes::DOWNLOAD_AS_TEST, 200);
     silentAgent.carryOutWithoutReply(opcodes::DOWNLOAD_AS_TEST);
@@ -79,7 +80,8 @@ static void measureCopies(benchmark::State& state)
     const TestFolder folder;
     Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7",
                                                                                      size_t(state.range(0)) << 20)));
-    std::list<sim::TestAgent> agents;  // one for each host, because an agent receives a file only once at a time
+    // Each host needs its own agent, because the library sends files to the same agent one after the other.
+    std::list<sim::TestAgent> agents;
     while (std::ssize(agents) < state.range(1)) {
         const std::string network = "batch=10.67.0." + std::to_string(10 + agents.size());
         batch.addPort(network, {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50}},

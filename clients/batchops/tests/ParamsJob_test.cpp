@@ -107,7 +107,7 @@ TEST_F(ParamsJob, ReadsAsManyEntriesAsTheHeaderSaysAndTheFileContains)
         const char* count;
         std::string entries;
         // The value of nodev-tmo after the job. The last entry that the job reads sets this value. If the job reads no
-        // entry, the value of the last row remains.
+        // entry, the value does not change: it is still the value of the row above.
         uint32_t expectedValue;
     } rows[] = {
         {.situation = "more entries than the header says",

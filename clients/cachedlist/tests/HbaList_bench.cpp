@@ -1,5 +1,8 @@
-// Measures how long the cached list needs for a push of a scripted daemon, and how long a changed link needs to reach a
-// callback through the real daemon. Run the benchmark on a simulated host:
+// Measures two times:
+// - the time from a push of a scripted daemon until the cached list has processed it
+// - the time from the change of a link until the callback is called, with the real daemon
+//
+// Run the benchmark on a simulated host:
 //
 //     simhost --scenario many_ports.scn -- cachedlist_bench
 #include <benchmark/benchmark.h>

@@ -126,8 +126,8 @@ TEST_F(Changes, AreReportedWithTheirTypes)
     }
     EXPECT_THAT(runCyclesAndTakeEvents(NO_EVENTS), IsEmpty()) << "without a change, there must be no events";
 
-    // A directed update is requested for the first port. The callback must receive the end of this update. The request
-    // is repeated up to ten times, because the library can count an earlier push as the end of the request.
+    // A directed update is requested for the first port. The callback must receive the end of this update. If this
+    // event does not arrive within 30 seconds, the request is repeated, up to ten times.
     for (int attempt = 0; attempt < 10 && !mainListener.count(HBALIST_DIRECTED_DONE); ++attempt) {
         EXPECT_EQ(HBAList_DirectedDiscoveryUpdate(firstLocalPort, ALL_ITEMS), REQUEST_SENT);
         mainListener.waitFor(HBALIST_DIRECTED_DONE, 1, 30s);

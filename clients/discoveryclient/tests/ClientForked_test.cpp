@@ -126,8 +126,9 @@ TEST_F(ForkedClient, ChildGetsCallbacksWithoutStartIfParentHadStarted)
     pushes.join();
 }
 
-// This function runs in a child. It requests a discovery cycle, starts the client, and requests a second cycle. Returns
-// true if the client could start.
+// This function runs in a child. It requests a discovery cycle, starts the client, and requests a second cycle. The two
+// requests show the test when the client registers: this must happen after the start, and so between the two requests.
+// Returns true if the client could start.
 static bool startClientAndRequestCycles()
 {
     Callbacks callbacks;

@@ -62,6 +62,8 @@ TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
         {ALL_BUT_EVERY, DIRECTED_UPDATE, EVERY | DIRECTED, FORCED | DIRECTED},
         {ALL_BUT_EVERY, DIRECTED_UPDATE, EVERY | CHANGED | DIRECTED, FORCED | CHANGED | DIRECTED},
 
+        // A push is ignored if it reports no change and completes no request. This is so even if the mask contains
+        // EVERY.
         {EVERY, NO_REQUEST, EVERY, NO_CALLBACK},
         {EVERY, NO_REQUEST, EVERY | CHANGED, EVERY | CHANGED},
         {EVERY, CYCLE, EVERY | FORCED, EVERY | FORCED},
@@ -216,7 +218,8 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
     for (const Request request : {CYCLE, DIRECTED_UPDATE, NO_REQUEST}) {
         SCOPED_TRACE(std::string("requested ") + nameOf(request));
 
-        // The client thread is in its callback, so it cannot notice the end of this daemon.
+        // The client registers with a first daemon, and receives a push. Its callback then does not return until the
+        // test allows it. So the client thread will not notice when this daemon ends.
         std::optional<ScriptedDaemon> daemon(std::in_place);
         isCallbackHeld = true;
         HBADisc_RegisterCallBack(heldCallback, DISC_REASON_FORCED, &m_callbacks);
@@ -225,8 +228,8 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
         daemon->push(CYCLE_WITHOUT_CHANGE);
         EXPECT_EQ(m_callbacks.takeCalls(1).size(), 1u);
 
-        // A new daemon receives the request. After that, the callback returns, and the client registers with the new
-        // daemon.
+        // The first daemon ends, and a new daemon receives the request. After that, the callback returns, and the
+        // client registers with the new daemon.
         daemon.emplace(std::vector{portBytes(2)});
         sendRequests(request);
         if (request != NO_REQUEST) {

@@ -130,8 +130,9 @@ public:
         EXPECT_EQ(bind(m_listener.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
         // Clients see the user who has called listen() as the user of the socket.
         EXPECT_EQ(seteuid(OTHER_USER), 0);
-        EXPECT_EQ(listen(m_listener.get(), 0), 0);
+        EXPECT_EQ(listen(m_listener.get(), /* length of the queue */ 0), 0);
         EXPECT_EQ(seteuid(0), 0);
+        // This connection fills the queue, because nobody accepts it. All later clients have to wait.
         EXPECT_EQ(connect(m_queuedClient.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
     }
 
@@ -209,7 +210,8 @@ TEST_F(Connection, DoesNotSearchForMissingDaemonAtEachAttempt)
 
 TEST_F(Connection, FailsIfDaemonCannotBeStarted)
 {
-    // Neither of these start scripts starts a daemon. The first script also ends with an error.
+    // Neither of these start scripts starts a daemon. The first script also ends with an error. countStarts() returns
+    // how often the script has run since the last call of writeStartScript().
     const char* const scriptsWithoutDaemon[] = {"exit 3\n", "exit 0\n"};
     for (const char* script : scriptsWithoutDaemon) {
         SCOPED_TRACE(script);
@@ -224,7 +226,8 @@ TEST_F(Connection, FailsIfDaemonCannotBeStarted)
     ASSERT_EQ(chmod(START_VAREZUDEROZUV, WRITABLE_FOR_ALL), 0);
     EXPECT_FALSE(HBADisc_Startup(UNUSED_INTERVAL)) << "any user could have written the script";
 
-    // Without a start script, the client cannot start the daemon, and the request fails.
+    // Without a start script, the client cannot start the daemon, and the request fails. The script above has never
+    // run.
     ASSERT_EQ(unlink(START_VAREZUDEROZUV), 0);
     char host[] = "10.0.0.1";
     EXPECT_EQ(HBADisc_AddOOBHostA(host), OOB_HOST_NO_ANSWER);

@@ -66,7 +66,9 @@ public:
     {
         constexpr int ALL_BOARDS = -1;
         static uint32_t interval = 3600;
-        HBADisc_ChangeDiscoveryInterval(++interval);  // a new interval begins with a cycle
+        // A new interval begins with a scheduled cycle. HBADisc_StartDiscoveryCycle() would start a requested cycle,
+        // which also reads the ports of remote hosts.
+        HBADisc_ChangeDiscoveryInterval(++interval);
         const Clock::time_point limit = Clock::now() + 5s;
         uint32_t adapterCalls = 0;
         for (;;) {

@@ -279,8 +279,9 @@ TEST_F(DiscoveryLists, DistinguishPortsWithSameName)
                            portBytes(1, {.targets = 1}) + targetBytes("sdb"), portBytes(2)});
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
 
-    // If several ports have the same WWPN, the functions return the details of the port that the iteration has read
-    // last. When the iteration reaches the third port, which has another WWPN, this is still the second port.
+    // If several ports have the same WWPN, HBADisc_GetTargetMappings() returns the targets of that port which the
+    // iteration has reached last. The third port has another WWPN. So when the iteration reaches the third port, the
+    // function still returns the targets of the second port.
     RM_NodeInfoEntry target;
     hba_discovery_info_V3 info;
     int isFound = HBADisc_GetFirstHbaV3(&info);

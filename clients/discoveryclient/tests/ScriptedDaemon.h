@@ -252,7 +252,8 @@ private:
                code == REMOVE_CIM_HOST;
     }
 
-    // Carries out a request. The connection is closed afterwards, unless it belongs to a registration or a held list.
+    // Carries out a request. The connection is closed afterwards, with two exceptions: it belongs to a registration, or
+    // its client must wait for the list until the test calls sendHeldList() (see holdNextList()).
     void reply(Descriptor connection, int32_t code, const std::string& fields)
     {
         if (code == GET_LIST && std::exchange(m_isNextListHeld, false)) {

@@ -25,16 +25,16 @@ namespace {
 // The files that the library needs: the holders' file (see SemaphoresHolders.h), and the semaphores of the ports
 constexpr char HOLDERS_FILE[] = "/dev/shm/RizHbaSem_holders";
 constexpr char SEMAPHORE_OF_PORT_0[] = "/dev/shm/sem.RizHbaSem_000";
-const std::vector<std::string> NEEDED_FILES = {
+const std::vector<std::string> LIBRARY_FILES = {
     HOLDERS_FILE,
     SEMAPHORE_OF_PORT_0,
     "/dev/shm/sem.RizHbaSem_001",
     "/dev/shm/sem.RizHbaSem_002",
 };
 
-void removeNeededFiles()
+void removeFilesOfLibrary()
 {
-    for (const std::string& path : NEEDED_FILES)
+    for (const std::string& path : LIBRARY_FILES)
         std::filesystem::remove_all(path);
 }
 
@@ -58,7 +58,7 @@ constexpr char ROOTS_FILE[] = "/dev/shm/of-another-program";
 const struct {
     const char* kind;
     bool (*create)(const std::string& path);
-} FOREIGN_FILES[] = {
+} FILES_OF_OTHER_USER[] = {
     {"a free semaphore", createFreeSemaphore},
     {"a taken semaphore", [](const std::string& path) { return createSemaphoreFile(path, 0); }},
     {"an empty file", [](const std::string& path) { return mknod(path.c_str(), S_IFREG | 0666, 0) == 0; }},
@@ -74,11 +74,11 @@ const struct {
 };
 
 // Lets another user create all files that the library needs. Returns whether this has succeeded.
-bool createNeededFilesAsStranger(bool (*create)(const std::string& path))
+bool createFilesOfLibraryAsStranger(bool (*create)(const std::string& path))
 {
     return runInOtherProcess([=] {
         umask(0);
-        return setreuid(STRANGER, STRANGER) == 0 && std::ranges::all_of(NEEDED_FILES, create);
+        return setreuid(STRANGER, STRANGER) == 0 && std::ranges::all_of(LIBRARY_FILES, create);
     });
 }
 
@@ -97,17 +97,17 @@ bool canUseAllPorts()
 
 TEST(OwnSharedMemory, ReplacesFilesOfOtherUsers)
 {
-    // Root has a file that all users can write. One of the foreign files in the table is a hard link to this file.
+    // Root has a file that all users can write. One of the other user's files in the table is a hard link to this file.
     ASSERT_EQ(mknod(ROOTS_FILE, S_IFREG, 0), 0);
     ASSERT_EQ(chmod(ROOTS_FILE, 0666), 0);
-    for (const auto& [kind, create] : FOREIGN_FILES) {
+    for (const auto& [kind, create] : FILES_OF_OTHER_USER) {
         SCOPED_TRACE(kind);
 
         // Another user creates the files, and keeps them open.
-        removeNeededFiles();
-        ASSERT_TRUE(createNeededFilesAsStranger(create));
+        removeFilesOfLibrary();
+        ASSERT_TRUE(createFilesOfLibraryAsStranger(create));
         std::vector<Descriptor> openedByStranger;
-        for (const std::string& path : NEEDED_FILES)
+        for (const std::string& path : LIBRARY_FILES)
             openedByStranger.emplace_back(open(path.c_str(), O_RDWR | O_NONBLOCK | O_NOFOLLOW));
 
         // Root opens the semaphores and uses all ports. Meanwhile, the other user truncates his files. This would crash
@@ -124,19 +124,19 @@ TEST(OwnSharedMemory, ReplacesFilesOfOtherUsers)
             return openSemaphores() && acquireAllAdapterSemaphores(PORT_2.name) == RM_STATUS_OK;
         }).kill();
         EXPECT_TRUE(runInOtherProcess([] { return openSemaphores() && canUseAllPorts(); }));
-        for (const std::string& path : NEEDED_FILES)
+        for (const std::string& path : LIBRARY_FILES)
             EXPECT_TRUE(isRootSharedMemory(std::filesystem::path(path).filename())) << path;
     }
 }
 
-TEST(OwnSharedMemory, DoesNotUseForeignFilesThatCannotBeReplaced)
+TEST(OwnSharedMemory, DoesNotUseFilesOfOtherUsersThatCannotBeReplaced)
 {
     // A file cannot be replaced if something is mounted on it. Root must not use this file, because its owner could
     // truncate it and so crash the process.
 
     // Another user has created all files. Two of them are mount points, which cannot be replaced.
-    removeNeededFiles();
-    ASSERT_TRUE(createNeededFilesAsStranger(createFreeSemaphore));
+    removeFilesOfLibrary();
+    ASSERT_TRUE(createFilesOfLibraryAsStranger(createFreeSemaphore));
     for (const char* path : {HOLDERS_FILE, SEMAPHORE_OF_PORT_0})
         ASSERT_EQ(mount(path, path, nullptr, MS_BIND, nullptr), 0);
 

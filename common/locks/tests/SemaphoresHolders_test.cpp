@@ -102,7 +102,7 @@ TEST_F(SemaphoresHolders, WaitersGetThePortOfAKilledProcessOneAfterAnother)
     }
 }
 
-TEST_F(SemaphoresHolders, ProcessesThatReplaceForeignFilesTogetherNeverHoldAPortTogether)
+TEST_F(SemaphoresHolders, ProcessesThatReplaceFilesOfOtherUsersNeverHoldAPortTogether)
 {
     // The holders' file contains a lock for each port. This file and the semaphore of the port belong to another user.
     // When a process fills its table of ports, it replaces these files by its own. The eight processes of Waiters do
@@ -123,7 +123,7 @@ namespace {
 struct PortUse {
     std::atomic<int> lastHolder;  // the number of the process that acquired the port last
     std::atomic<int> count;       // how often the port was acquired
-    std::atomic<bool> hadTwoHolders;
+    std::atomic<bool> hasFailed;  // a process did not get the port, or two processes held it at the same time
 };
 }  // namespace
 
@@ -137,15 +137,16 @@ static pid_t startBusyProcess(int number, PortUse& use)
         const AdapterLock lock(PORT_0.board);
         use.lastHolder = number;
         ++use.count;
-        if (!lock || use.lastHolder != number)
-            use.hadTwoHolders = true;
+        const bool hasOtherHolder = use.lastHolder != number;
+        if (!lock || hasOtherHolder)
+            use.hasFailed = true;
     }
 }
 
 TEST_F(SemaphoresHolders, PortCanBeUsedAfterAProcessDiedAtAnyInstruction)
 {
-    // In each round, processes that use the port all the time are killed at a random time. They set use.hadTwoHolders
-    // if two of them hold the port at the same time.
+    // In each round, processes that use the port all the time are killed at a random time. They set use.hasFailed if
+    // one of them does not get the port, or if two of them hold the port at the same time.
     constexpr int ROUNDS = 150;
     PortUse& use = createSharedObject<PortUse>();
     std::minstd_rand random(std::random_device{}());
@@ -173,7 +174,7 @@ TEST_F(SemaphoresHolders, PortCanBeUsedAfterAProcessDiedAtAnyInstruction)
         lock.release();
         ASSERT_EQ(readSemaphoreCounts(), ALL_FREE);
     }
-    EXPECT_FALSE(use.hadTwoHolders);
+    EXPECT_FALSE(use.hasFailed);
     munmap(&use, sizeof use);
 }
 

@@ -9,8 +9,9 @@
 
 namespace {
 
-// A mark on a port says what must be repaired if the process that holds the port dies. The next process that acquires
-// the port calls the restorer, a function that must repair this. The restorer of this fixture only records its calls.
+// A process marks a port while the port is in a temporary state, for example in a test mode. If the process dies, the
+// mark remains. The next process that acquires the port then calls the restorer: a function that must end this state.
+// The restorer of this fixture only records its calls.
 class SemaphoresMarks : public SemaphoresFixture {
 protected:
     SemaphoresMarks()
@@ -29,9 +30,8 @@ protected:
 
 TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
 {
-    // A mark says what must be repaired at a port, for example that the port is in a test mode. When a process acquires
-    // a port that has marks, the library calls a function of this fixture, which adds the port and its marks to
-    // foundMarks.
+    // A mark says that a port is in a temporary state, for example in a test mode. When a process acquires a port that
+    // has marks, the library calls a function of this fixture, which adds the port and its marks to foundMarks.
 
     // While nobody holds the port, its marks can be neither written nor read.
     addPortMarks(PORT_0.board, IN_LOOPBACK);
@@ -89,16 +89,18 @@ TEST_F(SemaphoresMarks, AreStoredInTheThirdByteOfTheSlot)
 
 TEST_F(SemaphoresMarks, PortsOfAnAdapterAreAcquiredInTheOrderOfBoardNumbers)
 {
-    // PORT_1 and PORT_2 belong to the same adapter. Both ports get a mark.
+    // When a thread acquires a port that has a mark, the library calls a function of the fixture. This function adds
+    // the port to foundMarks. So this list shows in which order the ports were acquired.
+
+    // PORT_1 and PORT_2 belong to the same adapter. Add a mark to both ports.
     {
         const AllPortsLock lock(PORT_2.name);
         addPortMarks(PORT_1.board, KERNEL_WRITTEN);
         addPortMarks(PORT_2.board, KERNEL_WRITTEN);
     }
 
-    // Acquire both ports again. For each port that has marks, a function of the fixture is called, which adds the port
-    // to foundMarks. So this list shows in which order the ports are acquired. This must be the order of the board
-    // numbers, although the table lists PORT_2 first.
+    // Acquire both ports again. The library must acquire them in the order of their board numbers, although the table
+    // lists PORT_2 first.
     {
         const AllPortsLock lock(PORT_2.name);
         clearPortMarks(PORT_1.board, KERNEL_WRITTEN);

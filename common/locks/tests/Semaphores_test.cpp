@@ -124,11 +124,14 @@ TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
     EXPECT_EQ(readSemaphoreCounts(), PORT_1_TAKEN);
     EXPECT_EQ(releaseHbaSemaphore(PORT_1.name), RM_STATUS_OK);
 
-    // This thread acquires the adapter, except for PORT_1, and another thread releases it. Then PORT_1 gets its board
-    // number back, and this thread acquires and releases PORT_1. The library has noted that this thread once acquired
-    // PORT_1 without its semaphore. Nevertheless, it must release the semaphore now.
+    // This thread acquires the adapter again. PORT_1 still lacks its board number, so the library does not take its
+    // semaphore. It notes that this thread has no semaphore to release for PORT_1. This note remains, because another
+    // thread releases the adapter.
     ASSERT_EQ(acquireAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK);
     std::thread([] { EXPECT_EQ(releaseAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK); }).join();
+
+    // PORT_1 gets its board number back. This thread can now really acquire PORT_1, and must also release its
+    // semaphore, despite the old note.
     hasLostBoardNumber = false;
     EXPECT_TRUE(AdapterLock(PORT_1.board));
     EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
@@ -194,9 +197,10 @@ TEST_F(Semaphores, AnyThreadOfTheProcessCanReleaseAPortButNoForkedChild)
 
 TEST_F(Semaphores, WorkWithoutTheHoldersFile)
 {
-    // The holders' file contains an additional lock for each port. It belongs to another user. Root cannot replace it,
-    // because a directory has the name of the lock file that is necessary for this. So only the semaphore itself
-    // protects the port, and marks cannot be stored.
+    // The holders' file contains an additional lock for each port, and the marks of the ports (see SemaphoresMarks.h).
+    // In this test, the file belongs to another user. Root cannot replace it, because a directory has the name of the
+    // lock file that is necessary for this. So only the semaphore itself protects the port, and the marks cannot be
+    // read.
     constexpr char LOCK_FILE[] = "/run/dovove-shm.lock";
     EXPECT_TRUE(AdapterLock(PORT_0.board));
     ASSERT_EQ(chown(HOLDERS_FILE, USER, USER), 0);

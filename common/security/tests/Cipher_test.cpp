@@ -10,10 +10,12 @@
 
 static constexpr size_t BLOCK_SIZE = 8;
 
+// Returns bytes with increasing values, so that each byte differs from its neighbours.
 static ByteString createNumberedBytes(size_t size)
 {
+    constexpr uint8_t FIRST_VALUE = 0x31;  // any other value would do
     ByteString bytes(size);
-    std::iota(bytes.begin(), bytes.end(), uint8_t(0x31));
+    std::iota(bytes.begin(), bytes.end(), FIRST_VALUE);
     return bytes;
 }
 
@@ -22,7 +24,7 @@ TEST(Cipher, ProducesTheSameBytesAsOpenSsl)
     const struct {
         int index;
         const char* name;
-    } keys[] = {{CIPHER_KEY_UNUSED, THIRD_CIPHER_KEY},
+    } keys[] = {{CIPHER_KEY_OTHER_PROGRAMS, THIRD_CIPHER_KEY},
                 {CIPHER_KEY_CREDENTIALS, CREDENTIALS_CIPHER_KEY},
                 {CIPHER_KEY_CHAP, CHAP_CIPHER_KEY}};
     for (const auto& [index, name] : keys) {
@@ -36,7 +38,7 @@ TEST(Cipher, ProducesTheSameBytesAsOpenSsl)
             ASSERT_EQ(RM_3DES_Crypt(index, CIPHER_ENCRYPT, size, clearText.data(), cipher.data()), RM_STATUS_OK);
             EXPECT_EQ(decryptWithOpenSsl(key, cipher), clearText);
 
-            // A text of a single block must be encrypted with the usual triple-DES. In longer texts, up to three blocks
+            // A text of a single block must be encrypted with standard triple-DES. In longer texts, up to three blocks
             // are also mixed with each other, so there the result differs.
             if (size == BLOCK_SIZE) {
                 EXPECT_EQ(cipher, tripleDes(key, CIPHER_ENCRYPT, clearText));

@@ -156,7 +156,8 @@ TEST_F(GroupPermissions, MembersHaveAccessUntilItIsRemoved)
         EXPECT_EQ(readPermissions(NO_GROUP, path), accessOfOthers);
     }
 
-    // Afterwards, members have no more access than other users. Only the lock files keep their access lists.
+    // Afterwards, members have no more access than other users. RemoveGroupPrivileges() does not change the directory
+    // "misc" with the lock files, so these files keep their access lists.
     ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     for (const auto& [path, accessOfMembers, accessOfOthers] : INSTALLED_FILES) {
         SCOPED_TRACE(path);

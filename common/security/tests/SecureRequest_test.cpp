@@ -17,7 +17,7 @@
 #include "simulation/testing/Memory.h"
 #include "simulation/testing/TestAccounts.h"
 
-// Numbers of requests
+// The numbers by which agents recognize the requests that these tests send
 static constexpr uint16_t SET_DRIVER_PARAMETER = 0x0117;
 static constexpr uint16_t SET_ADAPTER_ATTRIBUTE = 0x0457;  // agents process this request with the GS4 header
 static constexpr uint16_t READ_COMMAND = 0x0116;           // needs no login
@@ -30,10 +30,13 @@ static constexpr int NEW_KEY = 2;
 static constexpr size_t GS3_HEADER_SIZE = 104;
 static constexpr size_t GS4_HEADER_SIZE = 240;
 
-// The first three words of a header, in host byte order
+// A header begins with three 32-bit words. These are their values in host byte order.
+// The first word says which kind of header it is.
 static constexpr uint32_t GS3_HEADER = 0x02000000, GS4_HEADER = 0x03000000;
+// The second word is the type of the request. In a GS4 header, the security option is added to it.
 static constexpr uint32_t MANAGEMENT_REQUEST = 0x0A102000, SECURITY_OPTION = 0x0400;
-static constexpr uint32_t MAXIMUM_REPLY_SIZE = 0x4000;  // the other half of this word is the number of the request
+// The third word contains this size in its lower half, and the number of the request in its upper half.
+static constexpr uint32_t MAXIMUM_REPLY_SIZE = 0x4000;
 
 // The positions of fields in a GS4 header, in network byte order
 static constexpr size_t REVISION = 0, OPTIONS = 6, DIGEST = 40, USER = 120, PASSWORD = 152, REQUEST_KEY = 216,
@@ -64,7 +67,8 @@ static void convertByteOrder(ByteString& request, size_t headerSize)
         std::reverse(&request[i], &request[i] + 4);
 }
 
-// Any size is allowed. This one is not a multiple of 4, although the header consists of words with 4 bytes.
+// The payload can have any size. This size is not a multiple of 4. So a test fails if the library treats the payload
+// like the header, which consists of words of 4 bytes.
 static constexpr size_t PAYLOAD_SIZE = 69;
 
 // Creates a request with a GS3 header in host byte order. The payload contains numbered bytes.
@@ -206,15 +210,21 @@ protected:
 
 TEST_F(SecureRequest, HasTheFormatThatRemoteHostsExpect)
 {
-    // Create a request with a login, and the same request without a login.
+    // Create a request with a login, and the same request without a login. Only the longer GS4 header has fields for a
+    // login. So the first request has a GS4 header, and the second one has a GS3 header.
     const ByteString key = {0xA1, 0xB2, 0xC3, 0xD4};
     const ByteString request = createSecuredRequest(SET_DRIVER_PARAMETER, key);
     const ByteString plain = createPlainRequest(SET_DRIVER_PARAMETER);
 
-    // The header begins with three words: its revision, the type and the options of the request, and the number of the
-    // request (0x0117) with the maximum size of the reply (0x4000).
-    const ByteString revision = {3, 0, 0, 0}, typeAndOptions = {0x0A, 0x10, 0x24, 0},
-                     numberAndSize = {1, 0x17, 0x40, 0};
+    // The header begins with three words:
+    // - the revision of the header, which is 3 for GS4
+    // - the type of the request (0x0A), its subtype (0x10), and two options: the header is vendor-specific (0x20), and
+    // it
+    //   contains a login (0x04)
+    // - the number of the request (0x0117) and the maximum size of the reply (0x4000)
+    const ByteString revision = {3, 0, 0, 0};
+    const ByteString typeAndOptions = {0x0A, 0x10, 0x20 | 0x04, 0};
+    const ByteString numberAndSize = {1, 0x17, 0x40, 0};
     EXPECT_EQ(getPart(request, 0, 4), revision);
     EXPECT_EQ(getPart(request, 4, 4), typeAndOptions);
     EXPECT_EQ(getPart(request, 8, 4), numberAndSize);

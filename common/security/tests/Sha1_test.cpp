@@ -29,7 +29,9 @@ TEST(Sha1, ProducesTheSameDigestAsOpenSsl)
 }
 
 // The following tests check generateAntiReplayHash(). This function computes the digest that protects requests with a
-// login. The credentials are the user name, followed by the password. This is their maximum length.
+// login.
+
+// The maximum length of the credentials: the user name, followed by the password
 static constexpr size_t MAX_CREDENTIALS_LENGTH = 96;
 
 TEST(AntiReplayDigest, IsComputedFromCredentialsAndBothKeys)

@@ -23,7 +23,8 @@ inline SecretKey readSecretKey(const char* name)
     return key;
 }
 
-// Encrypts or decrypts each block of 8 bytes with the usual triple-DES.
+// Encrypts or decrypts each block of 8 bytes separately, with standard triple-DES. RM_3DES_Crypt() differs from this if
+// there are several blocks (see decryptWithOpenSsl()).
 inline ByteString tripleDes(const SecretKey& key, int direction, const ByteString& input)
 {
     ByteString output(input.size() + 8);

@@ -40,17 +40,17 @@ TEST_F(Callbacks, ReportEachCycleAndWhetherItFoundChanges)
 
     // A cable is unplugged, and later plugged in again. Each change is reported once.
     sim::setLink(firstPort, sim::LinkState::Unplugged);
-    EXPECT_EQ(waitForReasonAfter(CYCLE), CYCLE_WITH_CHANGE);
+    EXPECT_EQ(waitForReasonOtherThan(CYCLE), CYCLE_WITH_CHANGE);
     EXPECT_EQ(waitForReason(), CYCLE);
     sim::setLink(firstPort, sim::LinkState::Up);
-    EXPECT_EQ(waitForReasonAfter(CYCLE), CYCLE_WITH_CHANGE);
+    EXPECT_EQ(waitForReasonOtherThan(CYCLE), CYCLE_WITH_CHANGE);
 
     // Both ports see the same storage system, and lose it one after the other. The second loss is a change, too.
     const sim::Target storage = sim::targets(firstPort)[0];
     for (sim::Port* port : {&firstPort, &secondPort}) {
         SCOPED_TRACE(testing::Message() << "board " << (*port)->board);
         ASSERT_TRUE(sim::removeTarget(*port, storage.wwpn));
-        EXPECT_EQ(waitForReasonAfter(CYCLE), CYCLE_WITH_CHANGE);
+        EXPECT_EQ(waitForReasonOtherThan(CYCLE), CYCLE_WITH_CHANGE);
         EXPECT_EQ(waitForReason(), CYCLE);
     }
 }

@@ -20,7 +20,7 @@ protected:
 
     static constexpr int PORTS = 3;
 
-    // Returns all ports in the order of the list.
+    // Returns all ports in the order in which HBADisc_GetFirstHbaV3() and HBADisc_GetNextHbaV3() return them.
     static std::vector<hba_discovery_info_V3> readPorts()
     {
         std::vector<hba_discovery_info_V3> ports;

@@ -101,7 +101,7 @@ protected:
         }
         return reason | reportedEarly;
     }
-    // Returns true if the callback has received a reason that no waiting function has returned yet.
+    // Returns true if the callback has received a reason that waitForReason() has not returned yet.
     bool hasReason()
     {
         std::lock_guard lock(m_lock);
@@ -112,9 +112,9 @@ protected:
         while (hasReason())
             waitForReason();
     }
-    // Waits for the first callback with another reason. So a test can ignore cycles that had begun before the test
-    // changed something.
-    uint32_t waitForReasonAfter(uint32_t ignoredReason)
+    // Like waitForReason(), but skips callbacks with the reason `ignoredReason`, if there are any. So a test can ignore
+    // cycles that had begun before the test changed something.
+    uint32_t waitForReasonOtherThan(uint32_t ignoredReason)
     {
         uint32_t reason = waitForReason();
         while (reason == ignoredReason)

@@ -54,7 +54,7 @@ static RM_STATUS fillList(const char* call, List* list, const std::vector<Entry>
     const RM_STATUS status = recordCall(call);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_BUFFER_TOO_SMALL)
         return status;
-    storeLe(list, uint32_t(entries.size()) + api.missingEntries);
+    storeLe(list, uint32_t(entries.size()) + api.surplusCount);  // the surplus is 0, unless a test needs a wrong count
     std::copy_n(entries.begin(), std::min<size_t>(capacity, entries.size()),
                 reinterpret_cast<Entry*>(reinterpret_cast<char*>(list) + sizeof(List)));
     if (status == RM_STATUS_OK && entries.size() > capacity && api.isTooSmallReported)
@@ -159,6 +159,8 @@ RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* in
     *info = {.port = port};
     return inet_pton(AF_INET, host, info->address) == 1 ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_ARG;
 }
+
+// The next three functions always fail, because these tests have no hosts with a CIM server.
 RM_STATUS RM_GetCimHostEntry(const char*, CIMCredentials*)
 {
     return RM_STATUS_ERROR;
@@ -171,6 +173,7 @@ RM_STATUS RM_RemoteCimHostAddrV2(const char*, uint16_t, RM_IP_INFO*)
 {
     return RM_STATUS_ERROR_INVALID_ARG;
 }
+
 RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO info)
 {
     constexpr size_t IP_OFFSET = 4, IPV4_LENGTH = 4;

@@ -49,7 +49,7 @@ struct Api {
     std::vector<RM_VPORT_ENTRY> vports;
     std::vector<RM_FcpScsiEntry> vportTargets;
     std::vector<HBA_NAME> virtualFunctions;
-    uint32_t missingEntries = 0;  // lists announce this many entries more than they contain
+    uint32_t surplusCount = 0;  // lists announce this many entries more than they contain
     // If false, a call with a list that is too small succeeds, and returns only the entries that fit.
     bool isTooSmallReported = true;
 

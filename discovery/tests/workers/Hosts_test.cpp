@@ -272,12 +272,12 @@ TEST_F(Hosts, AllPortsOfAHostAreRead)
     EXPECT_EQ(owner.ports->GetCount(), PORTS);
 
     // The host announces more ports than a list can contain.
-    api.missingEntries = 100'000;
+    api.surplusCount = 100'000;
     runNextCycle();
     EXPECT_EQ(owner.ports->GetCount(), 0u);
 
     // The host list contains the address of the local host, which is skipped.
-    api.missingEntries = 0;
+    api.surplusCount = 0;
     api.arePortsLocal = true;
     runNextCycle();
     EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), 0);
@@ -331,8 +331,8 @@ TEST_F(Hosts, CanBeAddedToTheHostList)
     } rows[] = {
         {"10.1.2.3", OOB_HOST_LISTED},
         {"10.1.2.4:5000", OOB_HOST_LISTED},
-        {"0.0.0.0", OOB_HOST_ADDED},
-        {"255.255.255.255", OOB_HOST_ADDED},
+        {"0.0.0.0", OOB_HOST_ADDED},          // not added, but hbadisc.h promises this result
+        {"255.255.255.255", OOB_HOST_ADDED},  // not added, but hbadisc.h promises this result
         {"10.1.2.9:80", OOB_HOST_INVALID},
         {"10.1.2.9:1023", OOB_HOST_INVALID},
         {"10.1.2.9:65536", OOB_HOST_INVALID},

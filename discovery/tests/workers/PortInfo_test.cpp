@@ -52,7 +52,7 @@ protected:
     {
         return createTarget(wwn(uint8_t(number), uint8_t(0x50 + number / 256)), isReady);
     }
-    static constexpr bool READY = true;
+    static constexpr bool READY = true, NOT_READY = false;
 
     // ---- Cycles
 
@@ -278,7 +278,7 @@ TEST_F(PortInfo, LiteCycleReportsStorageThatIsNotReadyOnlyOnce)
     // lite cycle must not report the storage again, because each report causes another full cycle.
     constexpr uint32_t OTHER_DRIVER = 1;  // for this driver, workers ignore targets that are not ready
     api.driverType = OTHER_DRIVER;
-    api.nodes = {createStorage(1)};
+    api.nodes = {createStorage(/* number */ 1, NOT_READY)};
     EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
     runFullCycle();
     EXPECT_EQ(listedPort().GetTargetCount(), 0u);
@@ -493,7 +493,8 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
 
 TEST_F(PortInfo, WorkersReadPortsThatALiteCycleHasCollected)
 {
-    // The lite cycle collects both ports, because they are new. Workers then read the only target of each port.
+    // No worker has read the two ports yet, so the lite cycle collects them. This needs no full cycle, even for the new
+    // port. So the result is NO_CHANGE. Workers then read the only target of each port.
     addLocalPort(1, SECOND_PORT);
     api.nodes = {createTarget(wwn(9))};
     EXPECT_EQ(runLiteCycle(), NO_CHANGE);

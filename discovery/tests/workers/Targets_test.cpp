@@ -31,7 +31,8 @@ protected:
 
     // Reads the targets into the entry. Returns the number of targets in the entry after the call.
     uint32_t readTargets() { return AddTargetInfo(&port, &worker, REFRESH_TARGETS, IN_BAND); }
-    // Returns the number of each target in the entry, which is the last byte of its WWPN.
+    // Returns the targets in the entry. createTarget() has given each target a number, which is the last byte of its
+    // WWPN. The result contains these numbers.
     std::vector<int> listTargets() const
     {
         std::vector<int> numbers;
@@ -95,7 +96,8 @@ TEST_F(Targets, SurviveBusyPortAndFailedCalls)
     }
 
     // GetDriverType and GetBindingSupport are called before GetAllNodeInfo, and are also repeated. The targets are read
-    // even if these two calls still fail.
+    // even if these two calls still fail. When the targets are read for the first time, GetAllNodeInfo succeeds only at
+    // the fifth attempt. After that, it always succeeds at once.
     api.nodes = {createTarget(1)};
     api.callStatuses["GetAllNodeInfo"] = {BUSY, NOT_RESPONDING, UNAVAILABLE, BUSY, OK};
     for (const char* call : {"GetDriverType", "GetBindingSupport"}) {
@@ -144,20 +146,21 @@ TEST_F(Targets, WrongCountsAreLimitedToTheList)
     // The host announces more targets than a list can contain.
     api.nodes = createTargets(1);
     readTargets();
-    api.missingEntries = 100'000;
+    api.surplusCount = 100'000;
     EXPECT_EQ(readTargets(), 0u);
     EXPECT_EQ(listTargets(), std::vector<int>());
 
     // The announced number of targets grows by 10 with each call, so no list is ever large enough. The only target that
     // exists must be listed.
-    api.duringCall = [] { api.missingEntries += 10; };
-    api.missingEntries = 0;
+    api.duringCall = [] { api.surplusCount += 10; };
+    api.surplusCount = 0;
     EXPECT_EQ(readTargets(), 1u);
     EXPECT_EQ(listTargets(), std::vector{0});
     api.duringCall = nullptr;
 
+    // Each list is reported as too small. The function must not enlarge its list again and again, but give up.
     api.callStatuses["GetAllNodeInfo"] = {TOO_SMALL};
-    EXPECT_EQ(readTargets(), 0u) << "the list must be enlarged only once";
+    EXPECT_EQ(readTargets(), 0u) << "no list was large enough, so the entry must have no targets";
 }
 
 TEST_F(Targets, AreNotReadForNicFunctions)

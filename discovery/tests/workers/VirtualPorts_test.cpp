@@ -65,11 +65,12 @@ TEST_F(VirtualPorts, TargetListIsReadAgainWhileItIsFull)
     // Some hosts report success if a list is too small, and return only the entries that fit. So a list that is full
     // may lack entries. It is read again with twice the capacity.
 
-    // The port has one virtual port with 150 targets. The first value in api.capacities belongs to the list of virtual
-    // ports.
+    // The port has one virtual port with 150 targets. The fixture has already created some of them. The first value in
+    // api.capacities belongs to the list of virtual ports.
+    constexpr uint8_t TARGETS = 150;
     api.isTooSmallReported = false;
     api.vports.resize(1);
-    for (uint8_t i = 3; i < 150; ++i)
+    for (uint8_t i = uint8_t(api.vportTargets.size()); i < TARGETS; ++i)
         api.vportTargets.push_back({.PortWWN = targetName(i)});
     EXPECT_EQ(readVPorts(), RM_STATUS_OK);
     EXPECT_EQ(listVPorts()[0].targetCount, 150u);
@@ -95,12 +96,12 @@ TEST_F(VirtualPorts, StayIfTheyCannotBeRead)
 
     // The host announces more entries than a list can contain.
     api.callStatuses.clear();
-    api.missingEntries = 100'000;
+    api.surplusCount = 100'000;
     EXPECT_EQ(readVPorts(), RM_STATUS_ERROR_MEMORY);
     EXPECT_EQ(listVPorts().size(), 2u);
 
     // Only the targets cannot be read.
-    api.missingEntries = 0;
+    api.surplusCount = 0;
     api.callStatuses["VPListTargets"] = {FAILED};
     EXPECT_EQ(readVPorts(), RM_STATUS_ERROR);
     ASSERT_EQ(listVPorts().size(), 2u) << "virtual ports must be listed without their targets";
