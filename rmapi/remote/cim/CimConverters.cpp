@@ -303,8 +303,10 @@ public:
     ProductDataWriter(uint8_t* buffer, uint32_t capacity) : m_out(buffer, capacity) {}
 
     // Adds an entry, unless its data are empty. If fewer than minFreeBytes bytes of the buffer would remain free after
-    // the entry, does not write the entry, and lets finish() return an error. The default value is larger than
-    // necessary: only the zero byte that ends the product data must still fit.
+    // the entry, does not write the entry, and lets finish() return an error.
+    //
+    // One free byte would be enough, for the zero byte that ends the product data. But do not reduce the default value:
+    // callers can see it, because it decides which buffers are too small.
     void add(std::string_view key, std::string_view data, size_t minFreeBytes = 3)
     {
         if (data.empty())
@@ -365,7 +367,8 @@ RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* c
 // the previous field.
 RM_STATUS CIM_ConvertFRUVPD(const FRUVPDData& from, uint8_t* buffer, const uint32_t* capacity)
 {
-    static_assert(sizeof from + 3 * std::size(FRU_FIELDS) == RM_FRU_VPD_SIZE);
+    constexpr size_t ENTRY_HEAD_SIZE = sizeof FruField::key + 1;  // the key and the length byte before each field
+    static_assert(sizeof from + ENTRY_HEAD_SIZE * std::size(FRU_FIELDS) == RM_FRU_VPD_SIZE);
     ProductDataWriter entries(buffer, *capacity);
     const auto* data = reinterpret_cast<const char*>(&from);
     for (const FruField& field : FRU_FIELDS) {

@@ -109,6 +109,8 @@ RM_STATUS GetCimCount(uint32_t* count)
     });
 }
 
+// Copies the hosts of the table into the caller's entries. Returns RM_STATUS_ERROR if a host cannot be copied, because
+// the pointer to its entry is null: runWithLockedTable() converts the result `false` into this status.
 RM_STATUS GetCimEntries(uint32_t count, CIMCredentials** credentials)
 {
     if (!credentials || count == 0)
@@ -131,6 +133,7 @@ RM_STATUS GetCimEntries(uint32_t count, CIMCredentials** credentials)
 
 // ---- Find hosts by their 8-byte address
 
+// "Proxy address" is another name for the 8-byte address of a remote host.
 RM_STATUS GetCimHostEntryByProxyAddr(HBA_NAME host, CIMCredentials* credentials)
 {
     if (host.wwn[0] != HOST_CIM)

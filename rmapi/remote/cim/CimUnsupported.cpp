@@ -31,8 +31,12 @@ RM_STATUS FillLunAttributes(const LunInfo&, void*, uint32_t*, uint16_t*, uint16_
     return RM_STATUS_OK;  // a placeholder: CIM servers are not supported on Linux, so there are no attributes to add
 }
 
-// These two placeholders run no tests, because CIM servers are not supported on Linux.
+void RunDiagTests(void*)
+{
+    // a placeholder: CIM servers are not supported on Linux, so there are no adapters to test
+}
 
-void RunDiagTests(void*) {}
-
-void RunDiagTrunkedTests(void*) {}
+void RunDiagTrunkedTests(void*)
+{
+    // a placeholder: CIM servers are not supported on Linux, so there are no adapters to test
+}

@@ -13,9 +13,10 @@
 
 // ---- Words of CT requests
 
-// The numbers that getSwapCounts() returns for the commands from firstOpcode to lastOpcode. For a command that is not
-// in this list, getSwapCounts() returns 1 for the request and 1 for the reply. The tables in rmapi/remote/requests show
-// to which request an opcode belongs.
+// IssueMgmtCmd() converts only the first 32-bit words of a payload into another byte order. For the commands from
+// firstOpcode to lastOpcode, it converts requestWords words of the request and replyWords words of the reply. For a
+// command that is not in this list, it converts one word of each. The tables in rmapi/remote/requests show to which
+// request an opcode belongs.
 static constexpr struct {
     uint16_t firstOpcode;
     uint16_t lastOpcode;
@@ -143,6 +144,7 @@ static uint32_t swapNumbersInBlock(RM_AttributeBlock* block, size_t size, int di
     return converted;
 }
 
+// Returns the number of converted attributes. direction is SWAP_TO_SEND or SWAP_RECEIVED.
 uint32_t swapAttrBlock(RM_AttributeBlock* block, uint32_t size, int direction)
 {
     return swapNumbersInBlock(block, size, direction, NUMBERS);
@@ -167,7 +169,8 @@ uint32_t swapAttrBlock2(RM_AttributeBlock* block, uint32_t size, int direction, 
 SENT_FIELDS(RM_FcpScsiEntry, FIELD(OSDeviceName), FIELDS_TO(ScsiBusNumber, ScsiOSLun), FIELD(FcId), FIELD(NodeWWN),
             FIELD(PortWWN), FIELD(FcpLun))
 
-// Converts the target mappings that an agent has sent for RM_GetFcpTargetMapping() into host order.
+// Converts the target mappings that an agent has sent for RM_GetFcpTargetMapping() into host order. "RcvdGftm" stands
+// for "received, get FCP target mapping".
 int SwapRcvdGftmData(RM_FcpScsiEntry* to, const RM_FcpScsiEntry* from, uint32_t size)
 {
     trace(TRACE_ENTRY, "\n\nSwapRcvdGftmData:");

@@ -8,7 +8,8 @@
 // copyAndConvertRecord() copies the whole record first. So the lists below contain only the fields whose byte order
 // must be converted.
 
-// All 32-bit words from the first member to the last. The members may have different types.
+// All 32-bit words from the first member to the last. Use this macro instead of FIELDS_TO() if the members have
+// different types, for example numbers and records that consist of numbers.
 #define WORDS(first, last) fieldsAt<uint32_t>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
 
 SENT_FIELDS(RM_BOOT_PARAM, FIELDS_TO(Value, Max))

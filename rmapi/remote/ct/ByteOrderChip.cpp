@@ -30,8 +30,11 @@ uint32_t UnpackData32(const uint8_t** position)
 }
 
 // ---- Records
+//
+// In the packed form, a record consists of the fields in its list, without gaps and in the order of the list.
+// SENT_FIELDS() defines the list of a whole record. FIELD_LIST() defines the list of a part of a record.
 
-// PfcFlag and the three reserved bytes after it are sent as one 32-bit number.
+// PfcFlag and the three reserved bytes after it are packed as one 32-bit number.
 SENT_FIELDS(RM_CEE_ADDL_PARAMS, FIELD(version),
             fieldsAt<uint32_t>(offsetof(Record, PfcFlag), offsetof(Record, DcbxMode)), FIELD(DcbxMode))
 SENT_FIELDS(RM_ETS_PG, FIELD(groupCount), FIELD(PgBitMap), FIELD(PgBandwidth))
@@ -41,12 +44,13 @@ SENT_FIELDS(RM_ETS_PG_INFO, FIELD(groupCount), FIELD(inSync), FIELD(operational.
             FIELD(configured.groupCount), FIELD(configured), FIELD(priorities), FIELD(fixed), FIELD(fixed2))
 
 namespace {
-SELECTION(ChipFip, RM_CHIP_FIP_PARAMS, FIELD(version), FIELD(FipMode))
-SELECTION(ChipFipOff, RM_CHIP_FIP_PARAMS, FIELD(off.FcMap), FIELD(off.value))
-SELECTION(ChipFipOn, RM_CHIP_FIP_PARAMS, FIELD(on.FabricName), FIELD(on.SwitchName), FIELD(on.supportedAddressing),
-          FIELD(on.preferredAddressing), FIELD(on.value), FIELD(on.VlanId))
-SELECTION(ChipFcfHead, RM_CHIP_FCF_LIST, FIELD(count), FIELD(value))
+FIELD_LIST(ChipFip, RM_CHIP_FIP_PARAMS, FIELD(version), FIELD(FipMode))
+FIELD_LIST(ChipFipOff, RM_CHIP_FIP_PARAMS, FIELD(off.FcMap), FIELD(off.value))
+FIELD_LIST(ChipFipOn, RM_CHIP_FIP_PARAMS, FIELD(on.FabricName), FIELD(on.SwitchName), FIELD(on.supportedAddressing),
+           FIELD(on.preferredAddressing), FIELD(on.value), FIELD(on.VlanId))
+FIELD_LIST(ChipFcfHead, RM_CHIP_FCF_LIST, FIELD(count), FIELD(value))
 }  // namespace
+// The packed form contains value7 before value6. The meanings of the fields whose names have a number are not known.
 SENT_FIELDS(RM_CHIP_FCF_ENTRY, FIELD(Mac), FIELD(value), FIELD(name), FIELD(name2), FIELD(value2), FIELD(value3),
             FIELD(value4), FIELD(value5), zeros(2), FIELD(value7), FIELD(value6))
 

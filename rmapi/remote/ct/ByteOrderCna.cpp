@@ -33,11 +33,11 @@ void swap_CnaCeePriorityBmp(uint32_t* to, const uint32_t* from)
 namespace {
 // The settings for congestion notification. There are three sets of them: the values in force, the configured values,
 // and the values of the link partner (CEE_THIRD, see RM_CeeSelector). Each set is sent with different fields.
-SELECTION(QcnOperational, RM_QCN_SETTING, FIELD(feature.nFeatureId), FIELD(feature.bEnabled), FIELD(feature.bError),
-          FIELD(feature.bSync), FIELD(CNPVBitMap), FIELD(ReadyBitMap))
-SELECTION(QcnAdministered, RM_QCN_SETTING, FIELDS_TO(feature.nFeatureId, feature.bAdvertise), FIELD(CNPVBitMap))
-SELECTION(QcnOfLinkPartner, RM_QCN_SETTING, FIELDS_TO(feature.nFeatureId, feature.bError), FIELD(CNPVBitMap),
-          FIELD(ReadyBitMap))
+FIELD_LIST(QcnOperational, RM_QCN_SETTING, FIELD(feature.nFeatureId), FIELD(feature.bEnabled), FIELD(feature.bError),
+           FIELD(feature.bSync), FIELD(CNPVBitMap), FIELD(ReadyBitMap))
+FIELD_LIST(QcnAdministered, RM_QCN_SETTING, FIELDS_TO(feature.nFeatureId, feature.bAdvertise), FIELD(CNPVBitMap))
+FIELD_LIST(QcnOfLinkPartner, RM_QCN_SETTING, FIELDS_TO(feature.nFeatureId, feature.bError), FIELD(CNPVBitMap),
+           FIELD(ReadyBitMap))
 }  // namespace
 SENT_FIELDS(RM_QCN_PARAMS, FIELD(version), FIELD_PART(administered, QcnAdministered),
             FIELD_PART(third, QcnOfLinkPartner), FIELD_PART(operational, QcnOperational))
@@ -83,11 +83,11 @@ SWAP_CNA_LISTS(SWAP_LIST)
 // ---- Profiles of ports and functions
 
 namespace {
-SELECTION(FunctionToSet, RM_FUNCTION_CONFIG, FIELD(protocol), BITS_OF(flags, SRIOV_Enabled))
-SELECTION(PortToSet, RM_PORT_CONFIG, FIELD(mcType), FIELD(functionCount),
-          FIELD_PART(funcConfig.Function, FunctionToSet))
-SELECTION(ConfigToSet, RM_ADAPTER_CONFIG_INFO, FIELDS_TO(portCount, capabilities), FIELD(Configured.profileId),
-          FIELD(Configured.flags))
+FIELD_LIST(FunctionToSet, RM_FUNCTION_CONFIG, FIELD(protocol), BITS_OF(flags, SRIOV_Enabled))
+FIELD_LIST(PortToSet, RM_PORT_CONFIG, FIELD(mcType), FIELD(functionCount),
+           FIELD_PART(funcConfig.Function, FunctionToSet))
+FIELD_LIST(ConfigToSet, RM_ADAPTER_CONFIG_INFO, FIELDS_TO(portCount, capabilities), FIELD(Configured.profileId),
+           FIELD(Configured.flags))
 
 constexpr uint16_t SET_ADAPTER_PORT_CONFIG = 0x704;
 

@@ -66,9 +66,9 @@ void swap_NicConfigIPv6(_RM_NIC_CONFIG* to, const _RM_NIC_CONFIG* from)
 }
 
 namespace {
-SELECTION(QosHead, _RM_QOS_INFO, FIELD(valid), FIELD(kind))
-SELECTION(QosLimitsOfKind1, _RM_QOS_INFO, FIELD(MaxBitsPerSecond), FIELD(value))
-SELECTION(QosLimitsOfKind2, _RM_QOS_INFO, FIELD(MaxBytesPerSecond), FIELD(MaxIOsPerSecond))
+FIELD_LIST(QosHead, _RM_QOS_INFO, FIELD(valid), FIELD(kind))
+FIELD_LIST(QosLimitsOfKind1, _RM_QOS_INFO, FIELD(MaxBitsPerSecond), FIELD(value))
+FIELD_LIST(QosLimitsOfKind2, _RM_QOS_INFO, FIELD(MaxBytesPerSecond), FIELD(MaxIOsPerSecond))
 }  // namespace
 
 // The record itself also contains `valid` and `kind`. But it can be in network order, so the caller passes their values

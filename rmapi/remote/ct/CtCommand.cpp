@@ -254,8 +254,8 @@ static RM_STATUS sendRequestOnce(const CtCommand& command, const RM_IP_INFO& pee
     const uint32_t timeout = isLongOperation(opcode) ? command.timeoutSeconds : gOOB_Timeout;
     int sendStatus = sendFrame(command, frame, connection.handle(), replyCapacity, timeout);
     // The connection may have been opened for an earlier request, and the agent may have restarted since then. So the
-    // request is sent again on a new connection. The time limit of this second attempt is always the limit of the
-    // caller, and never gOOB_Timeout.
+    // request is sent again on a new connection. In this second attempt, all commands have the time limit of the
+    // caller, and not only long operations. The reason for this difference is not known.
     if (sendStatus == OOB_CONNECTION_LOST) {
         if (RM_STATUS status = connection.reopen())
             return status;
@@ -302,6 +302,9 @@ static RM_STATUS sendUntilDigestAccepted(const CtCommand& command, const RM_IP_I
     // If secure management is enabled, "active" commands need a login. These are the commands that change something on
     // the remote host.
     const bool needsLogin = getSecureEnabled() && isActiveGsCommand(loadPreamble(command.request).command, ACTIVE_ALL);
+    // A login contains a key, and the agent accepts only the last key that it has sent to this host. So while this
+    // thread sends a request with a login, other threads must not request a key. They wait until the object `turn` is
+    // deleted.
     std::optional<HostTurn> turn;
     if (needsLogin) {
         turn.emplace(peer, LONGEST_WAIT);
@@ -333,13 +336,12 @@ RM_STATUS sendCtCommand(const CtCommand& command)
     if (RM_STATUS status = findIpAddress(command.host, &peer))
         return status;
 
-    RM_STATUS outcome;
-    if (RM_STATUS status = sendUntilDigestAccepted(command, peer, &outcome))
-        return status;  // not logged, because hosts that are switched off would fill the log
+    RM_STATUS outcome;  // the result of the request, if it was sent
+    if (const RM_STATUS notSent = sendUntilDigestAccepted(command, peer, &outcome))
+        return notSent;  // not logged, because hosts that are switched off would fill the log
     trace(TRACE_DETAIL, "IssueMgmtCmd: After  call SendMgmtCmdFunc: *rSize=%08x", *command.replySize);
-    // Without the trace flag, only failures are logged. RM_STATUS_ERROR_AUTHENTICATION is not logged, but none of the
-    // functions above returns this status at present.
-    if (isTracing(TRACE_REMOTE) || (outcome != RM_STATUS_OK && outcome != RM_STATUS_ERROR_AUTHENTICATION))
+    // Without the trace flag, only failures are logged.
+    if (isTracing(TRACE_REMOTE) || outcome != RM_STATUS_OK)
         logCtOutcome(command, peer, outcome);
     return outcome;
 }

@@ -30,7 +30,8 @@ public:
 
 private:
     void writePageRequest(CtExchange& exchange, uint32_t index) const;
-    RM_STATUS checkPage(uint32_t replySize, uint32_t entrySize, size_t missingSize) const;
+    // unreadSize is the size of all entries that have not been read yet.
+    RM_STATUS checkPage(uint32_t replySize, uint32_t entrySize, size_t unreadSize) const;
     template <typename... Numbers>
     RM_STATUS logBadCount(const char* problem, Numbers... numbers) const;
     template <typename... Numbers>
@@ -97,14 +98,15 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
     payload.raw(m_request.host);
     if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
         return failed;
+    // The rule finds the error code in the reply if the agent has rejected the request.
     if (const RM_STATUS refused = m_format.countRule(exchange))
         return refused;
 
     const uint32_t size = exchange.replyLength(), length = size - REPLY_DATA;
     if (size > CT_REPLY_SIZE)
         return logBadCount("received data size %d > orig. receive size %d", size, CT_REPLY_SIZE);
-    // If the reply is too short to contain the number of entries, `length` can be negative. The text for this case does
-    // not describe the problem correctly, but texts in the log must not change.
+    // If the reply ends before the number of entries, the subtraction above can overflow, and %d prints a negative
+    // length. The text for this case does not describe the problem correctly, but texts in the log must not change.
     if (exchange.readNumber(REPLY_DATA, &count) != RM_STATUS_OK)
         return logBadCount("returned data length %d (0x%x) > request length %d", length, length, CT_REPLY_SIZE);
     return RM_STATUS_OK;
@@ -130,17 +132,17 @@ void PageReader::writePageRequest(CtExchange& exchange, uint32_t index) const
     payload.bytes(m_request.host.wwn, payload.remaining());
 }
 
-// Checks that the reply contains only whole entries, and that these entries fit into the rest of the caller's list. All
-// sizes are in bytes.
-RM_STATUS PageReader::checkPage(uint32_t replySize, uint32_t entrySize, size_t missingSize) const
+// Checks that the reply contains only whole entries, and not more entries than are still missing in the caller's list.
+// All sizes are in bytes.
+RM_STATUS PageReader::checkPage(uint32_t replySize, uint32_t entrySize, size_t unreadSize) const
 {
     if (replySize > CT_REPLY_SIZE)
         return logBadPage("returned data length (%d) > request length (%d)", replySize, CT_REPLY_SIZE);
     if (replySize <= REPLY_DATA)
         return logBadPage("returned data length < 0 (%d)", int(replySize - REPLY_DATA));
     const uint32_t length = replySize - REPLY_DATA;
-    if (length > missingSize)
-        return logBadPage("returned data length (%d) > remaining size (%d)", length, int(missingSize));
+    if (length > unreadSize)
+        return logBadPage("returned data length (%d) > remaining size (%d)", length, int(unreadSize));
     if (length % entrySize == 0)
         return RM_STATUS_OK;
     if (m_format.brokenEntryText)
@@ -155,9 +157,9 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
     while (index < list.count) {
         ++m_page;
         uint8_t* const next = static_cast<uint8_t*>(list.entries) + size_t(index) * list.entrySize;
-        const size_t missingSize = size_t(list.count - index) * list.entrySize;
+        const size_t unreadSize = size_t(list.count - index) * list.entrySize;
         trace(TRACE_DETAIL, "%s: pAppBuffer=%08lx, nCurrentIndex=%08x, nRemainingSize=%08zx", m_name,
-              reinterpret_cast<unsigned long>(next), index, missingSize);
+              reinterpret_cast<unsigned long>(next), index, unreadSize);
         CtExchange exchange(m_format.opcode, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, m_name);
         writePageRequest(exchange, index);
         if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
@@ -168,7 +170,7 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
         const bool isTooLong = replySize > CT_REPLY_SIZE;
         if (!exchange.isAccepted() && !isTooLong)
             return RM_STATUS_ERROR;
-        if (const RM_STATUS failed = checkPage(replySize, list.entrySize, missingSize))
+        if (const RM_STATUS failed = checkPage(replySize, list.entrySize, unreadSize))
             return failed;
 
         const uint32_t length = replySize - REPLY_DATA;
@@ -189,6 +191,8 @@ RM_STATUS readPages(const PagedListFormat& format, const PageRequest& request, c
 {
     constexpr uint32_t HEAD_SIZE = 2 * sizeof(uint32_t);
     PageReader reader(format, request, callerName);
+    // list.count and list.reserved are references to members of the caller's record. So this function changes that
+    // record, although `list` itself is const.
     const uint32_t capacity = list.count;
     if (const RM_STATUS failed = reader.readCount(list.count))
         return failed;

@@ -36,19 +36,19 @@ struct SentFields;
 
 // Defines a named list of fields. Use this macro if different requests send different fields of the same record: define
 // one list for each request.
-#define SELECTION(name, type, ...)                             \
+#define FIELD_LIST(name, type, ...)                            \
     struct name {                                              \
         using Record = type;                                   \
         static constexpr RecordField FIELDS[] = {__VA_ARGS__}; \
     };
 #define SENT_FIELDS(type, ...) \
     template <>                \
-    SELECTION(SentFields<type>, type, __VA_ARGS__)
+    FIELD_LIST(SentFields<type>, type, __VA_ARGS__)
 
 #define FIELD(member) fieldAt<decltype(Record::member)>(offsetof(Record, member))
-// A member that is itself a record. `selection` is a list of its fields, which SELECTION() has defined. Only these
+// A member that is itself a record. `fieldList` is a list of its fields, which FIELD_LIST() has defined. Only these
 // fields are sent.
-#define FIELD_PART(member, selection) recordsAt<decltype(Record::member), selection>(offsetof(Record, member))
+#define FIELD_PART(member, fieldList) recordsAt<decltype(Record::member), fieldList>(offsetof(Record, member))
 // All members from `first` to `last`. They must have the same type, and no gaps between them.
 #define FIELDS_TO(first, last) \
     fieldsAt<decltype(Record::first)>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
@@ -76,12 +76,12 @@ constexpr RecordField textAt(size_t offset, size_t maxLength)
     return {RecordField::TEXT, uint16_t(offset), sizeof(Text), uint16_t(maxLength)};
 }
 
-template <typename Member, typename Selection>
+template <typename Member, typename FieldList>
 constexpr RecordField recordsAt(size_t offset)
 {
     using Item = std::remove_all_extents_t<Member>;
     return {RecordField::RECORDS, uint16_t(offset),  sizeof(Member),
-            sizeof(Item),         Selection::FIELDS, std::size(Selection::FIELDS)};
+            sizeof(Item),         FieldList::FIELDS, std::size(FieldList::FIELDS)};
 }
 
 template <typename Member>

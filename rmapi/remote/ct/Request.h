@@ -74,9 +74,9 @@ constexpr RequestTrace NO_TRACE = {.entry = nullptr, .before = nullptr, .after =
 struct RequestStyle {
     ReplyRule rule = rule::vendorByteOrError;
     CtRequestType type = CT_GS3;
-    // The error for hosts that are not managed through an agent. This check comes before the checks of the arguments.
-    // RM_STATUS_OK means that there is no such check. Then the arguments are checked first, and send() returns
-    // RM_STATUS_ERROR_NOT_SUPPORTED for such hosts.
+    // The error for a host that is not managed through an agent. If this member is an error, the host is checked before
+    // the arguments. If it is RM_STATUS_OK, the host is checked after the arguments, and the error is
+    // RM_STATUS_ERROR_NOT_SUPPORTED.
     RM_STATUS otherHostStatus = RM_STATUS_OK;
     // The error if no reply arrives. If this member is RM_STATUS_OK, the request fails with an error that says why no
     // reply arrived (see CtExchange::issue()).

@@ -1,16 +1,22 @@
-// Writes a file name into a request. The name has a block of 32 bytes before it, and a NUL after it. The first word of
-// the block is the total length of block, name and NUL. The other bytes of the block are zero.
+// Writes a file name into a request. The name is sent in a block, which consists of a header of 32 bytes, the name, and
+// a NUL. The first word of the header is the length of the whole block. The other bytes of the header are zeros.
 #pragma once
 
 #include <string>
 
 #include "common/Bytes.h"
 
-constexpr uint32_t NAME_BLOCK_SIZE = 32;
+constexpr uint32_t NAME_HEADER_SIZE = 32;
+
+// Returns the size of the block in which writeFileName() writes the name.
+inline size_t getNameBlockSize(const std::string& name)
+{
+    return NAME_HEADER_SIZE + name.size() + 1;
+}
 
 inline void writeFileName(ByteWriter& payload, const std::string& name)
 {
-    payload.u32be(uint32_t(NAME_BLOCK_SIZE + name.size() + 1));
-    payload.zeros(NAME_BLOCK_SIZE - sizeof(uint32_t));
+    payload.u32be(uint32_t(getNameBlockSize(name)));
+    payload.zeros(NAME_HEADER_SIZE - sizeof(uint32_t));
     payload.bytes(name.c_str(), name.size() + 1);
 }

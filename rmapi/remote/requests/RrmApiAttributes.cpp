@@ -184,11 +184,10 @@ RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
 // ---- Requests to the management service of a fabric
 //
 // The functions in this section are not supported, and never read an attribute block: this library can send requests
-// only to agents.
+// only to agents, and not to the fabric.
 
-// Writes the trace lines of a request to the fabric, but cannot send the request. Always returns an error.
-static RM_STATUS traceAndRejectFabricRequest(const char* callerName, FabricRequestCode opcode, HBA_NAME port,
-                                             uint32_t size)
+// Writes the trace lines that belong to a request to the fabric. Sends nothing, and always returns an error.
+static RM_STATUS traceUnsupportedRequest(const char* callerName, FabricRequestCode opcode, HBA_NAME port, uint32_t size)
 {
     CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::getReplyCapacity(size), CT_GS3_FDMI, callerName);
     exchange.writePayloadFrom(0).raw(port);
@@ -196,19 +195,22 @@ static RM_STATUS traceAndRejectFabricRequest(const char* callerName, FabricReque
     return exchange.issue(NO_HOST, port);
 }
 
+// Not supported, because the request would go to the fabric. RRM_GetHBAAttributes() sends it to an agent instead.
 RM_STATUS RRM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return traceAndRejectFabricRequest(__func__, FABRIC_HBA_ATTRIBUTES, port, *size);
+    return traceUnsupportedRequest(__func__, FABRIC_HBA_ATTRIBUTES, port, *size);
 }
 
+// Not supported, because the request would go to the fabric. RRM_GetPortAttributes() sends it to an agent instead.
 RM_STATUS RRM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return traceAndRejectFabricRequest(__func__, FABRIC_PORT_ATTRIBUTES, port, *size);
+    return traceUnsupportedRequest(__func__, FABRIC_PORT_ATTRIBUTES, port, *size);
 }
 
+// Not supported, because the request would go to the fabric. RRM_GetPortStatistics() sends it to an agent instead.
 RM_STATUS RRM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return traceAndRejectFabricRequest(__func__, FABRIC_PORT_STATISTICS, port, *size);
+    return traceUnsupportedRequest(__func__, FABRIC_PORT_STATISTICS, port, *size);
 }
 
 // ---- Changes that agents do not support. These functions send nothing.

@@ -14,10 +14,10 @@ struct Version {
 };
 
 using namespace selector;
-constexpr Version FIRST = {false, makeSelectorFormat(0x1E9, CT_REPLY_SIZE), makeSelectorFormat(0x1EA, HEAD_SIZE),
-                           BFS_XfrBootParams};
-constexpr Version SECOND = {true, makeSelectorFormat(0x773, CT_REPLY_SIZE), makeSelectorFormat(0x774, HEAD_SIZE),
-                            BFS_XfrBootParams_V2};
+constexpr Version FIRST_VERSION = {false, makeSelectorFormat(0x1E9, CT_REPLY_SIZE),
+                                   makeSelectorFormat(0x1EA, HEAD_SIZE), BFS_XfrBootParams};
+constexpr Version SECOND_VERSION = {true, makeSelectorFormat(0x773, CT_REPLY_SIZE),
+                                    makeSelectorFormat(0x774, HEAD_SIZE), BFS_XfrBootParams_V2};
 
 RM_STATUS readParams(const Version& version, HBA_NAME host, HBA_NAME port, void* params, uint32_t type,
                      const char* callerName)
@@ -45,20 +45,20 @@ RM_STATUS writeParams(const Version& version, HBA_NAME host, HBA_NAME port, cons
 
 RM_STATUS RRM_GetBootParams(HBA_NAME host, HBA_NAME port, void* params, uint32_t type)
 {
-    return readParams(FIRST, host, port, params, type, __func__);
+    return readParams(FIRST_VERSION, host, port, params, type, __func__);
 }
 
 RM_STATUS RRM_GetBootParams_V2(HBA_NAME host, HBA_NAME port, void* params, uint32_t type)
 {
-    return readParams(SECOND, host, port, params, type, __func__);
+    return readParams(SECOND_VERSION, host, port, params, type, __func__);
 }
 
 RM_STATUS RRM_SetBootParams(HBA_NAME host, HBA_NAME port, const void* params, uint32_t type)
 {
-    return writeParams(FIRST, host, port, params, type, __func__);
+    return writeParams(FIRST_VERSION, host, port, params, type, __func__);
 }
 
 RM_STATUS RRM_SetBootParams_V2(HBA_NAME host, HBA_NAME port, const void* params, uint32_t type)
 {
-    return writeParams(SECOND, host, port, params, type, __func__);
+    return writeParams(SECOND_VERSION, host, port, params, type, __func__);
 }

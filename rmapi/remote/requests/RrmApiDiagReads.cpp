@@ -64,10 +64,11 @@ static int32_t findPciExpressKind(const AttributeValues& adapter)
 static RM_STATUS readPciExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
 {
     constexpr uint32_t OLDEST_DIAG_VERSION = 1, FIRST_DIAG_VERSION_WITH_V2 = 2;
-    constexpr size_t BLOCK_SIZE = 2864;
+    constexpr size_t BLOCK_SIZE = 2864;  // any size will do that is sufficient for the attributes of an adapter
     alignas(RM_AttributeBlock) uint8_t block[BLOCK_SIZE];
     uint32_t size = sizeof block;
     const RM_STATUS read = RRM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
+    // If the adapter is too hot, the agent reports this as an error, but sends the attributes nevertheless.
     const bool hasBlock = read == RM_STATUS_OK || read == RM_STATUS_ERROR_HBA_OVERHEAT;
     const AttributeValues adapter(block, hasBlock ? size : 0);
     // Hosts with the oldest version do not send the attribute DiagVersion.

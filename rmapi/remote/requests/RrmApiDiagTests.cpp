@@ -114,6 +114,7 @@ RM_STATUS RRM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t internal,
 {
     trace(TRACE_ENTRY, "RRM_DiagLoopBackTestV2: calling RRM_DiagLoopBackTestV3");
     const RM_DIAG_LB_TYPE type = internal ? RM_DIAG_LB_INTERNAL : RM_DIAG_LB_EXTERNAL;
+    // This function uses only the lowest byte of `infinite`. This is sufficient for the valid values, 0 and 1.
     return RRM_DiagLoopBackTestV3(host, port, type, cycles, stopOnError, handle, uint8_t(infinite), pattern);
 }
 
@@ -228,9 +229,9 @@ struct ResultsRequest {
     RequestFormat format;
     // True if the agent also sends results while the test is still running.
     bool hasProgress;
-    // pollResults() gives up after a fixed number of timeouts, or after a fixed number of failed connections. If this
-    // member is true, each timeout also counts as a failed connection.
-    bool countsTimeoutsTwice = false;
+    // pollResults() gives up after 5 timeouts, or after 10 failed connections. If this member is true, it also gives up
+    // after 10 failures of both kinds together.
+    bool limitsAllFailures = false;
 };
 
 constexpr RequestStyle QUERY = {.rule = checkResultsReply, .traceFormats = {.entry = nullptr}};
@@ -240,7 +241,7 @@ constexpr RequestStyle DPORT_QUERY = {.rule = checkResultsReply,
 constexpr ResultsRequest RESULTS = {.format = {QUERY, 0x128, 128, 160, {}, 60}, .hasProgress = true};
 constexpr ResultsRequest DPORT_RESULTS = {.format = {DPORT_QUERY, 0x720, 128, 624, {}, 60}, .hasProgress = false};
 constexpr ResultsRequest ROUTE_RESULTS = {
-    .format = {QUERY, 0x721, 128, 1056, {}, 60}, .hasProgress = true, .countsTimeoutsTwice = true};
+    .format = {QUERY, 0x721, 128, 1056, {}, 60}, .hasProgress = true, .limitsAllFailures = true};
 
 // Reads the results of a test. While a test runs, its host can be unreachable for a moment. So the function repeats the
 // request after a timeout, or if it cannot connect to the host. decode(ByteReader) reads the results from the payload
@@ -249,11 +250,13 @@ template <typename Decode>
 RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME port, uint32_t handle, Decode decode,
                       const char* callerName = __builtin_FUNCTION())
 {
-    constexpr int MAX_TIMEOUTS = 5, MAX_FAILED_CONNECTIONS = 10;
+    constexpr int MAX_TIMEOUTS = 5, MAX_CONNECTION_FAILURES = 10;
     constexpr uint32_t PAUSE_MICROSECONDS = 250'000;
     trace(TRACE_ENTRY, "%s:", callerName);
-    int timeouts = 0;           // how often the host received the request, but did not reply in time
-    int failedConnections = 0;  // how often the host could not be reached
+    int timeouts = 0;  // how often the host received the request, but did not reply in time
+    // How often the host could not be reached. With limitsAllFailures, this number also includes the timeouts, so that
+    // both kinds of failures together have the limit MAX_CONNECTION_FAILURES.
+    int connectionFailures = 0;
     for (;;) {
         Request request(results.format, host, port, callerName);
         const RM_STATUS status = request.writeWord(FIRST_FIELD, handle).send();
@@ -265,13 +268,13 @@ RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME por
         if (status == RM_STATUS_ERROR_OOB_TIMEOUT) {
             trace(TRACE_REMOTE, "%s returned RM_STATUS_ERROR_OOB_TIMEOUT, retrying...\n", callerName);
             ++timeouts;
-            if (results.countsTimeoutsTwice)
-                ++failedConnections;
-            if (timeouts == MAX_TIMEOUTS || failedConnections == MAX_FAILED_CONNECTIONS)
+            if (results.limitsAllFailures)
+                ++connectionFailures;
+            if (timeouts == MAX_TIMEOUTS || connectionFailures == MAX_CONNECTION_FAILURES)
                 return status;
         } else if (status == RM_STATUS_ERROR_HOST_UNREACHABLE) {
-            ++failedConnections;
-            if (failedConnections == MAX_FAILED_CONNECTIONS)
+            ++connectionFailures;
+            if (connectionFailures == MAX_CONNECTION_FAILURES)
                 return status;
             riz_usleep(PAUSE_MICROSECONDS);
         } else {

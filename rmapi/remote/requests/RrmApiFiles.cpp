@@ -96,10 +96,10 @@ static RM_STATUS sendFilePart(CtExchange& exchange, const char* traceName, HBA_N
 // Sends the first request of a file transfer. It contains the name that the file gets on the remote host.
 static RM_STATUS sendFileName(HBA_NAME host, HBA_NAME port, const std::string& name)
 {
-    constexpr uint32_t NAME = 32;  // offset in the payload
-    CtExchange exchange(REQUEST_SEND_FILE, uint32_t(CT_GS3_HEADER_SIZE + NAME + NAME_BLOCK_SIZE + name.size() + 1),
+    constexpr uint32_t NAME_BLOCK = 32;  // offset in the payload
+    CtExchange exchange(REQUEST_SEND_FILE, uint32_t(CT_GS3_HEADER_SIZE + NAME_BLOCK + getNameBlockSize(name)),
                         CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
-    writeFileName(exchange.writePayloadFrom(NAME), name);
+    writeFileName(exchange.writePayloadFrom(NAME_BLOCK), name);
     return sendFilePart(exchange, "RRM_SendSoftwareResource(1)", host, port);
 }
 

@@ -52,21 +52,23 @@ static RM_STATUS checkDownloadReply(const CtExchange& exchange, uint32_t flags)
 
 RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t flags)
 {
-    constexpr uint32_t NAME = 24;              // offset in the payload
+    constexpr uint32_t NAME_BLOCK = 24;        // offset in the payload
     constexpr uint8_t PREAMBLE_OPTION = 0x40;  // an option in the header; only agents know its meaning
     constexpr uint32_t TIMEOUT_SECONDS = 5, CHIP_TIMEOUT_SECONDS = 30;
 
     trace(TRACE_ENTRY, "\n\nRRM_DownloadFirmware: pResourceName=%s, Ccw=%08x", resource, flags);
     const std::string name = resource;
-    CtExchange exchange(REQUEST_DOWNLOAD, uint32_t(CT_GS3_HEADER_SIZE + NAME + NAME_BLOCK_SIZE + name.size() + 1),
+    CtExchange exchange(REQUEST_DOWNLOAD, uint32_t(CT_GS3_HEADER_SIZE + NAME_BLOCK + getNameBlockSize(name)),
                         CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     if (flags & DOWNLOAD_WITH_OPTION)
         exchange.addOptions(PREAMBLE_OPTION);
     exchange.writeAddress(host, port, flags);  // the flags are sent in the parameter word before the port
-    writeFileName(exchange.writePayloadFrom(NAME), name);
+    writeFileName(exchange.writePayloadFrom(NAME_BLOCK), name);
 
-    const RM_STATUS status = sendWithTraces(exchange, {"RRM_DownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host,
-                                            port, flags & DOWNLOAD_TO_CHIP ? CHIP_TIMEOUT_SECONDS : TIMEOUT_SECONDS);
+    constexpr ExchangeTrace TRACES = {
+        .name = "RRM_DownloadFirmware", .flagsBefore = TRACE_ADAPTER, .flagsAfter = TRACE_ADAPTER};
+    const RM_STATUS status =
+        sendWithTraces(exchange, TRACES, host, port, flags & DOWNLOAD_TO_CHIP ? CHIP_TIMEOUT_SECONDS : TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK) {
         LogMessage2(LogFp, "\nRRM_DownloadFirmware:IssueMgmtCmd error: rmStatus=%08x\n", status);
         return status;
@@ -101,8 +103,9 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
     payload.u32be(uint32_t(length));
     payload.bytes(resource, length);
 
-    RM_STATUS status = sendWithTraces(exchange, {"RRM_DiagDownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host, port,
-                                      TIMEOUT_SECONDS);
+    constexpr ExchangeTrace TRACES = {
+        .name = "RRM_DiagDownloadFirmware", .flagsBefore = TRACE_ADAPTER, .flagsAfter = TRACE_ADAPTER};
+    RM_STATUS status = sendWithTraces(exchange, TRACES, host, port, TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK) {
         LogMessage2(LogFp, "\nRRM_DiagDownloadFirmware:IssueMgmtCmd error: rmStatus=%08x\n", status);
         return status;
@@ -140,15 +143,15 @@ RM_STATUS RRM_UpgradeFirmware(HBA_NAME host, HBA_NAME valueForAgent, HBA_NAME po
                                        .nameOffsets = {.port = 16, .host = 24},
                                        .timeoutSeconds = 60};
     // Offsets in the payload. valueForAgent is not the name of a host or port, but 8 bytes whose meaning only the agent
-    // knows.
-    constexpr uint32_t FLAG = 4, VALUE_FOR_AGENT = 8, FILE_BLOCK = 32, NAME = 64;
+    // knows. The name has a header before it, which contains the length of header and name (see FileNameBlock.h).
+    constexpr uint32_t FLAG = 4, VALUE_FOR_AGENT = 8, NAME_HEADER = 32, NAME = NAME_HEADER + NAME_HEADER_SIZE;
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;
     const auto nameSize = uint32_t(strlen(name) + 1);
     Request request(UPGRADE.withSize(CT_GS3_HEADER_SIZE + NAME + nameSize), host, port);
     request.writeWord(FLAG, flag)
         .writeName(VALUE_FOR_AGENT, valueForAgent)
-        .writeWord(FILE_BLOCK, NAME - FILE_BLOCK + nameSize)
+        .writeWord(NAME_HEADER, NAME_HEADER_SIZE + nameSize)
         .writeBytes(NAME, name, nameSize);
     const RM_STATUS status = request.send();
     if (!request.hasReply())

@@ -20,7 +20,8 @@ static RM_STATUS sendToAddress(CtExchange& exchange, const char* name, const RM_
     if (int failed = IPAddrTbl_AddIpAddress(&host, address))
         return RM_STATUS(failed);
     constexpr HBA_NAME NO_PORT = {};  // the request concerns the whole host
-    RM_STATUS status = sendWithTraces(exchange, {name, TRACE_REMOTE, TRACE_DETAIL}, host, NO_PORT, TIMEOUT_SECONDS);
+    const ExchangeTrace traces = {.name = name, .flagsBefore = TRACE_REMOTE, .flagsAfter = TRACE_DETAIL};
+    RM_STATUS status = sendWithTraces(exchange, traces, host, NO_PORT, TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK) {
         trace(TRACE_REMOTE, "\n%s: IssueMgmtCmd status error: rmStatus=%08x", name, status);
         return status;

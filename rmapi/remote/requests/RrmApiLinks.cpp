@@ -75,10 +75,10 @@ SENT_FIELDS(RM_SFF_DATA, make16BitFields(offsetof(Record, pageA0), sfp::WAVELENG
 // Offsets in the payload of replies with the data of transceivers.
 constexpr uint32_t AGENT_STATUS = 4, RECORD_LENGTH = 8;
 
-// Sends the request, and checks the length of the reply. Stores the length of one record in `length`. *capacity is the
-// size of the caller's buffer.
+// Sends the request, and checks the length of the reply. Stores in `recordLength` how many bytes of each record contain
+// data. *capacity is the size of the caller's buffer.
 static RM_STATUS sendAndGetRecordLength(Request& request, const uint32_t* capacity, uint32_t minReplyLength,
-                                        uint32_t& length)
+                                        uint32_t& recordLength)
 {
     constexpr uint32_t BUFFER_SIZE = 12;  // offset in the payload
     if (const RM_STATUS failed = request.failUnless(capacity).status())
@@ -86,9 +86,9 @@ static RM_STATUS sendAndGetRecordLength(Request& request, const uint32_t* capaci
     if (const RM_STATUS failed = request.writeWord(BUFFER_SIZE, *capacity).send())
         return failed;
     const uint32_t size = request.exchange().replyLength();
-    length = request.replyAt(RECORD_LENGTH).u32be();
-    const bool isPossible = size >= minReplyLength && size <= CT_REPLY_SIZE && length <= sizeof(RM_SFF_DATA);
-    return request.failUnless(isPossible && length <= *capacity, RM_STATUS_ERROR).status();
+    recordLength = request.replyAt(RECORD_LENGTH).u32be();
+    const bool isPossible = size >= minReplyLength && size <= CT_REPLY_SIZE && recordLength <= sizeof(RM_SFF_DATA);
+    return request.failUnless(isPossible && recordLength <= *capacity, RM_STATUS_ERROR).status();
 }
 
 // Copies the first `length` bytes of a record to *to, and converts them to host byte order. The other bytes of *to stay
@@ -126,20 +126,21 @@ RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DAT
     constexpr uint32_t MIN_REPLY_LENGTH = 2016;
     constexpr size_t RECORD_SIZE = sizeof(RM_SFF_DATA);
     Request request(TRUNK_TRANSCEIVERS, host, port);
-    uint32_t length = 0;
-    if (const RM_STATUS failed = sendAndGetRecordLength(request.failUnless(data), size, MIN_REPLY_LENGTH, length))
+    uint32_t recordLength = 0;
+    if (const RM_STATUS failed = sendAndGetRecordLength(request.failUnless(data), size, MIN_REPLY_LENGTH, recordLength))
         return failed;
-    // The last record in the reply can be incomplete. So round up to find the number of records.
+    // Each record occupies RECORD_SIZE bytes of the reply, but only its first recordLength bytes contain data. The
+    // reply can end after the data of the last record. So round up to find the number of records.
     const size_t recordCount = (request.replyAt(RECORDS).remaining() + RECORD_SIZE - 1) / RECORD_SIZE;
     // Agents send the number of lanes in little-endian byte order, although all other numbers are big-endian.
     const size_t lanes = std::min<size_t>(request.replyAt(LANE_COUNT).u32le(), recordCount);
     if (offsetof(RM_TRUNKED_SFF_DATA, lanes) + lanes * RECORD_SIZE > *size)
         return RM_STATUS_ERROR;
-    const uint8_t* wire = request.fetchBytes(RECORDS, lanes ? (lanes - 1) * RECORD_SIZE + length : 0);
+    const uint8_t* wire = request.fetchBytes(RECORDS, lanes ? (lanes - 1) * RECORD_SIZE + recordLength : 0);
     if (!wire)
         return request.status();
     data->laneCount = uint32_t(lanes);
     for (size_t lane = 0; lane < lanes; ++lane)
-        copyRecord(wire + lane * RECORD_SIZE, length, &data->lanes[lane]);
+        copyRecord(wire + lane * RECORD_SIZE, recordLength, &data->lanes[lane]);
     return request.readStatus(AGENT_STATUS);
 }

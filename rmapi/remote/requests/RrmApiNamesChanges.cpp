@@ -2,8 +2,8 @@
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/remote/requests/RrmApiNames.h"
 
-// Returns the status of a reply. The explanation byte contains an error code only if the reason in the header is
-// CT_REASON_VENDOR.
+// Returns the status of a reply to any of the requests below, which read or change the names (WWPN and WWNN) of a port.
+// The explanation byte contains an error code only if the reason in the header is CT_REASON_VENDOR.
 static RM_STATUS checkNamesReply(const CtExchange& exchange)
 {
     return exchange.reason() == CT_REASON_VENDOR ? rule::explanationAsStatus(exchange) : rule::okOrError(exchange);

@@ -117,6 +117,7 @@ static RM_STATUS readDriverParams(uint16_t opcode, const char* callerName, HBA_N
     if (const RM_STATUS failed = findParamRecords(exchange, received, count))
         return failed;
     SwapDriverParams(params, received, int(*count));
+    // Callers read and change the parameters for authentication with other functions (see RrmApiDhchap.h).
     *count = uint32_t(std::remove_if(params, params + *count, isAuthenticationParam) - params);
     return RM_STATUS_OK;
 }
@@ -133,8 +134,8 @@ RM_STATUS RRM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam
 
 RM_STATUS RRM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags)
 {
-    // The size does not include the text of the request, but four zero bytes after the text. The first of them is the
-    // NUL of the text.
+    // The size is that of a request with an empty text. It already includes the four zero bytes that follow each text.
+    // The first of these bytes is the NUL of the text.
     constexpr RequestFormat SET_DRIVER_PARAM = {
         .style = {.rule = rule::vendorByteOrNotSupported}, .opcode = 0x117, .size = 132, .replyCapacity = 112};
     constexpr uint32_t FLAGS = 4, TEXT = 24;  // offsets in the payload

@@ -42,6 +42,7 @@ RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* 
 {
     constexpr uint32_t ENABLE = 8;      // offset in the payload of the request
     constexpr uint32_t ACTIVATION = 8;  // offset in the payload of the reply
+    // Only the lowest byte of `enable` is sent. This is sufficient for the valid values, 0 and 1.
     return Request(PORT_ENABLED, host, port).writeWord(ENABLE, uint8_t(enable)).readWord(ACTIVATION, activation);
 }
 
@@ -51,12 +52,12 @@ RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
     CtExchange exchange(REQUEST_QUERY_ADAPTER, CT_REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     exchange.writeAddress(host, port);
     constexpr uint32_t TIMEOUT_SECONDS = 2;
-    const RM_STATUS status =
-        sendWithTraces(exchange, {"RRM_QueryHBA", TRACE_DETAIL, TRACE_DETAIL}, host, port, TIMEOUT_SECONDS);
+    constexpr ExchangeTrace TRACES = {.name = "RRM_QueryHBA", .flagsBefore = TRACE_DETAIL, .flagsAfter = TRACE_DETAIL};
+    // The function only checks whether the agent can be reached. So it does not check whether the agent has accepted or
+    // rejected the request: after any reply, sendWithTraces() returns RM_STATUS_OK.
+    const RM_STATUS status = sendWithTraces(exchange, TRACES, host, port, TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK)
         LogMessage2(LogFp, "\nRRM_QueryHBA: IssueMgmtCmd status error: rmStatus=%08x", status);
-    // Even if the agent has rejected the request, this is a success: the function only checks whether the agent can be
-    // reached.
     return status;
 }
 

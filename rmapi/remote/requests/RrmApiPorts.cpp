@@ -33,8 +33,8 @@ RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
     const RM_STATUS status = Request(NODE_ADDRESSES, host, {})
                                  .failUnless(host.wwn[0] == HOST_OUT_OF_BAND, RM_STATUS_ERROR)
                                  .readList(NAMES, list->ports, &count, copyUnchanged);
-    // For remote hosts, RmStorage.h requires a capacity of at least 1. If the caller passes a capacity of 0 all the
-    // same, list->count remains 0, and the caller does not receive the number of ports.
+    // A capacity of 0 is not valid for remote hosts (see RmStorage.h). Then the function fails if the host has ports,
+    // and list->count remains 0.
     if (capacity > 0)
         list->count = count;
     if (status == RM_STATUS_OK)

@@ -73,8 +73,8 @@ RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
     for (uint32_t i = 0; i < length && payload.ok(); ++i)
         payload.u8(getPatternByte(*record, i));
 
-    const RM_STATUS status =
-        sendWithTraces(exchange, {"RRM_Test", TRACE_DETAIL, TRACE_DETAIL}, host, port, TIMEOUT_SECONDS);
+    constexpr ExchangeTrace TRACES = {.name = "RRM_Test", .flagsBefore = TRACE_DETAIL, .flagsAfter = TRACE_DETAIL};
+    const RM_STATUS status = sendWithTraces(exchange, TRACES, host, port, TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK) {
         LogMessage2(LogFp, "\nRRM_Test: IssueMgmtCmd status error: rmStatus=%x", status);
         return status;

@@ -92,7 +92,7 @@ RM_STATUS RRM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier,
 // - In a request, it is added to the number of entries that the caller still needs. So the agent knows that it may send
 //   a page.
 // - In a reply, it is added to the number of entries if the reply contains only a page, and not the whole list.
-constexpr uint32_t PAGED = 0xFFFF;
+constexpr uint32_t PAGE_MARK = 0xFFFF;
 
 // Copies the entries of a reply. Returns false if the reply is too short for them.
 static bool copyEntries(Request& request, RM_VM_ID* to, uint32_t count)
@@ -132,8 +132,8 @@ static RM_STATUS copyWholeList(Request& request, uint32_t receivedCount, uint32_
 // Adds the entries of one page to the list, and updates list->count.
 static RM_STATUS appendPage(Request& request, uint32_t count, uint32_t capacity, RM_VM_LIST* list)
 {
-    // If a page has only one entry, the reply can contain the index of this entry directly after the entry. In a longer
-    // page, the second entry is at this offset, so the reply has no index. Then the page continues the list.
+    // A page usually continues the list after its last entry. But if a page has only one entry, an agent can send the
+    // index of this entry directly after the entry. (In a longer page, the second entry is at this offset.)
     constexpr uint32_t INDEX = ENTRIES + sizeof(RM_VM_ID);  // offset in the payload
     ByteReader index = request.replyAt(INDEX);
     const bool hasIndex = count == 1 && index.remaining() >= sizeof(uint32_t);
@@ -156,25 +156,26 @@ static RM_STATUS appendPage(Request& request, uint32_t count, uint32_t capacity,
 static RM_STATUS readPages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const char* callerName)
 {
     constexpr uint32_t FIRST_INDEX = 540;  // offset in the payload
-    // The request contains the sum of the capacity and PAGED. The limit prevents an overflow of this sum.
-    const uint32_t capacity = std::min(list->count, UINT32_MAX - PAGED);
+    // In a count, PAGE_MARK is added to the number of entries to say that the list is sent in pages. The limit prevents
+    // an overflow of this sum.
+    const uint32_t capacity = std::min(list->count, UINT32_MAX - PAGE_MARK);
     list->count = 0;
     // The sum of the entries in all pages. It is larger than list->count if the agent sends an entry more than once.
     uint32_t received = 0;
     while (received < capacity) {
         Request request(LIST_MACHINES, host, port, callerName);
         uint32_t countInReply = 0;
-        if (const RM_STATUS failed =
-                readCount(request.writeWord(ARGUMENT, capacity - received + PAGED).writeWord(FIRST_INDEX, list->count),
-                          list, countInReply))
+        if (const RM_STATUS failed = readCount(
+                request.writeWord(ARGUMENT, capacity - received + PAGE_MARK).writeWord(FIRST_INDEX, list->count), list,
+                countInReply))
             return failed;
-        const bool isEmpty = countInReply == 0 || countInReply == PAGED;
+        const bool isEmpty = countInReply == 0 || countInReply == PAGE_MARK;
         if (isEmpty)
             break;
-        const bool isWholeList = countInReply < PAGED;
+        const bool isWholeList = countInReply < PAGE_MARK;
         if (isWholeList)
             return copyWholeList(request, countInReply, capacity, list);
-        const uint32_t countInPage = countInReply - PAGED;
+        const uint32_t countInPage = countInReply - PAGE_MARK;
         if (const RM_STATUS failed = appendPage(request, countInPage, capacity, list))
             return failed;
         received += countInPage;

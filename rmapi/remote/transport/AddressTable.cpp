@@ -114,7 +114,8 @@ RM_STATUS findIpAddress(HBA_NAME host, RM_IP_INFO* info)
     return RM_STATUS_OK;
 }
 
-// Returns true if the IP address of the host is 127.0.0.1.
+// Returns true if the IP address of the host is 127.0.0.1. "Proxy" in the name stands for the host whose address the
+// caller passes.
 bool IsProxyLocalhost(HBA_NAME host)
 {
     static constexpr uint8_t LOCALHOST[] = {127, 0, 0, 1};

@@ -207,6 +207,8 @@ HandleCache::Entry* HandleCache::shareConnection(const RM_IP_INFO& peer, uint16_
 // Adds an entry for a new connection. Afterwards, the caller must open the connection.
 HandleCache::Entry& HandleCache::addPendingEntry(const RM_IP_INFO& peer, uint16_t localPort)
 {
+    // Release the memory of free entries at the end of the list. Free entries in front of a used entry stay in the
+    // list, because other threads have pointers to the used entries. One of these free entries can be reused below.
     while (!m_entries.empty() && m_entries.back().isFree())
         m_entries.pop_back();
     const auto free = std::ranges::find_if(m_entries, &Entry::isFree);

@@ -100,7 +100,8 @@ int ClientConnection::wait(OobMessage& message)
         writeAndRead(m_poller);
     }
 
-    // If this thread was reading the socket, wake another waiting thread, which then reads the socket.
+    // If this thread was reading the socket, wake another waiting thread, which then reads the socket. The message of
+    // this thread is no longer in m_messages, because finish() has removed it.
     const auto next = std::find_if(m_messages.begin(), m_messages.end(),
                                    [](const OobMessage* other) { return other->isOwnerWaiting; });
     if (!m_hasReader && next != m_messages.end())
@@ -152,7 +153,8 @@ try {
         return OOB_SOCKET_FAILED;
     if (localPort != 0 && bindSocket(socket.get(), ipv6, localPort) != OOB_OK)
         return OOB_BIND_FAILED;
-    if (const int status = connectSocket(socket.get(), peer, ipv6 ? 800ms : 400ms); status != OOB_OK)
+    constexpr auto IPV4_LIMIT = 400ms, IPV6_LIMIT = 800ms;  // OobTransport.h documents these time limits
+    if (const int status = connectSocket(socket.get(), peer, ipv6 ? IPV6_LIMIT : IPV4_LIMIT); status != OOB_OK)
         return status;
     enableLongKeepAlive(socket.get());
 

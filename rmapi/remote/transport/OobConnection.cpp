@@ -36,6 +36,7 @@ void OobConnection::cancel(OobMessage& message)
     std::lock_guard lock(m_mutex);
     if (message.status != OOB_PENDING)
         return;
+    // The reply can still arrive later, as after a time-out. With this status, isReusable() returns false from now on.
     finish(message, OOB_TIMED_OUT);
 }
 
@@ -147,9 +148,13 @@ void OobConnection::handleWriteError(int error)
         return;
     shutdown(m_socket.get(), SHUT_RDWR);
     if (error == EPIPE || error == ECONNREFUSED) {
+        // The peer has ended the connection regularly. All messages get the same status as if no agent were running on
+        // the remote host.
         for (OobMessage* message : m_messages)
             message->statusWhenLost = OOB_REFUSED;
     } else if (error == ECONNRESET && m_writingMessage) {
+        // The peer has reset the connection while this message was being written. All other messages keep the status
+        // OOB_CONNECTION_LOST.
         m_writingMessage->statusWhenLost = OOB_RESET;
     }
 }

@@ -81,7 +81,8 @@ public:
     virtual int submit(OobMessage& message);
     // Waits for the reply, but not longer than the deadline of the message. Only for connections of the client.
     virtual int wait(OobMessage&) { return OOB_FAILED; }
-    // Finishes a message with the status OOB_TIMED_OUT, unless the message is already finished.
+    // Finishes a message, unless it is already finished. Its status becomes OOB_TIMED_OUT, because the reply can still
+    // arrive later, as after a time-out. So the connection is not reusable any more.
     void cancel(OobMessage& message);
     void close();
     // Returns true if new requests can use this connection. Returns false if a request has timed out, because its reply

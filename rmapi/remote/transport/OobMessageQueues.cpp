@@ -45,6 +45,7 @@ int WaitForMessage(int queue)
     }
 }
 
+// Deletes the queue, so that no other process can use it any more either.
 int CloseMsgQueue(int queue)
 {
     return msgctl(queue, IPC_RMID, nullptr);

@@ -143,20 +143,21 @@ void* Server::run(void* data)
 
 void Server::handleEvent(uint64_t key)
 {
-    // The poller also reports STOP once when the server starts, because an eventfd can always be written. This event is
-    // ignored: m_stopped is false, and no connection has the handle 0, to which STOP is shortened below.
-    //
-    // Each event wakes only one thread. When the server stops, this thread reports STOP again for the other thread.
-    if (key == STOP && m_stopped)
-        m_poller.reportEventsAgain(m_stopEvent.get(), STOP);
-    else if (key == TIMER)
+    if (key == STOP) {
+        // Each event wakes only one thread. When the server stops, this thread reports STOP again for the other thread.
+        // The poller also reports STOP once when the server starts, because an eventfd can always be written. Then
+        // m_stopped is false, and the event is ignored.
+        if (m_stopped)
+            m_poller.reportEventsAgain(m_stopEvent.get(), STOP);
+    } else if (key == TIMER) {
         handleAllConnections();
-    else if (key == IPV4_LISTENER)
+    } else if (key == IPV4_LISTENER) {
         acceptConnection(m_ipv4.get(), IPV4_LISTENER);
-    else if (key == IPV6_LISTENER)
+    } else if (key == IPV6_LISTENER) {
         acceptConnection(m_ipv6.get(), IPV6_LISTENER);
-    else if (const Connection connection = connections.find(uint32_t(key)))
+    } else if (const Connection connection = connections.find(uint32_t(key))) {
         handleConnection(connection);
+    }
 }
 
 // Accepts one connection, and lets the poller report the next one as a new event. Between these two events, the server

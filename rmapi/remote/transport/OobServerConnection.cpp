@@ -100,6 +100,8 @@ int OobServerConnection::sendResponse(std::unique_ptr<OobMessage> response)
         --m_unanswered;
     if (m_hasWriteError)
         closeAndFinishMessages();
+    // The caller can release the payload when this function returns. If a part of the response was already sent, the
+    // connection has copied the rest (see startWritingFrame()). Otherwise, copy the whole payload now.
     if (message.status == OOB_PENDING && !message.isPartlySent && !message.copyPayload())
         finish(message, OOB_NO_MEMORY);
     if (message.status != OOB_PENDING)

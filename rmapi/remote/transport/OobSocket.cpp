@@ -34,7 +34,8 @@ static bool setOption(int socket, int level, int option, Value value)
     return setsockopt(socket, level, option, &value, sizeof value) == 0;
 }
 
-// Makes the socket send small messages without delay, and makes close() return at once.
+// Makes the socket send small messages without delay, and makes close() return at once. The "operation mode" in the
+// name consists of these two options, which all sockets of the transport have.
 int RizSockSetOpMode(int socket)
 {
     // With this option, close() resets the connection, and discards bytes that were not sent yet.
@@ -43,7 +44,7 @@ int RizSockSetOpMode(int socket)
     return setOption(socket, IPPROTO_TCP, TCP_NODELAY, 1) ? OOB_OK : OOB_SOCKET_FAILED;
 }
 
-// Makes an IPv6 socket refuse IPv4 connections.
+// Makes an IPv6 socket refuse IPv4 connections, because the server has a separate socket for IPv4.
 int RizSockSetOpModeIPv6(int socket)
 {
     return setOption(socket, IPPROTO_IPV6, IPV6_V6ONLY, 1) ? OOB_OK : OOB_SOCKET_FAILED;

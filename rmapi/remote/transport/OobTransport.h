@@ -171,10 +171,11 @@ RM_API int OOB_GetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);
 //
 // The library exports these functions for other programs, and does not use them itself.
 
-// Creates a message queue with an unused key. Returns the id of the queue, or -1 if this fails.
+// Creates a message queue with an unused key. Stores the key in *key, and the id of the queue in *queue. Also returns
+// the id. If the function fails, *queue and the result are -1.
 RM_API int CreateMsgQueue(int* key, int* queue);
 // Waits for a message whose type is 45. All senders must use this type. Messages of other types are discarded. Returns
 // the length of the message, or -1 if this fails.
 RM_API int WaitForMessage(int queue);
-// Removes the queue. Returns 0, or -1 if this fails.
+// Deletes the queue, so that no other process can use it any more either. Returns 0, or -1 if this fails.
 RM_API int CloseMsgQueue(int queue);

@@ -76,9 +76,10 @@ std::string convertProductData(auto convert, const auto& record, uint32_t capaci
     return status != RM_STATUS_OK ? std::to_string(status) : std::string(buffer.begin(), buffer.end());
 }
 
-// After each entry of the product data (except those of keywords), this number of bytes must remain free. The zero byte
-// that ends the data needs only one of them.
-constexpr uint32_t FREE_BYTES = 3;
+// The functions for product data require a buffer that is larger than the entries by this number of bytes. They use
+// only one of these bytes, for the zero byte that ends the data. (After the entry of a keyword, they require only this
+// byte.)
+constexpr uint32_t REQUIRED_FREE_BYTES = 3;
 
 }  // namespace
 
@@ -255,14 +256,16 @@ TEST(CimConverters, FailIfTheBufferIsTooSmall)
         EXPECT_EQ(Block(fill, whole.used).tags(), whole.tags());
     }
 
-    // Product data with nine entries, each with a key of 2 bytes, a length byte and 255 characters.
-    constexpr uint32_t VPD_SIZE = 9 * (2 + 1 + 255) + FREE_BYTES;
+    // Product data with nine entries, each with a key of 2 bytes, a length byte and 255 characters. The buffer must
+    // have 3 more bytes than the entries need.
+    constexpr uint32_t VPD_SIZE = 9 * (2 + 1 + 255) + REQUIRED_FREE_BYTES;
     const auto vpd = makeFilledRecord<VPDData>();
     for (uint32_t capacity = 0; capacity < VPD_SIZE; ++capacity)
         ASSERT_EQ(convertProductData(CIM_ConvertVPD, vpd, capacity), TOO_SMALL) << "capacity " << capacity;
 
-    // Product data of a replaceable unit (FRU) always have this size.
-    constexpr uint32_t FRU_VPD_SIZE = 256 + FREE_BYTES;
+    // Product data of a replaceable unit (FRU) always consist of 256 bytes. Here too, the buffer must have 3 more
+    // bytes.
+    constexpr uint32_t FRU_VPD_SIZE = 256 + REQUIRED_FREE_BYTES;
     for (uint32_t capacity = 0; capacity < FRU_VPD_SIZE; ++capacity)
         ASSERT_EQ(convertProductData(CIM_ConvertFRUVPD, makeFilledRecord<FRUVPDData>(), capacity), TOO_SMALL)
             << "capacity " << capacity;
@@ -294,8 +297,9 @@ TEST(CimConverters, WriteProductData)
     EXPECT_NE(convertProductData(CIM_ConvertVPD, vpd, 100).find("VB\3oneV2\5three"), std::string::npos);
 
     // Product data of a replaceable unit (FRU) have entries of fixed lengths: PA with 128 characters, SN with 12 (which
-    // is \14 in octal digits), and so on. So each entry has a fixed position. Shorter data are filled with zeros.
-    constexpr uint32_t FRU_VPD_SIZE = 256 + FREE_BYTES;
+    // is \14 in octal digits), and so on. So each entry has a fixed position. Shorter data are filled with zeros. All
+    // entries together have 256 bytes, but the function requires a larger buffer.
+    constexpr uint32_t FRU_VPD_SIZE = 256 + REQUIRED_FREE_BYTES;
     const std::string unit =
         convertProductData(CIM_ConvertFRUVPD, FRUVPDData{.SN = "serial text", .RI = {'r'}, .FW = "w"}, FRU_VPD_SIZE);
     constexpr size_t SN = 131, RI = 198, FW = 217;  // positions of entries

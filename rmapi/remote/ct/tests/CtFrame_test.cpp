@@ -55,7 +55,8 @@ TEST_F(CtRequest, IsSentInTheFormatThatAgentsExpect)
     exchange.writePayloadFrom(TEXT_OFFSET).text("end", TEXT_WIDTH);
     ASSERT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
 
-    // The header contains the opcode and the transaction id. The rest of the header consists of zeros.
+    // The header begins with the type of the request (2 words), the opcode (0x0180), the maximum size of a message
+    // (0x4000), 2 unused words and the transaction id. The other 80 bytes are zeros.
     const std::string headerStart = "02000000 0a102000 01804000 00000000 00000000" + formatWord(TRANSACTION_ID);
     const std::string header = formatHex(parseHex(headerStart)) + formatZeros(80);
     // The payload contains the parameter, the port, the host and the text. It is sent in whole words.

@@ -226,8 +226,9 @@ TEST_F(SecuredRequest, ReportsThatThisHostMayNotManageTheAgent)
 
 TEST_F(SecuredRequest, LeavesNoConnectionOpenIfItFails)
 {
-    // The agent does not send a key.
-    constexpr uint8_t LOGIN_NOT_SUPPORTED = 0x8F;
+    // Before a request with a login, the library requests a key from the agent. In each row below, the agent does not
+    // send this key. So the echo request fails.
+    constexpr uint8_t LOGIN_NOT_SUPPORTED = 0x8F;  // the status in the reply of the first row
     const std::string acceptWithoutKey = "03000000 00000000 80024000 0000";
     const struct {
         const char* scenario;
@@ -295,8 +296,9 @@ TEST_F(SecuredRequest, IsLoggedWithoutPasswordsInItsPayload)
         {"329", "log in to an iSCSI target"},
         {"32b", "set the iSCSI initiator"},
     };
-    // The first 16 bytes of three replies, as they appear in the log. The header of the last reply is short, although
-    // these bytes announce a long one.
+    // The first 16 bytes of the headers of three replies, as they appear in the log. According to these bytes, the last
+    // reply has the long header (240 bytes). But all replies of this test have the short header (104 bytes). So in the
+    // last reply, the passwords begin earlier than its header says.
     const std::string accept = "02000000 0a102000 80024000 00000000";
     const std::string reject = "02000000 0a102000 80014000 00ff0005";
     const std::string acceptWithWrongHeader = "03000000 0a102400 80024000 00000000";
@@ -315,8 +317,10 @@ TEST_F(SecuredRequest, IsLoggedWithoutPasswordsInItsPayload)
                 exchange.writePayloadFrom(4).bytes(passwords.data(), passwords.size());
                 EXPECT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
             });
-            EXPECT_THAT(log, testing::HasSubstr(std::string(" 0") + opcode + MAXIMUM_SIZE + " "))
-                << "the header of the request";
+            // The log contains words of 32 bits. This word of the header consists of the opcode and the maximum size of
+            // a message.
+            const std::string opcodeWord = std::string("0") + opcode + MAXIMUM_SIZE;
+            EXPECT_THAT(log, testing::HasSubstr(" " + opcodeWord + " ")) << "the header of the request";
             EXPECT_THAT(log, testing::HasSubstr(reply)) << "the header of the reply";
             EXPECT_THAT(log, testing::Not(testing::HasSubstr(passwordsInLog))) << "a part of the passwords";
         }

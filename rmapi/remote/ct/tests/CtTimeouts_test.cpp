@@ -81,8 +81,9 @@ TEST_F(CtTimeouts, AreSetByTheCallerOnlyForLongOperations)
 TEST_F(CtTimeouts, AreSetByTheCallerIfTheConnectionWasLost)
 {
     // The restart of the agent closes the connection. So the library sends the second request again, on a new
-    // connection. This attempt has the time limit that the caller passes, although this is not a long operation. The
-    // agent replies after 20 seconds, which is too late for a limit of 2 seconds.
+    // connection. Usually, this request would ignore the time limit of the caller and wait for up to 30 seconds. But
+    // when it is sent again, the limit of the caller applies. The agent replies after 20 seconds, which is too late for
+    // a limit of 2 seconds.
     EXPECT_EQ(sendRequest(opcodes::QUERY_PORT, 30), RM_STATUS_OK);
     agent.restart();
     agent.delayReplies(opcodes::QUERY_PORT, 20000);
@@ -101,9 +102,10 @@ TEST_F(CtTimeouts, EndTheWaitForAnotherRequestWithALogin)
         EXPECT_EQ(sendRequest(opcodes::ECHO, ANY_TIMEOUT), RM_STATUS_ERROR_HBA_BUSY);
         EXPECT_TRUE(agent.receivedRequests().empty());
 
-        // Requests without a login do not have to wait.
-        EXPECT_EQ(sendRequest(opcodes::TEST_RESULTS, 60), RM_STATUS_OK);
-        EXPECT_EQ(sendRequest(opcodes::CANCEL_TEST, 60), RM_STATUS_OK);
+        // Requests without a login do not have to wait. The first of them uses the time limit of the caller.
+        constexpr uint32_t ONE_MINUTE = 60;
+        EXPECT_EQ(sendRequest(opcodes::TEST_RESULTS, ONE_MINUTE), RM_STATUS_OK);
+        EXPECT_EQ(sendRequest(opcodes::CANCEL_TEST, ANY_TIMEOUT), RM_STATUS_OK);
 
         // Requests to other hosts and file transfers do not have to wait.
         const RM_IP_INFO otherHost = {{10, 33, 0, 3}};

@@ -231,7 +231,7 @@ TEST_F(RequestObject, ReadsAListOnlyIfItIsCompleteAndFits)
 
 // Tests the function testWithEachCallFailing() of AgentSweep.h, which other tests use. This function repeats an
 // operation. In each repetition, a different request of the operation fails.
-TEST_F(RequestObject, LetsASweepFailTheFirstTheMiddleAndTheLastRequest)
+TEST_F(RequestObject, FailsInTurnAsTheFirstTheMiddleAndTheLastOfNineRequests)
 {
     // This operation sends nine requests, and stops at the first failure.
     constexpr uint16_t LIST_PORTS = 0x182;
@@ -250,8 +250,8 @@ TEST_F(RequestObject, LetsASweepFailTheFirstTheMiddleAndTheLastRequest)
         failedRequests.push_back(outcome.status == RM_STATUS_ERROR ? sent : NONE);
     };
 
-    // With sampleAbove, the sweep does not let each of the nine requests fail, but only the first, the middle and the
-    // last one.
+    // With .sampleAbove, the operation is not repeated for each of the nine requests. It is repeated only three times:
+    // the first, the middle and the last request fail in turn.
     sim::AgentCalls refused(agent);
     sim::testWithEachCallFailing({
         .prepare = [] {},

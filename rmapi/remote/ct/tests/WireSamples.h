@@ -69,8 +69,9 @@ inline WireParts operator+(WireParts parts, const WireParts& more)
 constexpr uint8_t UNSET = 0x77;
 // The value that all bytes of the destination have before the conversion. Bytes that are not sent must keep this value.
 //
-// Of the byte _RM_ISCSI_TARGET::flags, only the two highest bits are sent. UNSET and UNTOUCHED have the same two
-// highest bits. So if a test does not set the flags, they also keep this value.
+// The two highest bits of UNTOUCHED and UNSET must be equal, because only these two bits of _RM_ISCSI_TARGET::flags are
+// sent. If a test does not set these flags, the conversion copies two bits of UNSET into a byte with the value
+// UNTOUCHED. Since the bits are equal, the byte does not change, and the test can treat it as a byte that is not sent.
 constexpr uint8_t UNTOUCHED = 0x66;
 
 // Returns a record whose bytes are all UNSET. The test then sets the fields that are sent.
@@ -89,8 +90,9 @@ Bytes bytesOf(const Record& record)
     return Bytes(bytes, bytes + sizeof record);
 }
 
-// Converts the record into network order, back into host order, and in place. Checks each result. The function must
-// change only the parts of the record that are sent.
+// Tests a function that converts records between host order and network order. Calls `swap` three times: it converts
+// `record` into network order, converts the result back into host order, and converts a record in place. Checks each
+// result. `swap` must change only the parts of the record that are sent.
 template <typename Record, typename Swap>
 void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
 {

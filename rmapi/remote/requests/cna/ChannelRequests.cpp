@@ -137,6 +137,8 @@ RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHAN
     Request enable(ENABLE_LINKS, host, port);
     if (const RM_STATUS failed = writeChannels(enable, makeLinkStateRecord(*info, ALL_CHANNELS)).status())
         return failed;
+    // The status of this request is not needed: if a channel is still disabled, the agent refuses the change of the
+    // bandwidths, and this function returns the status of that request.
     enable.send();
     if (std::ranges::all_of(std::span(info->channels, limitChannelCount(info->channelCount)), hasBandwidth))
         return change.send();

@@ -143,9 +143,12 @@ static RM_STATUS readPortals(Request& request, List* list, Convert convert, cons
     constexpr ListOffsets PORTALS = {.count = 12, .entries = 20, .neededCount = 8};
     constexpr uint32_t MAX_PORTALS = 16;  // offset of the largest possible number of portals in the payload
     const uint32_t capacity = list->num_entries;
-    const bool hasList = request.send() == RM_STATUS_OK;
+    const bool reportsSuccess = request.send() == RM_STATUS_OK;
+    // readIscsiList() does not send the request again, but reads the list from the same reply.
     const RM_STATUS status = readIscsiList(request, PORTALS, list, MAX_PORTALS, &list->max_entries, convert);
-    if (hasList && status == RM_STATUS_ERROR_MORE_DATA)
+    // This line is only for a reply that reports success, but has more portals than the list can contain. Usually, such
+    // a reply already reports RM_STATUS_ERROR_MORE_DATA.
+    if (reportsSuccess && status == RM_STATUS_ERROR_MORE_DATA)
         trace(TRACE_DETAIL, tooManyPortalsFormat, capacity, list->num_entries);
     if (status == RM_STATUS_OK && isTracing(TRACE_DETAIL)) {
         rm_fprintf(LogFp, "\nPortal List:\n\tnum_entries:  0x%x\n\tmax_entries:  0x%x", list->num_entries,
@@ -261,7 +264,8 @@ static void appendTargets(const _RM_ISCSI_TARGET* page, uint32_t count, _RM_ISCS
 static RM_STATUS readPage(Request& request, uint32_t capacity, _RM_ISCSI_TARGET_LIST* list, bool& moreFollow)
 {
     struct {
-        uint32_t total, announcesMore, count, value;
+        uint32_t total, announcesMore, count;
+        uint32_t value;  // a number without a known meaning, which the caller receives in list->value
     } page;
     constexpr uint32_t PAGE_HEADER = 4, TARGETS = 20;  // offsets in the payload
     if (const RM_STATUS failed = request.readRecord(PAGE_HEADER, &page, convertByWords))
@@ -305,6 +309,7 @@ RM_STATUS RRM_Int_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t flags, c
                                   const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
                                   const _RM_ISCSI_AUTH_INFO* auth)
 {
+    // RRM_iSCSI_AddTarget() and RRM_iSCSI_AddBootTarget() call this function. In the log, both have the same name.
     constexpr char CALLER_NAME[] = "RRM_iSCSI_AddTarget";
     // Offsets in the payload.
     constexpr uint32_t PORTAL_OF_TARGET = 272, LOGIN_INFO = 292, AUTH = 296;
@@ -403,6 +408,7 @@ RM_STATUS RRM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* t
     Request request(GET_TARGET_PORTALS, host, port);
     if (!writeListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
+    // The blank between "fit" and "into" has always been missing, and the texts in the log must not change.
     return readPortals(request.writeText(TARGET_OF_PORTALS, target, TARGET_NAME_SIZE), list, swap_TargetPortal,
                        "\nReceived more target portals than can fitinto caller's buffer: NumPortalsRequested=%d, "
                        "NumPortalsReceived=%x");

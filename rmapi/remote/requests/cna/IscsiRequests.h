@@ -1,5 +1,7 @@
-// Requests for the iSCSI functions of remote hosts. RmIscsi.h describes the arguments and status codes. The functions
-// return RM_STATUS_ERROR_ILLEGAL_MAC if `host` is not managed through an agent.
+// Requests for the iSCSI functions of remote hosts. RmIscsi.h describes the arguments and status codes.
+//
+// If `host` is not managed through an agent, the functions return RM_STATUS_ERROR_ILLEGAL_MAC. This is the same status
+// as for a port (a MAC address) that the remote host does not have.
 #pragma once
 
 #include "RmIscsi.h"

@@ -1,5 +1,8 @@
-// Requests for the network settings of remote iSCSI functions. They return RM_STATUS_ERROR_ILLEGAL_MAC if `host` is not
-// managed through an agent.
+// Requests for the network settings of remote iSCSI functions. RmIscsiNetwork.h describes the arguments and status
+// codes.
+//
+// If `host` is not managed through an agent, the functions return RM_STATUS_ERROR_ILLEGAL_MAC. This is the same status
+// as for a port (a MAC address) that the remote host does not have.
 #pragma once
 
 #include "RmIscsiNetwork.h"

@@ -37,16 +37,20 @@ constexpr RequestFormat SET_PROTOCOLS     = {
 
 // ---- The configuration of ports and functions
 
-// Up to this version of the record, the active profile contains no SR-IOV flags, and agents expect each change twice.
-// It is not known why they expect it twice.
-constexpr uint32_t LAST_OLD_VERSION = 3;
+// There are several versions of the record RM_ADAPTER_CONFIG_INFO. In the old versions, the active profile contains no
+// SR-IOV flags, and agents expect each change twice. It is not known why they expect it twice.
+static bool isOldVersion(const RM_ADAPTER_CONFIG_INFO& config)
+{
+    constexpr uint32_t LAST_OLD_VERSION = 3;
+    return config.version <= LAST_OLD_VERSION;
+}
 
 namespace {
-SELECTION(ConfigHead, RM_ADAPTER_CONFIG_INFO, FIELDS_TO(version, capabilities), FIELD(rebootRequired))
-SELECTION(ProfileHead, RM_PROFILE_CONFIG, FIELD(profileId), FIELD(flags), FIELD(PortList.count))
-SELECTION(Function, RM_FUNCTION_CONFIG, FIELD(protocol), FIELD(functionNumber), FIELDS_TO(mac, reserved2))
-SELECTION(Port, RM_PORT_CONFIG, FIELD(mcType), FIELD(functionCount), FIELD_PART(funcConfig.Function, Function),
-          FIELD(portNumber))
+FIELD_LIST(ConfigHead, RM_ADAPTER_CONFIG_INFO, FIELDS_TO(version, capabilities), FIELD(rebootRequired))
+FIELD_LIST(ProfileHead, RM_PROFILE_CONFIG, FIELD(profileId), FIELD(flags), FIELD(PortList.count))
+FIELD_LIST(Function, RM_FUNCTION_CONFIG, FIELD(protocol), FIELD(functionNumber), FIELDS_TO(mac, reserved2))
+FIELD_LIST(Port, RM_PORT_CONFIG, FIELD(mcType), FIELD(functionCount), FIELD_PART(funcConfig.Function, Function),
+           FIELD(portNumber))
 }  // namespace
 
 // Converts one profile of the configuration. Each function of a port has a byte with flags. Only the flags in
@@ -92,11 +96,13 @@ static void convertAdapterConfig(RM_ADAPTER_CONFIG_INFO* to, const RM_ADAPTER_CO
     convertFields(to, wire, ConfigHead::FIELDS);
     to->portNodes = std::min<uint32_t>(to->portNodes, ADAPTER_CONFIG_MAX_PORTS);
     to->portCount = std::min<uint32_t>(to->portCount, ADAPTER_CONFIG_MAX_PORTS);
-    const uint8_t activeFlags = to->version > LAST_OLD_VERSION ? SRIOV_Enabled : 0;
+    // In old versions of the record, the flags of the active profile have no meaning.
+    const uint8_t activeFlags = isOldVersion(*to) ? 0 : SRIOV_Enabled;
     convertProfile(to->Active, wire->Active, to->portCount, activeFlags);
     convertProfile(to->Configured, wire->Configured, to->portCount, ALL_FLAGS);
     // In the versions 2 and 3 of the record, the received SR-IOV flags of the configured profile are not used. They are
-    // replaced by flags that depend on the functions of the profile. All other versions keep the received flags.
+    // replaced by flags that depend on the functions of the profile. All other versions, even older ones, keep the
+    // received flags.
     if (to->version == 2 || to->version == 3)
         updateSriovFlags(to->Configured, to->portCount);
 }
@@ -127,7 +133,7 @@ RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTE
     first.writeBytes(RECORD, record, sizeof *config).send();
     // With older versions of the record, agents expect each change twice. It is not known why. Only the status of the
     // second request counts.
-    if (!first.hasReply() || config->version > LAST_OLD_VERSION)
+    if (!first.hasReply() || !isOldVersion(*config))
         return first.status();
     return Request(SET_CONFIG, host, port).writeBytes(RECORD, record, sizeof *config).send();
 }

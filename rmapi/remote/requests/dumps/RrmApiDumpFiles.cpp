@@ -102,7 +102,7 @@ RM_STATUS RRM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port)
 // ---- Names
 
 // Writes a trace line if the status is a failure. Returns the status.
-static RM_STATUS traceFailure(RM_STATUS status, const char* callerName = __builtin_FUNCTION())
+static RM_STATUS traceIfFailed(RM_STATUS status, const char* callerName = __builtin_FUNCTION())
 {
     if (status != RM_STATUS_OK)
         trace(TRACE_REMOTE, "%s failed. Status=%d\n", callerName, status);
@@ -145,13 +145,13 @@ RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* lis
         return status;
     }
     if (status != RM_STATUS_OK)
-        return traceFailure(status, NAMES.traceName);
+        return traceIfFailed(status, NAMES.traceName);
     const uint32_t capacity = std::exchange(list->count, total);
     if (total > capacity)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     while (received < total && status == RM_STATUS_OK)
         status = readNamePage(host, port, *list, received);
-    return traceFailure(status, NAMES.traceName);
+    return traceIfFailed(status, NAMES.traceName);
 }
 
 RM_STATUS RRM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list)
@@ -182,7 +182,7 @@ static RM_STATUS copyRemoteFileInPieces(HBA_NAME host, HBA_NAME port, const char
         if (received > 0 && isRejected) {
             ++rejections;
             if (rejections < MAX_REJECTIONS) {
-                traceFailure(request.status(), PIECE.traceName);
+                traceIfFailed(request.status(), PIECE.traceName);
                 continue;
             }
             // After the last allowed rejection, the steps below do nothing: the request has failed, so fetchBytes()
@@ -240,5 +240,5 @@ RM_STATUS RRM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name)
         status = RM_STATUS_ERROR_WRITING_FILE;
     if (status != RM_STATUS_OK)
         removeDumpFile(unfinished);
-    return traceFailure(status);
+    return traceIfFailed(status);
 }

@@ -80,13 +80,14 @@ RM_STATUS RRM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_
 }
 
 // Sends the entries of the list, and replaces them with the entries of the reply, which contain a status for each
-// binding. The last entry is sent and received without the padding at its end.
+// binding.
 static RM_STATUS changeBindings(const RequestFormat& format, const HBA_NAME& host, const HBA_NAME& port, uint32_t mode,
                                 RM_BindingList* list, const char* callerName = __builtin_FUNCTION())
 {
     constexpr uint32_t MODE = 4, COUNT = 24, ENTRIES = 32, RECEIVED_ENTRIES = 12;  // offsets in the payload
     constexpr uint32_t MAX_ENTRIES = 114;  // the largest number of entries that fit into a request
-    constexpr uint32_t PADDING = sizeof(RM_NodeInfoEntry) - offsetof(RM_NodeInfoEntry, isNvme);
+    // The last entry is sent and received without its last field, isNvme, which is only used for ports of this host.
+    constexpr uint32_t LAST_FIELD_SIZE = sizeof(RM_NodeInfoEntry) - offsetof(RM_NodeInfoEntry, isNvme);
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
     const uint32_t count = list->NumberOfEntries;
@@ -105,8 +106,8 @@ static RM_STATUS changeBindings(const RequestFormat& format, const HBA_NAME& hos
     if (!wire)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     SwapBindingData(wire->entries, list->entries, size);
-    if (const RM_STATUS failed = request.writeBytes(ENTRIES, wire->entries, size - PADDING)
-                                     .readBytes(RECEIVED_ENTRIES, wire->entries, size - PADDING))
+    if (const RM_STATUS failed = request.writeBytes(ENTRIES, wire->entries, size - LAST_FIELD_SIZE)
+                                     .readBytes(RECEIVED_ENTRIES, wire->entries, size - LAST_FIELD_SIZE))
         return failed;
     SwapBindingData(list->entries, wire->entries, size);
     return RM_STATUS_OK;

@@ -17,20 +17,20 @@ namespace {
 
 // Replies are not converted completely: the new secrets in PasswordReply and the whole record in StateReply are copied
 // as bytes, because agents send these parts in the byte order of this host.
-SELECTION(PasswordReply, _RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(currentLocal),
-          FIELD(currentRemote), fieldsAt<uint8_t>(offsetof(Record, newLocal), sizeof(Record)))
-SELECTION(Entity, HBA_NAME, FIELD(wwn))
-SELECTION(StateRequest, _RM_DHCHAP_STATE, FIELD(localEntity), FIELD(remoteEntity))
-SELECTION(StateReply, _RM_DHCHAP_STATE, fieldsAt<uint8_t>(0, sizeof(Record)))
+FIELD_LIST(PasswordReply, _RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(currentLocal),
+           FIELD(currentRemote), fieldsAt<uint8_t>(offsetof(Record, newLocal), sizeof(Record)))
+FIELD_LIST(Entity, HBA_NAME, FIELD(wwn))
+FIELD_LIST(StateRequest, _RM_DHCHAP_STATE, FIELD(localEntity), FIELD(remoteEntity))
+FIELD_LIST(StateReply, _RM_DHCHAP_STATE, fieldsAt<uint8_t>(0, sizeof(Record)))
 
 struct RecordFormat {
     uint32_t size = 0;  // 0 means that the request or reply does not contain this record
     std::span<const RecordField> fields = {};
 };
 
-// The format of a record. `Selection` is the list of its fields, which SENT_FIELDS() or SELECTION() has defined.
-template <typename Selection>
-constexpr RecordFormat FORMAT = {sizeof(typename Selection::Record), Selection::FIELDS};
+// The format of a record. `FieldList` is the list of its fields, which SENT_FIELDS() or FIELD_LIST() has defined.
+template <typename FieldList>
+constexpr RecordFormat FORMAT = {sizeof(typename FieldList::Record), FieldList::FIELDS};
 constexpr RecordFormat CONFIG = FORMAT<SentFields<_RM_DHCHAP_CONFIG>>;
 constexpr RecordFormat SECRET = FORMAT<SentFields<_RM_DHCHAP_SECRET>>;
 constexpr RecordFormat PASSWORD = FORMAT<SentFields<_RM_DHCHAP_PASSWORD>>;
@@ -63,16 +63,16 @@ void writeRecord(Request& request, uint32_t offset, const void* record, const Re
 {
     if (format.size == 0 || request.failUnless(record, RM_STATUS_ERROR).status())
         return;
-    uint8_t wire[sizeof(_RM_DHCHAP_PASSWORD)] = {};
+    constexpr size_t LARGEST_RECORD_SIZE = sizeof(_RM_DHCHAP_PASSWORD);
+    uint8_t wire[LARGEST_RECORD_SIZE] = {};
     convertFields(wire, record, format.fields);
     request.writeBytes(offset, wire, format.size);
     explicit_bzero(wire, sizeof wire);
 }
 
-// Writes the capacity of the list into the request, and then a copy of the beginning of the list. The copy begins with
-// list.count, although the capacity has already been written. It has only as many bytes as the entities without the
-// count, so it does not contain the last 4 bytes of the list. The copy of a long list ends at the end of the request.
-// Agents have always received the list in this form.
+// Writes the capacity of the list into the request, and then the list itself, which begins with the capacity again. The
+// last 4 bytes of the list are not sent. This looks like a mistake, but agents have always received the list in this
+// form, so it must not change. If a long list does not fit into the request, its end is not sent either.
 void writeEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
 {
     constexpr uint32_t LIST = RECORDS + sizeof list.count;
@@ -98,10 +98,8 @@ void failUnlessSecretsFit(Request& request, const uint8_t* password)
 }
 
 // Sends a request with one or two records. If the command reads data, the function copies the record of the reply into
-// `first`. So for such a command, `first` must point to a writable record, although the parameter is const.
-//
-// Call this function through sendDhchapRequest(), which has a clearer name. The name dhchapAuthentication() cannot
-// change, because the trace lines contain it.
+// `first`. So for such a command, `first` must point to a writable record. The parameter is const only because the
+// callers of all other commands pass const records.
 RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const Command& command, const void* first,
                                const void* second)
 {
@@ -133,7 +131,7 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
     return request.status();
 }
 
-// Like dhchapAuthentication(), which does the work.
+// A clearer name for dhchapAuthentication(), which must keep its own name because the trace lines contain it.
 RM_STATUS sendDhchapRequest(const HBA_NAME& host, const HBA_NAME& port, const Command& command, const void* first,
                             const void* second = nullptr)
 {

@@ -193,6 +193,7 @@ RM_STATUS RRM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_
         .readReply(FIRST_FIELD, info);
 }
 
+// Imports or exports the paths in the list. `format` decides which of the two: it is IMPORT_PATHS or EXPORT_PATHS.
 static RM_STATUS remoteMpImportExportPath(const HBA_NAME& host, const HBA_NAME& port, const mplPathList* list,
                                           const MultipathFormat& format)
 {
@@ -266,8 +267,8 @@ RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enable
 // Texts are also sent as 32-bit words, like all data of the multipath driver (see MultipathRequest.h).
 RM_STATUS RRM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device, char* udevName)
 {
-    // Both names have at least two characters. The maximum for the received name makes sure that the name fits into the
-    // 256 bytes of the caller's buffer, with the zeros after it.
+    // Both names have at least two characters. A received name has at most 249 characters, although 252 characters and
+    // the word of zeros after them would also fit into the 256 bytes of the caller's buffer.
     constexpr uint32_t MIN_LENGTH = 2, MAX_RECEIVED_LENGTH = 249;
     constexpr uint32_t DEVICE_LENGTH = 4, DEVICE = 8;  // offsets in the payload of the request
     constexpr uint32_t NAME_LENGTH = 8, NAME = 12;     // offsets in the payload of the reply

@@ -139,6 +139,7 @@ RM_STATUS readChunks(const MultipathFormat& chunks, const HBA_NAME& host, const 
     const MultipathFormat format =
         withReplyCapacityFor(chunks, CHUNK_DATA, list.getWireSizeForEntries(list.capacity()));
     MultipathRequest request(format, host, port);
+    // The header of the caller's list says what to read, for example the paths of which route.
     list.writeHeaderAndFirstEntry(request, CHUNK_DATA);
     const RM_STATUS failed = readChunk(request, format, 0);
     const ByteReader data = request.replyAt(CHUNK_DATA);
@@ -242,9 +243,10 @@ RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* li
         trace(TRACE_MULTIPATH, "\nRRM_mplGetPortList: bad port count; =%d", int(list->count));
         return RM_STATUS_ERROR;
     }
-    const RequestFormat request =
-        makeFormatWithMaxReply("RRM_mplGetPortList", 0x1A6, 196, uint32_t(capacity), SLOW).request;
-    return readListInOneReply({request, MIN_REPLY_LENGTH, MAX_REPLY_LENGTH, NO_OFFSET}, host, port, ports);
+    MultipathFormat format = makeFormatWithMaxReply("RRM_mplGetPortList", 0x1A6, 196, uint32_t(capacity), SLOW);
+    format.minReplyLength = MIN_REPLY_LENGTH;
+    format.maxReplyLength = MAX_REPLY_LENGTH;
+    return readListInOneReply(format, host, port, ports);
 }
 
 // The other requests for lists contain the capacity of the caller's list. This request always contains
@@ -254,7 +256,11 @@ RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONT
     constexpr uint32_t MIN_REPLY_LENGTH = 356;
     constexpr RequestFormat CONTROL_TYPES =
         makeFormatWithMaxReply("RRM_MpGetControlType", 0x198, 356, 1596, QUICK).request;
-    MultipathRequest request({CONTROL_TYPES, MIN_REPLY_LENGTH, UINT32_MAX, NO_OFFSET}, host, port);
+    constexpr MultipathFormat FORMAT = {.request = CONTROL_TYPES,
+                                        .minReplyLength = MIN_REPLY_LENGTH,
+                                        .maxReplyLength = UINT32_MAX,
+                                        .statusOffset = NO_OFFSET};
+    MultipathRequest request(FORMAT, host, port);
     if (request.status() == RM_STATUS_ERROR_BUFFER_ALLOC)
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: malloc.\n");
     if (const RM_STATUS failed = request.failUnless(types).writeWord(LIST, MPL_MAX_CONTROL_TYPES).status())

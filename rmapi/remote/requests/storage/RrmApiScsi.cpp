@@ -90,6 +90,9 @@ struct Destination {
     std::optional<uint64_t> lun;  // empty if the command reads the list of all LUNs
 };
 
+constexpr std::optional<HBA_NAME> NO_VIRTUAL_PORT;
+constexpr std::optional<uint64_t> ALL_LUNS;
+
 ReceivedScsiData getReceivedData(const Request& request)
 {
     ByteReader data = request.replyAt(FIRST_FIELD);
@@ -128,19 +131,20 @@ RM_STATUS sendCommand(const Command& command, const Destination& to, const ScsiB
 RM_STATUS RRM_ScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
                           void* sense, uint32_t senseSize)
 {
-    return sendCommand(INQUIRY, {host, port, {}, target, lun}, {response, size}, {sense, senseSize});
+    return sendCommand(INQUIRY, {host, port, NO_VIRTUAL_PORT, target, lun}, {response, size}, {sense, senseSize});
 }
 
 RM_STATUS RRM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
                                uint32_t size, void* sense, uint32_t senseSize)
 {
-    return sendCommand(CAPACITY, {host, port, {}, target, lun}, {response, size}, {sense, senseSize});
+    return sendCommand(CAPACITY, {host, port, NO_VIRTUAL_PORT, target, lun}, {response, size}, {sense, senseSize});
 }
 
 RM_STATUS RRM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,
                              uint32_t senseSize)
 {
-    return sendCommand(REPORT_LUNS, {host, port, {}, target, {}}, {response, toUnsignedSize(size)}, {sense, senseSize});
+    return sendCommand(REPORT_LUNS, {host, port, NO_VIRTUAL_PORT, target, ALL_LUNS}, {response, toUnsignedSize(size)},
+                       {sense, senseSize});
 }
 
 RM_STATUS RRM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
@@ -158,6 +162,6 @@ RM_STATUS RRM_VpScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME virtualP
 RM_STATUS RRM_VpScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, void* response,
                                int32_t size, void* sense, uint32_t senseSize)
 {
-    return sendCommand(VIRTUAL_REPORT_LUNS, {host, port, virtualPort, target, {}}, {response, toUnsignedSize(size)},
-                       {sense, senseSize});
+    return sendCommand(VIRTUAL_REPORT_LUNS, {host, port, virtualPort, target, ALL_LUNS},
+                       {response, toUnsignedSize(size)}, {sense, senseSize});
 }

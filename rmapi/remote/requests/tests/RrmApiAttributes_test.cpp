@@ -22,7 +22,8 @@ const std::string COPIED = "010000000102040061626300";
 constexpr uint32_t BLOCK_SIZE = 12;
 
 constexpr uint8_t UNCHANGED_BYTE = 0xEE;
-std::string formatUnchanged(size_t size)
+// Returns the content of a buffer that no function has changed, in hexadecimal.
+std::string formatUnchangedBuffer(size_t size)
 {
     return formatHex(std::string(size, char(UNCHANGED_BYTE)));
 }
@@ -105,25 +106,25 @@ TEST_F(RemoteAttributes, CopiesABlockOnlyIfItFitsIntoTheBuffer)
          .bufferSize = BLOCK_SIZE,
          .status = RM_STATUS_ERROR_BUFFER_TOO_SMALL,
          .size = BLOCK_SIZE + 1,
-         .content = formatUnchanged(BLOCK_SIZE)},
+         .content = formatUnchangedBuffer(BLOCK_SIZE)},
         {.scenario = "far too long",
          .block = std::string(2 * 30000, '1'),
          .bufferSize = BLOCK_SIZE,
          .status = RM_STATUS_ERROR_BUFFER_TOO_SMALL,
          .size = 30000,
-         .content = formatUnchanged(BLOCK_SIZE)},
+         .content = formatUnchangedBuffer(BLOCK_SIZE)},
         {.scenario = "longer than a reply can be",
          .block = std::string(2 * TOO_LONG_FOR_A_REPLY, '1'),
          .bufferSize = 9200,
          .status = RM_STATUS_ERROR_BAD_DATA,
          .size = TOO_LONG_FOR_A_REPLY,
-         .content = formatUnchanged(9200)},
+         .content = formatUnchangedBuffer(9200)},
         {.scenario = "no data",
          .block = "",
          .bufferSize = BLOCK_SIZE,
          .status = RM_STATUS_ERROR_BAD_DATA,
          .size = BLOCK_SIZE,
-         .content = formatUnchanged(BLOCK_SIZE)},
+         .content = formatUnchangedBuffer(BLOCK_SIZE)},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.scenario);
@@ -157,7 +158,7 @@ TEST_F(RemoteAttributes, RejectsAReplyWithAnIncompleteCount)
             acceptWithBlock(opcode, incompleteCount);
             Block block(sizeof(uint32_t));
             EXPECT_EQ(block.read(call, agent.host(), PORT), RM_STATUS_ERROR_BAD_DATA);
-            EXPECT_EQ(block.content(), formatUnchanged(sizeof(uint32_t)));
+            EXPECT_EQ(block.content(), formatUnchangedBuffer(sizeof(uint32_t)));
         }
     }
 }
@@ -174,7 +175,7 @@ TEST_F(RemoteAttributes, CopiesAttributesOfAnOverheatedAdapter)
     } rows[] = {
         {RRM_GetHBAAttributes, opcodes::ADAPTER_ATTRIBUTES, COPIED},
         {RRM_GetDiscoveryAttributes, opcodes::DISCOVERY_ATTRIBUTES, COPIED},
-        {RRM_GetPortAttributes, opcodes::PORT_ATTRIBUTES, formatUnchanged(BLOCK_SIZE)},
+        {RRM_GetPortAttributes, opcodes::PORT_ATTRIBUTES, formatUnchangedBuffer(BLOCK_SIZE)},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(std::string("opcode ") + row.opcode);
@@ -188,7 +189,8 @@ TEST_F(RemoteAttributes, CopiesAttributesOfAnOverheatedAdapter)
 TEST_F(RemoteAttributes, ReturnsTheStatusOfARefusal)
 {
     // Most refusals contain two statuses: one in the explanation, and one in the vendor byte. Functions for attributes
-    // return the first, and functions for statistics the second.
+    // return the first, and functions for statistics the second. RRM_GetServerAttributes() is an exception: it always
+    // returns the general error.
     constexpr RM_STATUS EXPLANATION = RM_STATUS_ERROR_WWN_FORMAT, VENDOR_BYTE = RM_STATUS_ERROR_ILLEGAL_INDEX;
     constexpr RM_STATUS ERROR = RM_STATUS_ERROR, NOT_SUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED;
     const struct {

@@ -54,6 +54,7 @@ TEST_F(DiagRequests, SendsRequestsInTheAgreedFormat)
     constexpr HBA_NAME DESTINATION{{1, 2, 3, 4, 5, 6, 7, 8}};
     constexpr uint8_t INTERNAL = 1, STOP = 1, CONTINUE = 0, ENDLESS = 1, LIMITED = 0;
     constexpr uint32_t CYCLES = 5, LANE = 2, HANDLE = 0x01020304, UNCHANGED = 77;
+    constexpr uint32_t MANY_CYCLES = 0x105;  // more than one byte can contain
     // The numbers of the tests, as agents expect them
     constexpr uint32_t SELF_TEST = 1, LOOPBACK = 2, PCI_LOOPBACK = 3, ECHO_TEST = 4, INTERNAL_LOOPBACK = 5,
                        PCI_LOOPBACK_WITH_PATTERN = 6, ECHO_WITH_PATTERN = 7, MAC_LOOPBACK = 9, EXTERNAL_LOOPBACK = 11,
@@ -70,8 +71,8 @@ TEST_F(DiagRequests, SendsRequestsInTheAgreedFormat)
     } rows[] = {
         {"self test", [&] { return RRM_DiagRunPOST(host, PORT, &handle); }, opcodes::START_TEST,
          formatStart({.test = SELF_TEST, .cycles = 1})},
-        {"loopback", [&] { return RRM_DiagLoopBackTest(host, PORT, INTERNAL, 0x105, CONTINUE, &handle); },
-         opcodes::START_TEST, formatStart({.test = LOOPBACK, .cycles = 0x105, .isInternal = true})},
+        {"loopback", [&] { return RRM_DiagLoopBackTest(host, PORT, INTERNAL, MANY_CYCLES, CONTINUE, &handle); },
+         opcodes::START_TEST, formatStart({.test = LOOPBACK, .cycles = MANY_CYCLES, .isInternal = true})},
         {"loopback with a pattern",
          [&] { return RRM_DiagLoopBackTestV2(host, PORT, INTERNAL, CYCLES, STOP, &handle, ENDLESS, "ab"); },
          opcodes::START_TEST,
@@ -285,7 +286,8 @@ TEST_F(DiagRequests, LimitsReceivedCountsToTheSizeOfTheRecord)
     EXPECT_EQ(RRM_DiagGetResultsFTR(host, PORT, HANDLE, &results, &route), RM_STATUS_OK);
     EXPECT_EQ(route.HopCount, 20u);
 
-    // A loop map with more than 128 entries, and a load list with more than 64 entries are rejected.
+    // A loop map with more than 128 entries is rejected as bad data. A load list with more than 64 entries is rejected
+    // with the general error. (The load list contains the programs in the flash memory of an adapter.)
     agent.sendOrder(formatAcceptOrder(opcodes::LOOP_MAP, formatZeros(4) + formatWord(128 + 1) + formatZeros(128 * 4)));
     EXPECT_EQ(RRM_DiagGetLoopMap(host, PORT, &map), RM_STATUS_ERROR_BAD_DATA);
     constexpr size_t PROGRAM_SIZE = 100;

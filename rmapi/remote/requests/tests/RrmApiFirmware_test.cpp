@@ -79,9 +79,10 @@ TEST_F(RemoteFirmware, ReturnsWhyADownloadWasRefused)
     }
 }
 
-TEST_F(RemoteFirmware, ReturnsWhyADownloadAsATestWasRefused)
+TEST_F(RemoteFirmware, ReturnsWhyADownloadInTheBackgroundWasRefused)
 {
-    // Each row contains a refusal of the agent, and the status that the function must return.
+    // RRM_DiagDownloadFirmware() starts a download that runs in the background, like a diagnostic test. Each row
+    // contains a refusal of the agent, and the status that the function must return.
     const struct {
         const char* scenario;
         Refusal refusal;

@@ -56,11 +56,12 @@ TEST_F(RemoteCapabilities, ReturnsNoFeaturesAfterAFailure)
     // The variables for the features must not change.
     constexpr uint8_t UNCHANGED = 9;
     uint32_t value = UNCHANGED;
-    uint8_t values[512] = {UNCHANGED};
+    constexpr uint32_t COUNT = 4;  // how many features the test reads at once; any number will do
+    uint8_t values[COUNT] = {UNCHANGED};
 
     // An unknown feature, and a port that the remote host does not have.
     EXPECT_EQ(readFeature(FEATURE_COUNT, value), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), PORT, 4, values), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), PORT, COUNT, values), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 
     // The agent refuses the request for one feature and the request for all features, or its replies are too short.
     constexpr uint8_t UNUSED_VENDOR_BYTE = 5;
@@ -90,7 +91,7 @@ TEST_F(RemoteCapabilities, ReturnsNoFeaturesAfterAFailure)
         for (const std::string& order : row.orders)
             agent.sendOrder(order);
         EXPECT_EQ(readFeature(FEATURE_RESET, value), row.status);
-        EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), PORT, 4, values), row.status);
+        EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), PORT, COUNT, values), row.status);
         agent.replyNormally();
     }
     EXPECT_EQ(value, UNCHANGED);
@@ -98,6 +99,6 @@ TEST_F(RemoteCapabilities, ReturnsNoFeaturesAfterAFailure)
 
     // Nothing is sent if the pointer to the result is null.
     EXPECT_EQ(RM_GetHBAFeature(agent.host(), FC_PORT, FEATURE_RESET, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
-    EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), FC_PORT, 4, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
+    EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), FC_PORT, COUNT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_TRUE(agent.receivedRequests().empty());
 }

@@ -12,7 +12,7 @@ namespace {
 constexpr char GLOBAL_DRIVER_PARAMETERS[] = "108";  // opcode of the request for the settings of all ports
 constexpr size_t DRIVER_PARAMETER_SIZE = 132;       // in bytes
 
-// These functions return a parameter as agents send it, in hexadecimal.
+// These functions return a parameter as agents send it, in hexadecimal. The values of its fields are arbitrary.
 std::string formatDriverParameter(const std::string& name, const std::string& value = "00000011")
 {
     const std::string low = "00000001", high = "000000ff", defaultValue = "0000001e", flags = "0005",

@@ -211,7 +211,9 @@ protected:
             handle = connectToHost(1);
     }
 
-    std::array<uint32_t, 16> used;
+    // If this number of connections to a host are in use, further requests to this host share them.
+    static constexpr size_t MAX_UNSHARED_CONNECTIONS = 16;
+    std::array<uint32_t, MAX_UNSHARED_CONNECTIONS> used;
 };
 
 TEST_F(OobSharedConnections, HaveAtMostSixteenUsersEach)

@@ -445,7 +445,8 @@ TEST_F(OobClientTest, ReportsWhyItCannotConnect)
     constexpr int SHORTEST_QUEUE = 0;
     const PlainListener busy(BUSY_PORT, SHORTEST_QUEUE);
     const PlainSocket first = connectToLocalServer(BUSY_PORT);
+    constexpr auto TIME_LIMIT = 400ms;  // after this time, the client gives up
     const auto start = Clock::now();
     EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, ANY_LOCAL_PORT, localHost(BUSY_PORT)), OOB_CONNECT_TIMEOUT);
-    EXPECT_GE(Clock::now() - start, 400ms);
+    EXPECT_GE(Clock::now() - start, TIME_LIMIT);
 }

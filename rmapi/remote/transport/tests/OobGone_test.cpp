@@ -77,7 +77,8 @@ TEST_F(OobGone, ServerClosesTheConnectionsOfAnUnpluggedClient)
     const std::string reply = "answer";
     unplugged.unplug();
     for (const uint32_t handle : {ofUnplugged[1], ofOther[1]})
-        EXPECT_EQ(OOB_SendMgmtResponseCommandFunc(0, reply.data(), uint32_t(reply.size()), TAG, handle), OOB_OK);
+        EXPECT_EQ(OOB_SendMgmtResponseCommandFunc(UNUSED_ARGUMENT, reply.data(), uint32_t(reply.size()), TAG, handle),
+                  OOB_OK);
 
     // The server notices after a while that the unplugged host is gone, and closes only the connections to this host.
     // The clock of the simulated host runs 50 times as fast as usual.

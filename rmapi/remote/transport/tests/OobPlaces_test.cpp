@@ -28,7 +28,8 @@ int countRequests(const std::string& request)
 
 int reply(const Request& request, const std::string& text)
 {
-    return OOB_SendMgmtResponseCommandFunc(0, text.data(), uint32_t(text.size()), request.tag, request.handle);
+    return OOB_SendMgmtResponseCommandFunc(UNUSED_ARGUMENT, text.data(), uint32_t(text.size()), request.tag,
+                                           request.handle);
 }
 
 // The server calls this function for each request. It sends the request back as its reply. It does not reply to a

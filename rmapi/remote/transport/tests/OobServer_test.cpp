@@ -21,7 +21,7 @@ static int callHandleRequest(void* payload, uint32_t length, uint32_t tag, uint3
 // Sends a response to the request with this tag on this connection.
 static int respond(uint32_t handle, uint32_t tag, const std::string& text)
 {
-    return OOB_SendMgmtResponseCommandFunc(0, text.data(), uint32_t(text.size()), tag, handle);
+    return OOB_SendMgmtResponseCommandFunc(UNUSED_ARGUMENT, text.data(), uint32_t(text.size()), tag, handle);
 }
 
 class OobServerTest : public testing::Test {
@@ -86,7 +86,8 @@ TEST_F(OobServerTest, AcceptsRequestsUpToTheLongestLength)
     client.write(makeFrame(1, longest));
     EXPECT_EQ(client.readFrame(), makeFrame(1, longest));
 
-    // Request 2 is one byte too long. The server ignores it, and responds only to request 3.
+    // Request 2 is one byte too long. The server ignores it, and responds only to request 3. After the pause, the
+    // server has already handled request 2 when request 3 arrives. (Below, the requests 4 and 6 arrive together.)
     client.write(makeFrame(2, longest + "x"));
     std::this_thread::sleep_for(50ms);
     client.write(makeFrame(3, "after"));
@@ -361,9 +362,10 @@ TEST_F(OobServerTest, ServesOtherClientsWhileOneDoesNotRead)
 
 TEST_F(OobServerTest, NoticesThatAClientWithTooManyRequestsHasLeft)
 {
-    // The client sends 100 requests, but reads no responses. The server accepts only the first requests, up to one less
-    // than OOB_MAX_REQUESTS at a time. The next ones fill its receive buffer.
-    constexpr uint32_t REQUESTS = 100;
+    // The client sends 100 requests, but reads no responses. A connection can have OOB_MAX_REQUESTS unfinished
+    // messages, and the server always keeps space for one response. So it accepts one request less than this limit at a
+    // time. The next requests fill its receive buffer.
+    constexpr uint32_t REQUESTS = 100, ACCEPTED_AT_ONCE = OOB_MAX_REQUESTS - 1;
     const std::string longResponse(1 << 20, 'x');
     std::atomic<uint32_t> acceptedRequests = 0, lastHandle = 0;
     handleRequest = [&](const std::string&, uint32_t tag, uint32_t handle) {
@@ -374,7 +376,7 @@ TEST_F(OobServerTest, NoticesThatAClientWithTooManyRequestsHasLeft)
     PlainSocket client = connectToLocalServer();
     for (uint32_t i = 0; i < REQUESTS; ++i)
         client.write(makeFrame(i, std::string(1000, 'x')));
-    while (acceptedRequests < OOB_MAX_REQUESTS - 1)
+    while (acceptedRequests < ACCEPTED_AT_ONCE)
         std::this_thread::sleep_for(1ms);
     std::this_thread::sleep_for(50ms);
     EXPECT_LT(acceptedRequests, REQUESTS) << "the server must not accept all requests at the same time";
@@ -438,9 +440,13 @@ TEST_F(OobServerTest, CanBeStoppedByItsCallback)
     client.write(makeFrame(1, ""));
     EXPECT_TRUE(client.waitUntilClosed()) << "the server must close the connection";
 
-    // The server can be started again.
-    while (RizOBTcpSockStartServer(TEST_PORT, callHandleRequest) != OOB_OK)  // fails until the port is free
+    // The server can be started again as soon as its port is free.
+    int status = RizOBTcpSockStartServer(TEST_PORT, callHandleRequest);
+    for (const auto start = Clock::now(); status != OOB_OK && Clock::now() < start + 60s;) {
         std::this_thread::sleep_for(1ms);
+        status = RizOBTcpSockStartServer(TEST_PORT, callHandleRequest);
+    }
+    EXPECT_EQ(status, OOB_OK) << "the server must start again within a minute";
 }
 
 TEST_F(OobServerTest, StartsWithoutIpv6)

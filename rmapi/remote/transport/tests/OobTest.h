@@ -21,8 +21,12 @@ constexpr uint16_t TEST_PORT = 24000;
 
 // Arguments of the functions that open a connection
 constexpr uint16_t ANY_LOCAL_PORT = 0;
-// REOPEN replaces a connection that was lost by a new one. DO_NOT_REOPEN allows the client to reuse an open connection.
+// With REOPEN, the client opens a new connection in place of a lost one. With DO_NOT_REOPEN, it can reuse an open
+// connection.
 constexpr int DO_NOT_REOPEN = 0, REOPEN = 1;
+
+// The first argument of OOB_SendMgmtResponseCommandFunc(), which has no effect
+constexpr int UNUSED_ARGUMENT = 0;
 
 inline std::string formatBigEndian(uint32_t number)
 {

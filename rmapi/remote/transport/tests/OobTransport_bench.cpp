@@ -21,10 +21,12 @@ constexpr uint32_t TIMEOUT = 10;  // in seconds
 // For any other request, the reply is 16 MB long.
 static int sendReply(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
+    constexpr int UNUSED_ARGUMENT = 0;
     static const std::string longReply(16 << 20, 'x');
     if (length != SIZE)
-        return OOB_SendMgmtResponseCommandFunc(0, longReply.data(), uint32_t(longReply.size()), tag, handle);
-    return OOB_SendMgmtResponseCommandFunc(0, payload, length, tag, handle);
+        return OOB_SendMgmtResponseCommandFunc(UNUSED_ARGUMENT, longReply.data(), uint32_t(longReply.size()), tag,
+                                               handle);
+    return OOB_SendMgmtResponseCommandFunc(UNUSED_ARGUMENT, payload, length, tag, handle);
 }
 
 // Measures how long requests and their replies take over the transport. The first argument is the number of requests
@@ -38,6 +40,7 @@ static void exchangeOverTransport(benchmark::State& state)
         RizOBTcpSockOpenRemoteHost(&handle, 0, {{127, 0, 0, 1}, PORT}) != OOB_OK)
         state.SkipWithError("no connection");
 
+    // The server sends a long reply to each request that does not have SIZE bytes (see sendReply()).
     uint32_t unreadHandle = 0, unreadLength = 0;
     OobRequest unread;
     if (state.range(1) && (RizOBTcpSockOpenRemoteHost(&unreadHandle, 0, {{127, 0, 0, 1}, PORT}) != OOB_OK ||

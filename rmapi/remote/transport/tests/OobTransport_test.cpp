@@ -16,7 +16,7 @@ static std::string makeReply(const std::string& request)
 static int sendReply(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
     const std::string text = makeReply(std::string(static_cast<char*>(payload), length));
-    return OOB_SendMgmtResponseCommandFunc(0, text.data(), uint32_t(text.size()), tag, handle);
+    return OOB_SendMgmtResponseCommandFunc(UNUSED_ARGUMENT, text.data(), uint32_t(text.size()), tag, handle);
 }
 
 class OobTransportTest : public testing::Test {

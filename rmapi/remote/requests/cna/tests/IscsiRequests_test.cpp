@@ -12,7 +12,7 @@ constexpr HBA_NAME CIM_HOST = {{HOST_CIM}}, LOCAL_HOST = {};  // hosts that are 
 
 class RemoteIscsi : public CtTest {
 protected:
-    // Makes the iSCSI function look for new targets, and then reads all targets into a list of this capacity.
+    // Makes the port search for new targets, and then reads all targets into a list of this capacity.
     RM_STATUS readTargets(uint32_t capacity, HBA_NAME host, HBA_NAME function = FUNCTION)
     {
         m_bytes.assign(sizeof(_RM_ISCSI_TARGET_LIST) + capacity * sizeof(_RM_ISCSI_TARGET), 0);
@@ -42,9 +42,9 @@ TEST_F(RemoteIscsi, ReadsTargetsInPages)
     EXPECT_EQ(list()->entries[0].flags, ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED);
     EXPECT_EQ(list()->entries[39].flags, 0);
 
-    // A page contains 17 targets. Each request contains the index of its first target. Only the first request lets the
-    // function look for new targets.
-    constexpr size_t FIRST_INDEX = 112;  // position in the request; the flag for new targets follows
+    // A page contains 17 targets. Each request contains the index of its first target, and a flag that is 1 if the port
+    // must search for new targets before it replies. Only the first request has this flag.
+    constexpr size_t FIRST_INDEX = 112;  // position in the request; the flag follows
     const std::string refresh = formatWord(1), noRefresh = formatWord(0);
     std::vector<std::string> requested;
     for (const std::string& request : agent.receivedRequests())
@@ -83,8 +83,9 @@ TEST_F(RemoteIscsi, ChecksTheCountsOfAReply)
         {"two targets, of which one is missing", formatPage(2, false, 2) + target, RM_STATUS_ERROR_BAD_DATA, 0},
         {"an incomplete head", PAYLOAD_MARK + formatWord(1) + formatWord(0), RM_STATUS_ERROR_BAD_DATA, 0},
         {"an empty page that announces more pages", formatPage(2, true, 0), RM_STATUS_OK, 0},
-        {"more targets than the list can contain", formatPage(1, false, 3) + target + target + target, RM_STATUS_OK,
-         CAPACITY},
+        // The number of all targets is wrong. If it were 3, the list would be rejected as too small.
+        {"a page of three targets that reports a total of one", formatPage(1, false, 3) + target + target + target,
+         RM_STATUS_OK, CAPACITY},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.scenario);

@@ -50,7 +50,8 @@ protected:
         return RM_iSCSI_AddSendTargetPortal(host, FUNCTION, &portal, UNTIL_RESTART, nullptr, auth);
     }
 
-    // Logs in to a target, through any of its portals and with the login options that it already has.
+    // Logs in to a target. If `portal` is null, the port can use any portal of the target. If `auth` is null, the port
+    // uses the authentication that was set for the target before.
     RM_STATUS logIn(const char* target, const RM_IP_INFO* portal = nullptr,
                     const _RM_ISCSI_AUTH_INFO* auth = nullptr) const
     {

@@ -138,7 +138,9 @@ TEST_F(ManagedProfiles, ActivatesANewModeAfterTheReboot)
     info.channels[1].functionType = CHANNEL_ISCSI;
     info.channels[2].lpvid = 0x102;
     ASSERT_EQ(RM_SetChannelMgmtPortInfo(host, FIRST_NIC, &info), RM_STATUS_OK);
-    EXPECT_EQ(bytesOf(readChannels().channels), bytesOf(info.channels));
+    const RM_CHANNEL_PORT_INFO changed = readChannels();
+    for (size_t i = 0; i < std::size(info.channels); ++i)
+        EXPECT_EQ(bytesOf(changed.channels[i]), bytesOf(info.channels[i])) << "channel " << i;
 }
 
 // The link of a channel without bandwidth must be disabled. Newer agents disable such links themselves. For older
@@ -180,7 +182,8 @@ TEST_F(ManagedProfiles, ReportsAllFailuresOfABandwidthChangeExceptForTheLastRequ
     const RM_CHANNEL_PORT_INFO info = makeBandwidthChange({0, 50, 30, 20});
     const auto changeChannels = [&] { return RM_SetChannelMgmtPortInfo(host, FIRST_NIC, &info); };
     const auto checkOutcome = [&](const sim::Outcome& outcome) {
-        constexpr int SET_CHANNELS = 0x604;  // the opcode of the last three requests
+        // The last three requests have the same opcode. callsBefore counts only the earlier requests with this opcode.
+        constexpr int SET_CHANNELS = 0x604;
         const bool isLastRequest = outcome.failedCall.command == SET_CHANNELS && outcome.callsBefore == 2;
         EXPECT_EQ(outcome.status == RM_STATUS_OK, isLastRequest);
 
@@ -214,7 +217,10 @@ TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
     RM_PORT_CONFIG& secondPort = info.Configured.PortList.Port[1];
     EXPECT_EQ(secondPort.portNumber, 2);
     const RM_FUNCTION_CONFIG firstFunction{
-        .protocol = PROTOCOL_NIC, .flags = 0x33, .functionNumber = 1, .mac = {2, 0xD0, 0xF0, 0x53, 0, 0x21}};
+        .protocol = PROTOCOL_NIC,
+        .flags = FUNCTION_NIC_AVAILABLE | FUNCTION_ROCE_AVAILABLE | FUNCTION_MAY_BE_OFF | SRIOV_Enabled,
+        .functionNumber = 1,
+        .mac = {2, 0xD0, 0xF0, 0x53, 0, 0x21}};
     EXPECT_EQ(bytesOf(secondPort.funcConfig.Function[0]), bytesOf(firstFunction));
 
     // Change the functions of the second port.
@@ -305,8 +311,9 @@ TEST_F(ManagedProfiles, SelectsAProfileByIdOrByProtocols)
     EXPECT_EQ(bytesOf(list->entries[3]),
               bytesOf(RM_PROFILE_ENTRY{INITIAL_PROFILE, "NIC with RoCE", PROFILE_OFFERS_ROCE}));
 
-    // Select a profile by the protocols of the functions. This combination matches profile 18, "NIC and FCoE". In the
-    // text below, 1 stands for a NIC, 3 for FCoE, and 0 for an unused function.
+    // Select a profile by the protocols of the functions. This combination matches profile 18, "NIC and FCoE". The text
+    // below has a digit for each of the five functions of a port: 1 for a NIC, 3 for FCoE, and 0 for an unused
+    // function.
     constexpr uint32_t NONE = PROTOCOL_NONE, NIC = PROTOCOL_NIC, FCOE = PROTOCOL_FCOE, BY_PROTOCOLS = 0;
     RM_PORT_PROTOCOLS protocols{.portCount = 2, .ports = {{4, {NIC, NONE, NONE, FCOE}}, {3, {NIC, NIC, FCOE}}}};
     ASSERT_EQ(RM_SetPortProtocols(host, ROCE_NIC, &protocols, BY_PROTOCOLS), RM_STATUS_OK);

@@ -28,7 +28,8 @@ static void readDcbSettingsThroughLibrary(benchmark::State& state)
 }
 BENCHMARK(readDcbSettingsThroughLibrary)->UseRealTime();
 
-// For comparison: sends the same request without the library.
+// Sends the same request as readDcbSettingsThroughLibrary(), but without the library. The difference between the two
+// results is the time that the library needs.
 static void readDcbSettingsOverBareTcp(benchmark::State& state)
 {
     const RemoteHost remote;

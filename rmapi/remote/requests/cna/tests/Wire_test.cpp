@@ -63,9 +63,10 @@ constexpr HBA_NAME VIRTUAL_FUNCTION = {{0x06, 0xBB, 0, 0, 0, 2}};
 
 // The record that a call fills.
 struct OutputFormat {
-    size_t size = 0;         // in bytes; 0 if the call only changes something on the remote host
-    uint32_t capacity = 0;   // for lists: how many entries fit into the list
-    size_t countOffset = 0;  // for lists: the offset of the count
+    size_t size = 0;  // in bytes; 0 if the call only changes something on the remote host
+    // Some calls also read a number from their record: the capacity of a list, or another argument, which is always 1.
+    uint32_t input = 0;      // this number, or 0 if there is none
+    size_t inputOffset = 0;  // offset of this number in the record
 };
 
 // Converts to a pointer to any record, so that each call in the table can use it as its output.
@@ -230,8 +231,8 @@ protected:
     Result call(const Row& row, std::optional<HBA_NAME> otherHost = {}) const
     {
         std::vector<uint8_t> out(row.out.size);
-        if (row.out.capacity)
-            storeLe(&out[row.out.countOffset], row.out.capacity);
+        if (row.out.input)
+            storeLe(&out[row.out.inputOffset], row.out.input);
         const RM_STATUS status = row.call(otherHost.value_or(host), row.port, {out.data()});
         return {status, std::move(out)};
     }
@@ -289,8 +290,8 @@ TEST_F(CnaWire, SendsRequestsInTheAgreedFormat)
 
 TEST_F(CnaWire, ARefusalWithoutAStatusIsAFailure)
 {
-    // Returns the expected status if the agent does not support the request. Only newer functions report this with a
-    // status of its own.
+    // Returns the expected status if the agent does not support the request. For most requests, this is the general
+    // error. The requests in the list NEWER have a status for this case. RRM_SetAriFuncs() has a different status.
     const auto getStatusOfUnknownRequest = [](uint16_t opcode) -> RM_STATUS {
         constexpr uint16_t NEWER[] = {0x12D, 0x502, 0x455, 0x456, 0x702, 0x740, 0x741};
         constexpr uint16_t SET_ARI_FUNCTIONS = 0x707;
@@ -413,11 +414,10 @@ TEST_F(CnaWire, LimitsCountsThatAreTooLarge)
             if (!readsData(row))
                 continue;
             const Result result = call(row);
-            // All rows that read a list have a capacity above 1. In a few other rows, row.out.capacity is 1, but it is
-            // not a capacity: these calls read an argument from their record, and the argument must be 1.
-            const bool readsList = row.out.capacity > 1;
+            // Only lists have an input above 1: their capacity. The same field contains the count after the call.
+            const bool readsList = row.out.input > 1;
             if (result.status == RM_STATUS_OK && readsList) {
-                EXPECT_LE(loadLe<uint32_t>(&result.out[row.out.countOffset]), row.out.capacity)
+                EXPECT_LE(loadLe<uint32_t>(&result.out[row.out.inputOffset]), row.out.input)
                     << row.functionName << ", with " << surplus << " entries too many";
             }
         }
@@ -448,8 +448,8 @@ TEST_F(CnaWire, RejectsNullPointersWithoutARequest)
         const RM_STATUS status = row.call(host, row.port, {nullptr});
         // Some functions for lists return RM_STATUS_ERROR_NULL_BUFFER, and all other functions return
         // RM_STATUS_ERROR_INVALID_ARG.
-        const bool isList = row.out.capacity != 0;
-        EXPECT_TRUE(status == RM_STATUS_ERROR_INVALID_ARG || (status == RM_STATUS_ERROR_NULL_BUFFER && isList))
+        const bool mayBeList = row.out.input != 0;
+        EXPECT_TRUE(status == RM_STATUS_ERROR_INVALID_ARG || (status == RM_STATUS_ERROR_NULL_BUFFER && mayBeList))
             << row.functionName << " returns the status " << status;
     }
     EXPECT_EQ(agent.query("opcodes"), "") << "no request must be sent";

@@ -1,5 +1,6 @@
-// Measures how long it takes to copy a dump file of 64 MB from a remote host. For comparison, also measures the same
-// requests without further work, together with a local copy of the file. Run this program on a simulated host:
+// Measures how long it takes to copy a dump file of 64 MB from a remote host. For comparison, also measures the
+// shortest time in which this is possible: the program sends the same requests, ignores the replies, and copies a local
+// file of the same size. Run this program on a simulated host:
 //
 //     simhost --scenario none --net dump-bench=10.74.0.1 -- rmapi_remote_requests_dumps_bench
 #include <benchmark/benchmark.h>
@@ -25,7 +26,7 @@ static HBA_NAME getRemoteHost()
     return agent.host();
 }
 
-static void Fetch(benchmark::State& state)
+static void copyRemoteDumpFile(benchmark::State& state)
 {
     const HBA_NAME remoteHost = getRemoteHost();
     for (auto _ : state)
@@ -35,11 +36,11 @@ static void Fetch(benchmark::State& state)
     getrusage(RUSAGE_SELF, &usage);
     state.counters["peak MB"] = double(usage.ru_maxrss) / 1024;
 }
-BENCHMARK(Fetch)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(copyRemoteDumpFile)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
 
-// For comparison with Fetch: sends the same requests, but does not use the replies. Instead, copies the file that Fetch
-// has already fetched, because Fetch also writes a file.
-static void BareRequestsAndCopy(benchmark::State& state)
+// For comparison with copyRemoteDumpFile(): sends the same requests, but does not use the replies. Instead, copies the
+// local file that copyRemoteDumpFile() has written.
+static void sendRequestsAndCopyLocalFile(benchmark::State& state)
 {
     const HBA_NAME remoteHost = getRemoteHost();
     const std::string fetched = std::string(DUMP_PATH_DEFAULT) + "/big";
@@ -56,4 +57,4 @@ static void BareRequestsAndCopy(benchmark::State& state)
         std::filesystem::copy_file(fetched, fetched + ".copy");
     }
 }
-BENCHMARK(BareRequestsAndCopy)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(sendRequestsAndCopyLocalFile)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);

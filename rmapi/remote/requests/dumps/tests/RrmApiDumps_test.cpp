@@ -79,6 +79,8 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
          formatTextField("/a", 256) + portAndHost},
         {[&] { return RM_DeleteDumpFiles(host, PORT); }, DELETE_DUMPS, onlyNames},
         {[&] { return RM_GenerateDump(host, PORT); }, opcodes::GENERATE_DUMP, onlyNames},
+        // This payload begins with the flag for an EFD dump (0xefd00000) and the mode 2. The last argument of the
+        // function has no effect.
         {[&] { return RM_GenerateEfdDump(host, PORT, 2, 9); }, opcodes::GENERATE_DUMP, "efd00002" + portAndHost},
         {[&] { return RM_GetDumpFileNames(host, PORT, &list); }, opcodes::DUMP_FILE_NAMES, none + onlyNames},
         {[&] { return RM_GetDumpFile(host, PORT, "a"); }, opcodes::READ_FILE,

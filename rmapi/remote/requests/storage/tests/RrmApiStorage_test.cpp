@@ -301,8 +301,9 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
         {[&] { return RRM_mplGetFreePathListCount(host, PORT, &number); }, opcodes::FREE_PATH_COUNT, 108, ""},
     });
 
-    // Changes of routes. The length of a control record depends on its type. The bytes after the fields of this type
-    // must not be sent.
+    // Changes of routes. They contain a control record, whose length depends on its type. A record without paths has
+    // four words: the type, the options (0x21) with three unused bytes, and two reserved words. All further bytes of
+    // the caller's record must not be sent.
     constexpr uint32_t TYPE_WITHOUT_PATHS = 3;
     mplRouteControl control;
     memset(&control, 0xEE, sizeof control);
@@ -446,7 +447,9 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
         return formatRefuseOrder(opcode, {.reason = reason,
                                           .explanation = explanation,
                                           .vendorByte = CHECK_CONDITION,
-                                          .statusWord = 1,  // the last four bytes of the sense data
+                                          // The reply ends after this word. So its position decides how long the
+                                          // sense data are. Its value does not matter.
+                                          .statusWord = 1,
                                           .statusWordPosition = DATA_POSITION + senseSize - 4});
     };
     expectStatuses({
