@@ -145,7 +145,9 @@ static void addPortAndAdapterValues(sAdapter& adapter, const FoundPort& port)
 {
     const HBA_info_v3& info = port.info;
     CreatePort(adapter, info);
-    if (port.vnTagFeature) {
+    // Only ports of hosts that are listed in a host file have these two values (see FoundPort).
+    const bool isOfListedHost = port.vnTagFeature.has_value();
+    if (isOfListedHost) {
         adapter.vnTagFeature = *port.vnTagFeature;
         adapter.set(adapterName, port.adapterName);
     }

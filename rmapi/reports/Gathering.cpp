@@ -84,7 +84,7 @@ void GetNicDetails(CNA_NICONLY& function, sAdapter& adapter, _HOSTINFO& host)
 // Reads the NIC functions of a storage port, and the personality of its adapter. Then subtracts the port from
 // gPortCount, the number of ports that are still to be read. All NIC functions of the port together count as one more
 // port.
-static void readNicFunctionsAndCountDown(Port& port, sAdapter& adapter, _HOSTINFO& host)
+static void readNicFunctionsAndUpdateProgress(Port& port, sAdapter& adapter, _HOSTINFO& host)
 {
     for (CNA_NICONLY& function : port.each<CNA_NICONLY>(List::nicFunctions))
         GetNicDetails(function, adapter, host);
@@ -106,16 +106,18 @@ void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host)
     }
     for (iSCSI_PORT& port : adapter.each<iSCSI_PORT>(List::iscsiPorts)) {
         GetiScsiPortDetails(port, adapter, host);
-        readNicFunctionsAndCountDown(port, adapter, host);
+        readNicFunctionsAndUpdateProgress(port, adapter, host);
     }
     for (_FCPORT& port : adapter.each<_FCPORT>(List::fcPorts)) {
         GetPortDetails(port, adapter, host);
-        readNicFunctionsAndCountDown(port, adapter, host);
+        readNicFunctionsAndUpdateProgress(port, adapter, host);
     }
     for (_NICPORT& port : adapter.each<_NICPORT>(List::nicPorts)) {
         GetNICPortDetails(port, adapter, host);
         GetNicDetails(port, adapter, host);
-        gPortCount.DecrPortCount(1);  // readNicFunctionsAndCountDown() does this in the other two loops
+        // A program can display the progress of a report: the number of ports that are still to be read. In the other
+        // two loops, readNicFunctionsAndUpdateProgress() updates this number.
+        gPortCount.DecrPortCount(1);
     }
 }
 
@@ -187,6 +189,8 @@ void ProcessAllHosts(CHbaList& hosts, void (*task)(_HOSTINFO& host))
     CRizThreadPool pool;
     pool.AdjustThreadCount(unsigned(std::min(hosts.GetHostCount(), MAX_WORKERS)), ProcessHost, &work);
     pool.EnableThreads();
+    // WaitUntilIdle() requires a time limit, but there is no limit for a report. So the loop waits again until all
+    // threads have finished.
     while (!pool.WaitUntilIdle(ONE_HOUR))
         continue;
     // If the system could not start any worker thread, all hosts are still in the list. Then this thread processes

@@ -27,9 +27,10 @@ private:
     CRizThreadLock m_lock;
 };
 
-// Counts the ports that are still to be read for the running report. The count starts with all ports that were found.
-// The report does not read some of them, for example a port that was found twice. So the count does not always reach 0,
-// and GetAllHostInfo() resets it after each report.
+// Counts the ports that are still to be read for the running report. RM_GetReportHostCount() returns this count, so
+// that a program can display the progress. The count starts with all ports that were found. The report does not read
+// some of them, for example a port that was found twice. So the count does not always reach 0, and GetAllHostInfo()
+// resets it after each report.
 class PortCounter {
 public:
     void Init() { m_count = 0; }

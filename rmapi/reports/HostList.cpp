@@ -66,6 +66,8 @@ static std::optional<FoundPort> readFoundPort(const HBA_NAME& name, _HOSTINFO& h
     info.physicalPort = uint16_t(values.number(CnaHbaAttr559));  // this attribute is the number of the physical port
     info.pciFunction = uint16_t(values.number(PciFunctionNumber));
     info.functionFlags = convertToFunctionFlags(values);
+    // VpdModelName is a text. Its first four bytes are read as an adapter type, which is usually unknown. This does
+    // little harm, because setAdapterName() later replaces the name.
     const auto model = values.findNumber32(VpdModelName);
     port.adapterName = (model ? findAdapterTypeName(*model) : std::nullopt).value_or("Unknown");
     return port;
@@ -138,10 +140,11 @@ static void readPortsOfListedHosts(const Record& site)
 // Returns whether a host from the host files is the same as a host that was listed earlier.
 static bool isSameHost(const _HOSTINFO& host, const _HOSTINFO& earlierHost)
 {
+    // Without a name, only the addresses can be compared.
     if (host.listedName.empty())
         return earlierHost.ipAddress == host.ipAddress && earlierHost.portText == host.portText;
-    // The earlier host has a hostName only if it has replied. If it has not replied, the two hosts count as different,
-    // because `host` may be reachable at its own address.
+    // One host can be listed with several addresses, so hosts with the same name are the same host. But hostName is
+    // empty if the earlier host has not replied. Then both hosts are kept, because `host` may reply at its own address.
     return earlierHost.hostName == host.listedName;
 }
 

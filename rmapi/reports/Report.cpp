@@ -14,6 +14,7 @@ try {
     constexpr uint8_t XML = 1;
     const ReportLog log;
     reportTrace("Report file name %s with XML format : %d", fileName ? fileName : "", format);
+    // Each of these functions reads all hosts, and writes one document.
     return format == XML ? CreateAllNodes(fileName) : CreateAllCSVs(fileName);
 } catch (const std::bad_alloc&) {
     return RM_STATUS_ERROR_BUFFER_ALLOC;

@@ -86,8 +86,8 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
             automapFound = true;
             line = formatSetting(option, flags & BIND_AUTOMAP ? 1 : 0);
         }
-        // changeFrfcConf() only needs the result true once: then the file contains a setting of this port, and is
-        // changed. So it does no harm that all later lines also return true.
+        // changeFrfcConf() writes the file if the result is true for at least one line. So the result says whether a
+        // setting of this port has been found in this line or in an earlier one.
         return methodFound || automapFound;
     });
     return !failed && methodFound && automapFound ? RM_STATUS_OK : RM_STATUS_ERROR;
@@ -103,7 +103,7 @@ RM_STATUS GetRangeValue(HBA_NAME port, HBA_HANDLE handle, RM_BindingRange* range
     if (const RM_STATUS failed = GetDriverType(port, handle, &type))
         return failed;
     const DriverTraits* driver = findDriverTraits(type);
-    if (!driver)
+    if (!driver)  // does not occur on Linux, where all types of driver are known
         return RM_STATUS_OK;
     *range = {.maxTarget = driver->maxTarget};
     if (driver->hasSeveralBuses) {  // only drivers of other operating systems
@@ -189,8 +189,8 @@ RM_STATUS Riz_RemoveAllPersistentBindings(HBA_HANDLE handle, HBA_NAME port)
 
 // ---- Functions that have no effect on this platform
 
-// Nothing in this project calls the next two functions. LRM_GetBindingSupport() and LRM_SetBindingSupport() call
-// GetCurrentBindingSupport() and SetLinuxBindingSupport() instead.
+// The next two functions have nothing to do on this platform, so they always succeed. They are not in use:
+// LRM_GetBindingSupport() and LRM_SetBindingSupport() call GetCurrentBindingSupport() and SetLinuxBindingSupport().
 RM_STATUS Riz_GetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t*)
 {
     return RM_STATUS_OK;

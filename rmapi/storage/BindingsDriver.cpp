@@ -285,8 +285,9 @@ RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, R
     if (!driverBindings)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     if (result != KDL_OK) {
-        // The codes of the driver library, such as KDL_FAILED, have the same numbers as the corresponding status codes.
+        // After KDL_MORE_DATA, the caller needs this count to create a larger list.
         list->NumberOfEntries = driverBindings->count;
+        // The codes of the driver library, such as KDL_FAILED, have the same numbers as the corresponding status codes.
         return static_cast<RM_STATUS>(result);
     }
 

@@ -96,36 +96,36 @@ RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, vo
     return status;
 }
 
-// ---- LUN masking, which is not supported on this platform
+// ---- LUN masking and the search for new LUNs, which are not supported on this platform
 
-static RM_STATUS refuseMasking(const HBA_NAME& port)
+static RM_STATUS refuseUnsupportedCall(const HBA_NAME& port)
 {
     return IsTargetModeUsingWWN(&port) ? RM_STATUS_ERROR_TARGET_MODE : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 RM_STATUS RIZ_GetLunList(HBA_NAME port, HBA_NAME, int, RM_LUN_LIST*)
 {
-    return refuseMasking(port);
+    return refuseUnsupportedCall(port);
 }
 
 RM_STATUS RIZ_SetLunMask(HBA_NAME port, HBA_NAME, uint32_t, uint32_t, uint32_t, uint32_t)
 {
-    return refuseMasking(port);
+    return refuseUnsupportedCall(port);
 }
 
 RM_STATUS RIZ_GetLunUnMaskByHba(HBA_NAME port, int, uint32_t*)
 {
-    return refuseMasking(port);
+    return refuseUnsupportedCall(port);
 }
 
 RM_STATUS RIZ_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME, int, uint32_t*)
 {
-    return refuseMasking(port);
+    return refuseUnsupportedCall(port);
 }
 
 RM_STATUS RIZ_RescanLuns(HBA_NAME port, HBA_NAME)
 {
-    return refuseMasking(port);
+    return refuseUnsupportedCall(port);
 }
 
 // "GLL" stands for "get LUN list": this function converts the list that RRM_GetLunList() has received.

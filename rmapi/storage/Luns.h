@@ -35,7 +35,8 @@ RM_STATUS RIZ_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target,
 RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int option,
                             const RM_OAS_LUN_INFO* info);
 
-// ---- LUN masking. Not supported on this platform: these functions always return RM_STATUS_ERROR_NOT_SUPPORTED.
+// ---- LUN masking and the search for new LUNs. Not supported on this platform: these functions always return
+// RM_STATUS_ERROR_NOT_SUPPORTED.
 
 RM_STATUS RIZ_GetLunList(HBA_NAME port, HBA_NAME target, int selector, RM_LUN_LIST* luns);
 RM_STATUS RIZ_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, uint32_t firstLun, uint32_t count,
@@ -136,12 +137,12 @@ struct ScsiBuffer {
     uint32_t size;
 };
 
-// Copies a reply to the caller's buffer, and fills the rest of the buffer with zeros unless the reply is a list of
-// LUNs. Returns:
+// Copies a reply to the caller's buffer, and fills the rest of the buffer with zeros. Only after a list of LUNs, the
+// rest stays unchanged: the list begins with its length, so the caller does not read the bytes after it. Returns:
 // - fullStatus if the buffer is large enough for the reply
 // - truncatedStatus if the buffer is too small and contains only the beginning of the reply
-// - RM_STATUS_ERROR_BAD_DATA if the reply is empty, or lacks a part that the buffer has space for. The buffer then
-//   stays unchanged.
+// - RM_STATUS_ERROR_BAD_DATA if the reply is empty, or if bytes were lost that would fit into the buffer. The buffer
+//   then stays unchanged.
 RM_STATUS copyScsiData(ScsiData kind, const ReceivedScsiData& reply, const ScsiBuffer& buffer,
                        RM_STATUS fullStatus = RM_STATUS_OK,
                        RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL);

@@ -144,6 +144,8 @@ SysfsTargets readSysfsTargets(int host, bool withPortNames)
     return targets;
 }
 
+// Despite its name, this function does not find a device below /dev. It finds the name that the remote port of a target
+// has in sysfs, such as "rport-2:0-3".
 int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const SysfsTargets* hostTargets)
 {
     constexpr bool WITH_PORT_NAMES = false;
@@ -158,6 +160,8 @@ int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const 
     return 0;
 }
 
+// Like getSysfsTargetOSDeviceName(), but finds the remote port by its WWPN, because NVMe targets have no SCSI target
+// number.
 int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name, const SysfsTargets* hostTargets)
 {
     constexpr bool WITH_PORT_NAMES = true;

@@ -130,7 +130,7 @@ constexpr Writer STATE_WRITER = {
     convertWriteResult,
 };
 
-constexpr Writer INFO_WRITER = {
+constexpr Writer STATE_AND_PRIORITY_WRITER = {
     "RIZ_SetOASLunInfo: KDL_SetOASLunV2",
     [](const Path& path, int selector, uint64_t lun, Setting setting) {
         const OASSetRecord record{
@@ -173,8 +173,10 @@ bool isValidOasOption(int option)
 RM_STATUS changeOasSetting(const Path& path, const Writer& writer, int option, uint64_t lun, Setting setting,
                            Setting previous)
 {
-    if (option != OAS_BOTH)
-        return writer.convertResult(writer.write(path, option, lun, setting));
+    if (option != OAS_BOTH) {
+        const int selector = option;  // OasOption and OasList use the same numbers (see the static_assert above)
+        return writer.convertResult(writer.write(path, selector, lun, setting));
+    }
 
     int result = writer.write(path, OAS_CURRENT, lun, setting);
     trace(TRACE_DETAIL, "%s Option 2 - driver call: status=%d", writer.traceName, result);
@@ -241,6 +243,8 @@ RM_STATUS RIZ_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target,
     if (lun == OAS_ALL_LUNS)
         return switchOffAllOasLuns(path, STATE_WRITER, option);
 
+    // changeOasSetting() uses the previous setting only with OAS_BOTH: if the second of two changes fails, it restores
+    // this setting.
     Setting previous{};
     if (option == OAS_BOTH)
         if (const RM_STATUS failed = readCurrentOasSetting(path, lun, previous))
@@ -258,13 +262,14 @@ RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, 
     if (!isValidOasOption(option) || (info->lun == OAS_ALL_LUNS && info->state))
         return RM_STATUS_ERROR_INVALID_ARG;
     if (info->lun == OAS_ALL_LUNS)
-        return switchOffAllOasLuns(path, INFO_WRITER, option);
+        return switchOffAllOasLuns(path, STATE_AND_PRIORITY_WRITER, option);
 
+    // Unlike RIZ_SetOASLunState(), this function reads the previous setting for any option, and fails if this fails.
     Setting previous{};
     if (const RM_STATUS failed = readCurrentOasSetting(path, info->lun, previous)) {
         trace(TRACE_DETAIL, "RIZ_SetOASLunInfo: RIZ_GetOASLunListV2 failed: error=%d", failed);
         return failed;
     }
-    return changeOasSetting(path, INFO_WRITER, option, info->lun, {static_cast<uint8_t>(info->state), info->priority},
-                            previous);
+    return changeOasSetting(path, STATE_AND_PRIORITY_WRITER, option, info->lun,
+                            {static_cast<uint8_t>(info->state), info->priority}, previous);
 }

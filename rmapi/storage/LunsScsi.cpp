@@ -39,6 +39,7 @@ static bool isIncomplete(ScsiData kind, const ReceivedScsiData& reply, uint32_t 
     }
     if (kind != ScsiData::Capacity)
         return false;
+    // No disk has blocks of 0 bytes. So if the block length is 0, it did not arrive.
     const uint32_t blockLength = data.u32be();
     const bool has64Bits = firstWord == LAST_BLOCK_NEEDS_64_BITS && reply.receivedLength > SHORT_CAPACITY_SIZE;
     return blockLength == 0 || (has64Bits && reply.receivedLength < sizeof(LunCapacity));
@@ -73,6 +74,13 @@ static RM_STATUS checkPortAndBuffers(const HBA_NAME& port, const void* data, uin
 // reply did not arrive.
 static constexpr uint8_t UNTOUCHED = 0xFF;
 
+// Returns a description of a reply whose original length is not known. Assumes that no bytes were lost, apart from a
+// reply that did not arrive at all (size 0).
+static ReceivedScsiData replyOfUnknownLength(const void* bytes, size_t size)
+{
+    return {.bytes = bytes, .receivedLength = size, .length = size};
+}
+
 // Returns the status for a command that failed. After a check condition, copies the sense data to the caller.
 static RM_STATUS finishFailedCommand(HBA_STATUS status, const uint8_t (&sense)[MAX_SENSE_SIZE], void* callersSense,
                                      uint32_t size)
@@ -100,7 +108,7 @@ RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* 
         return finishFailedCommand(status, senseData, sense, senseLength);
     // If the command has not changed the first byte, the reply did not arrive.
     const size_t arrived = data[0] == UNTOUCHED ? 0 : sizeof data;
-    return copyScsiData(ScsiData::Inquiry, {data, arrived, arrived}, {response, length});
+    return copyScsiData(ScsiData::Inquiry, replyOfUnknownLength(data, arrived), {response, length});
 }
 
 RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity, uint32_t length,
@@ -122,7 +130,7 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
     // If the command has not changed the last byte, the reply did not arrive.
     const size_t arrived = lastByte == UNTOUCHED ? 0 : SHORT_CAPACITY_SIZE;
     if (const RM_STATUS failed =
-            copyScsiData(ScsiData::Capacity, {data, arrived, arrived}, {capacity, sizeof *capacity}))
+            copyScsiData(ScsiData::Capacity, replyOfUnknownLength(data, arrived), {capacity, sizeof *capacity}))
         return failed;
     // If this second command fails, it does not change the capacity, which then still says that 64 bits are needed.
     if (capacity->lastBlock == LAST_BLOCK_NEEDS_64_BITS)
@@ -133,7 +141,7 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
 RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint32_t length, void* sense,
                             uint32_t senseLength)
 {
-    constexpr uint32_t MAX_LIST_SIZE = 16384;
+    constexpr uint32_t MAX_LIST_SIZE = 16384;  // in bytes: the header and 2047 LUNs
     if (const RM_STATUS failed = checkScsiBuffers(response, length, SCSI_LUN_LIST_LENGTH_SIZE, sense, senseLength))
         return failed;
     const std::unique_ptr<uint8_t, FreeMemory> list(static_cast<uint8_t*>(malloc(MAX_LIST_SIZE)));
@@ -155,14 +163,16 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
         if (status != HBA_STATUS_OK)
             return finishFailedCommand(status, senseData, sense, senseLength);
 
-        const uint64_t size = uint64_t(loadBe<uint32_t>(list.get())) + SCSI_LUN_LIST_HEADER_SIZE;
-        const bool fits = size <= std::min(length, MAX_LIST_SIZE);
-        const uint64_t neededSize = fits ? size : SCSI_LUN_LIST_HEADER_SIZE;
+        // If the list is too long for the caller's buffer, the caller receives only its length, which is in the header.
+        // So it is enough if the header has arrived.
+        const uint64_t listSize = uint64_t(loadBe<uint32_t>(list.get())) + SCSI_LUN_LIST_HEADER_SIZE;
+        const bool fits = listSize <= std::min(length, MAX_LIST_SIZE);
+        const uint64_t neededSize = fits ? listSize : SCSI_LUN_LIST_HEADER_SIZE;
         if (list.get()[neededSize - 1] == filler)
             continue;
-        if (size > MAX_LIST_SIZE)
+        if (listSize > MAX_LIST_SIZE)  // this function cannot read so many LUNs, even for a larger buffer
             return RM_STATUS_ERROR;
-        memcpy(response, list.get(), fits ? size_t(size) : SCSI_LUN_LIST_LENGTH_SIZE);
+        memcpy(response, list.get(), fits ? size_t(listSize) : SCSI_LUN_LIST_LENGTH_SIZE);
         return RM_STATUS_OK;
     }
     return RM_STATUS_ERROR_BAD_DATA;
@@ -281,7 +291,7 @@ static RM_STATUS finishVirtualPortCommand(int result, ScsiData kind, const ScsiB
     if (received == 0 && senseReceived != 0)
         return RM_STATUS_ERROR_CHECK_CONDITION;
     const uint32_t arrived = std::min(received, response.size);
-    return copyScsiData(kind, {response.bytes, arrived, arrived}, response);
+    return copyScsiData(kind, replyOfUnknownLength(response.bytes, arrived), response);
 }
 
 RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,
@@ -317,7 +327,9 @@ RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME ta
             KDL_SendReadCapacityByWWN(board, &virtualPort, &target, loadBe<uint16_t>(&fcpLun) & LUN_NUMBER_MASK,
                                       capacity, &received, sense, &senseReceived);
         if (result != KDL_OK && result != KDL_SCSI_UNDERRUN)
-            return static_cast<RM_STATUS>(result);  // the caller receives the code of the driver library unchanged
+            // KDL_FAILED has the same number as RM_STATUS_ERROR. Other codes of the driver library tell the caller only
+            // that the command has failed, because their numbers can have another meaning in RM_STATUS.
+            return static_cast<RM_STATUS>(result);
         if (senseReceived == 0)
             return finishVirtualPortCommand(result, ScsiData::Capacity, {capacity, length}, received, senseReceived);
     }

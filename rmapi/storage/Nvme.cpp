@@ -75,9 +75,10 @@ struct SysfsInfo {
     std::vector<Controller> controllers;
 };
 
+// Parses a WWN. Writes a line to the log if this fails. The line begins with getTargetWwnsFromConnectionAddress,
+// another name for parseConnectionEndpoint(), because the texts in the log must not change.
 bool parseWwn(const char* kind, const char* text, HBA_NAME& name)
 {
-    // The log contains another name for this function.
     const int failed = strWwn2HbaName(&name, text);
     if (failed)
         trace(TRACE_DETAIL, "[getTargetWwnsFromConnectionAddress]: strWwn2HbaName - failed: status=%d, %s=%s", failed,
@@ -85,8 +86,11 @@ bool parseWwn(const char* kind, const char* text, HBA_NAME& name)
     return !failed;
 }
 
-// Reads the WWNs of one end of a connection from a controller's address. The key is ",traddr=" for the target or
-// ",host_traddr=" for the local port. The address has this form:
+// The keys before the two ends of a connection in a controller's address. Without the comma, the first key would also
+// be found in "host_traddr=".
+constexpr char TARGET_KEY[] = ",traddr=", LOCAL_PORT_KEY[] = ",host_traddr=";
+
+// Reads the WWNs of one end of a connection from a controller's address. The address has this form:
 // "traddr=nn-0x20..:pn-0x21..,host_traddr=nn-0x20..:pn-0x10.."
 bool parseConnectionEndpoint(const std::string& address, const char* key, HBA_NAME& node, HBA_NAME& port)
 {
@@ -129,10 +133,12 @@ bool readAndAddFcController(const std::string& name, std::vector<Controller>& co
         return false;
     if (transport.find("fc") == std::string::npos)
         return true;
-    if (parseConnectionEndpoint(address, ",traddr=", controller.targetNode, controller.targetPort) &&
-        parseConnectionEndpoint(address, ",host_traddr=", controller.localNode, controller.localPort))
+    if (parseConnectionEndpoint(address, TARGET_KEY, controller.targetNode, controller.targetPort) &&
+        parseConnectionEndpoint(address, LOCAL_PORT_KEY, controller.localNode, controller.localPort))
         controllers.push_back(controller);
     else
+        // The texts in the log must not change. This one names findSysfsInfo(), which calls this function, and uses
+        // another name for parseConnectionEndpoint().
         trace(TRACE_DETAIL, "[findSysfsInfo]: getTargetWwnsFromConnectionAddress: status=%d, address=%s",
               RM_STATUS_ERROR, address.c_str());
     return true;
@@ -211,8 +217,8 @@ RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
     if (!(target == EVERY_TARGET)) {
         const bool allFit = connections.size() <= list->count;
         std::erase_if(connections, [&](const Controller& controller) { return !(controller.targetPort == target); });
-        // If the list has space for the connections to all targets, it certainly has space for those to one target. The
-        // number of connections to this target is logged only in the other case.
+        // The number of connections to the requested target is logged only if the list is too small for the connections
+        // to all targets.
         if (!allFit)
             trace(TRACE_DETAIL,
                   "[RIZ_GetNVMeSubsystemListLinux]: getConnectionCountByTargetWwpn: status=%d, filteredConnectCount=%d",
@@ -266,11 +272,12 @@ bool readNamespace(const std::string& controller, const std::string& name, Names
     if (!readAttribute(directory + "nsid", id) || !readAttribute(directory + "queue/physical_block_size", physical) ||
         !readAttribute(directory + "queue/logical_block_size", logical) || !readAttribute(directory + "size", sectors))
         return false;
-    found.device = findVisibleDeviceName(directory, name);
+    found.device = findVisibleDeviceName(directory, name);  // never a hidden device, which stands for a single path
     found.id = uint32_t(strtoul(id.c_str(), nullptr, 10));
     found.size = strtoull(sectors.c_str(), nullptr, 10) * SECTOR_SIZE;
+    // The API reports the physical block size. If this is unknown (0), it reports the logical size, or else
+    // SECTOR_SIZE. So the loop ends with the physical size, which replaces the others.
     found.blockSize = SECTOR_SIZE;
-    // The loop ends with the physical size, so that it replaces the logical size if both are known.
     for (const std::string& text : {logical, physical})
         if (const uint64_t blockSize = strtoull(text.c_str(), nullptr, 10))
             found.blockSize = blockSize;

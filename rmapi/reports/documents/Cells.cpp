@@ -32,7 +32,7 @@ void forEachCell(View view, const Record& record, Document document,
         // If fields.list names a list, the fields belong to each child record in this list, and not to the record
         // itself.
         const std::span<const List> path(&fields.list, fields.list == List::none ? 0u : 1u);
-        forEachRecord(record, path, nullptr, [&](const Record& holder) {
+        forEachRecord(record, path, NO_CONDITION, [&](const Record& holder) {
             for (const Field& field : fields.fields)
                 visit(getCellName(fields, field, holder, document),
                       isShown ? std::string_view(holder.get(field)) : fields.fallbackText);

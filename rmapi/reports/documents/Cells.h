@@ -14,8 +14,11 @@ enum class Document { csv, xml };
 // the record itself.
 using RecordPath = std::initializer_list<List>;
 
-// Calls visit() for all records to which the path leads from the start record. If condition is not null, skips the
-// records that do not meet it.
+// Pass this constant to forEachRecord() in place of a condition, to visit all records.
+inline constexpr Condition NO_CONDITION = nullptr;
+
+// Calls visit() for all records to which the path leads from the start record. Skips the records that do not meet the
+// condition.
 void forEachRecord(const Record& start, std::span<const List> path, Condition condition,
                    const std::function<void(const Record&)>& visit);
 

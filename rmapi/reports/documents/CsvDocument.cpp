@@ -104,10 +104,11 @@ static bool hasConvergedAdapter(const Record& site)
     return found;
 }
 
+// Despite its name, this function writes a single CSV document.
 RM_STATUS CreateAllCSVs(const char* fileName)
 {
     Record site;
-    GetHostList(site);
+    GetHostList(site);  // also reads all data of the hosts
     fillSummaryFields(site, Document::csv);
 
     const auto root = CCSVWriter::CreateParentRow("Hosts");

@@ -8,6 +8,8 @@ void addHeader(CParentRow& section, const CsvHeader& header)
     for (const View view : header.views)
         for (const Fields& fields : view)
             for (const Field& field : fields.fields)
+                // fields.name replaces the title. It is only set if `fields` contains a single field (see
+                // Fields::as()).
                 row.SetNextValue(fields.name ? fields.name : field.title);
 }
 
@@ -46,7 +48,7 @@ CParentRow& addSection(CParentRow& root, const CsvSection& section, const Record
         addHeader(parent, section.header);
     // The scope of most sections is the list of all adapters. From each adapter, the paths of the rows lead to records
     // such as its ports. So all rows of an adapter come before the rows of the next adapter.
-    forEachRecord(site, section.scope, nullptr, [&](const Record& scopeRecord) {
+    forEachRecord(site, section.scope, NO_CONDITION, [&](const Record& scopeRecord) {
         for (const CsvRows& rows : section.rows)
             forEachRecord(scopeRecord, rows.path, rows.condition,
                           [&](const Record& record) { addRows(parent, rows, record); });

@@ -45,7 +45,7 @@ struct CsvSection {
     const char* title;
     CsvHeader header;
     std::initializer_list<CsvRows> rows;
-    // The path from the site to the records at which the paths of the rows start. Usually these are the adapters.
+    // Selects the records at which each CsvRows::path starts. Usually these are all adapters of the site.
     RecordPath scope = EACH_ADAPTER;
 };
 
@@ -53,9 +53,10 @@ struct CsvSection {
 // rows.
 CParentRow& addSection(CParentRow& root, const CsvSection& section, const Record& site);
 void addHeader(CParentRow& section, const CsvHeader& header);
+
+enum class Show { names, texts };  // what the cells of a row contain: the names of the fields, or their texts
 // Adds a row with the names or with the texts of a view. If the view has no cells for this record, the row has a single
 // cell with the fallback text.
-enum class Show { names, texts };
 void addCells(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback = "");
 
 // ---- Definitions for the sections of both Fibre Channel and converged adapters

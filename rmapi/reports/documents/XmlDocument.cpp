@@ -138,13 +138,14 @@ static void addXmlElements(CNode& parent, const XmlElement& element, const Recor
     });
 }
 
+// Reads the data of all hosts, and writes the XML document. Its elements are called nodes in XmlWriter.h.
 RM_STATUS CreateAllNodes(const char* fileName)
 {
     reportTrace("CreateAllNodes:");
     CXMLWriter writer = fileName ? CXMLWriter(fileName) : CXMLWriter();
     CNode& root = writer.CreateRootNode("Hosts");
     Record site;
-    const size_t count = GetHostList(site);
+    const size_t count = GetHostList(site);  // also reads all data of the hosts
     reportTrace("GetHostList returned %zu no of hosts ", count);
     fillSummaryFields(site, Document::xml);
     addXmlElements(root, SITE_ELEMENTS, site);

@@ -30,11 +30,13 @@ ReportLog::ReportLog()
     constexpr bool FOLLOW_LAST_LINK = false;
     if (!isTracing(TRACE_DETAIL))
         return;
-    // Members of the management groups can write to the install directory. They could have replaced the log by a
-    // symbolic or hard link. So the old file is removed, and O_EXCL makes sure that the log is a new file.
+    // The path must not lead through a foreign link: a symbolic link that belongs neither to root nor to the current
+    // user. Otherwise the owner of the link could make root write to another place.
     const ResolvedPath path = resolvePath(getInstallDirectory() + ReportLogFileName, FOLLOW_LAST_LINK);
     if (!path.directory || path.isBehindForeignLink)
         return;
+    // Members of the management groups can write to the install directory. They could have replaced the log by a
+    // symbolic or hard link. So the old file is removed, and O_EXCL makes sure that the log is a new file.
     unlinkat(path.directory.get(), path.name.c_str(), 0);
     Descriptor file(openat(path.directory.get(), path.name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, MODE));
     if (file)
@@ -52,6 +54,7 @@ ReportLog::~ReportLog()
 
 // ---- Calls
 
+// Despite its name, this function has nothing to do with proxies: it stores the address of the host itself.
 bool SetProxyAddress(_HOSTINFO& host)
 {
     // Only hosts from the host files have an IP address. Calls to all other hosts need no address.

@@ -32,6 +32,7 @@ extern FILE* ReportLogFp;  // null while there is no log
     } while (0)
 
 // These texts stand for a host name in the format of reportTrace(). They shorten long names to 29 or 30 characters.
+// Both lengths exist only because the existing lines of the log must not change. New lines can use either of them.
 //
 //     reportTrace("GetPortDetails(): for host " SHORT_NAME_29, host.hostName.c_str());
 #define SHORT_NAME_29 "%.29s"

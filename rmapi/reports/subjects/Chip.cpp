@@ -32,10 +32,13 @@ Text formatAddressMode(Value value)
 static void addPriorityGroups(Record& chip, const RM_ETS_PG_INFO& info)
 {
     chip.fillFrom(CHIP_DCBX_SYNC, info);
+    // The chip has info.groupCount groups, and uses only the first info.operational.groupCount of them. The documents
+    // show all groups, so an unused group gets a record without values.
     for (uint32_t i = 0; i < info.groupCount && i < std::size(info.operational.PgBitMap); ++i) {
         Record& group = chip.add(List::groups);
         group.label = printed("group-%u", i);
-        if (i >= info.operational.groupCount)
+        const bool isUsed = i < info.operational.groupCount;
+        if (!isUsed)
             continue;
         group.set(MEMBERSHIP_CURRENT, printed("0x%02X", info.operational.PgBitMap[i]));
         group.set(MEMBERSHIP_CONFIG, printed("0x%02X", info.configured.PgBitMap[i]));

@@ -4,6 +4,9 @@
 
 namespace report {
 
+// The next three functions decide which settings the documents show for each kind of adapter. These rules are a part of
+// the format of reports, which must not change. Nobody knows the reasons for the exceptions.
+
 bool showsDcb(const Record& record)
 {
     return !isNicOnly(record) || isBrondel(record);
@@ -35,7 +38,7 @@ static void addPriorityGroups(Record& cee, const RM_CEE_PG_SETTINGS& settings)
 // Reads the DCB settings of a port. CEE is an older name for DCB.
 void HBA_INFOGetCNACEEDetails(Port& port, const sAdapter& adapter, _HOSTINFO& host)
 {
-    // The log contains another name for this function.
+    // This log line contains another name for the function, because the texts in the log must not change.
     reportTrace("HBA_INFOGetCEEDetails(): for host %s", host.hostName.c_str());
     Record& cee = port.add(List::cnaCeeInfo);
     const auto params = readRecord<RM_CEE_PARAMS>(host, RM_CNA_GetCEE_Params, port.name);
@@ -74,7 +77,8 @@ void HBA_INFOGetFIPDetails(_FCPORT& port, _HOSTINFO& host)
     const auto params = readRecord<RM_FCOE_FIP_PARAMS>(host, RM_CNA_FCOE_GetFIPParams, port.name);
     alignas(RM_FCF_CONNECT_LIST) uint8_t buffer[sizeof(RM_FCF_CONNECT_LIST) + sizeof(RM_FCF_CONNECT_ENTRY)] = {};
     auto* list = reinterpret_cast<RM_FCF_CONNECT_LIST*>(buffer);
-    // The list names the forwarder. If it cannot be read, the report shows NA for all values, also for those in params.
+    // This list contains the forwarder. If the list cannot be read, the report shows NA for all values, although params
+    // may contain some of them. This must stay so, because the texts of a report must not change.
     if (callHost(host, RM_CNA_FCOE_GetFCFConnectList, port.name, list) != RM_STATUS_OK)
         return;
     port.fillFrom(FORWARDER, list->entries[0]);

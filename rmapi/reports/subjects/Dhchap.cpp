@@ -51,13 +51,15 @@ static RM_STATUS readConfigV1(_HOSTINFO& host, const HBA_NAME& port, _RM_DHCHAP_
 {
     static_assert(sizeof(_RM_DHCHAP_CONFIG) == offsetof(_RM_DHCHAP_CONFIG_V2, status),
                   "version 2 starts with the members of version 1");
+    // loadLe() and storeLe() only copy these members from one record to the other.
     auto configV1 = loadLe<_RM_DHCHAP_CONFIG>(&config);
     const RM_STATUS status = callHost(host, RM_GetAuthenticationConfig, port, &configV1);
     storeLe(&config, configV1);
     return status;
 }
 
-// Calls version 1 or 2 of RM_GetAuthenticationConfig(), depending on the adapter.
+// Reads the settings with the version of RM_GetAuthenticationConfig() that the adapter supports: version 2 since SLI-4,
+// and version 1 before.
 RM_STATUS getGetAuthConfig(_HOSTINFO& host, const HBA_NAME& port, const HBA_NAME& entity, _RM_DHCHAP_CONFIG_V2& config)
 {
     config = {.localEntity = port, .remoteEntity = entity};
@@ -90,6 +92,7 @@ RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO
         return DHCHAP_STATUS_NOT_OFFERED;
 
     _RM_DHCHAP_CONFIG_V2 config;
+    // Calls the version of RM_GetAuthenticationConfig() that the adapter supports.
     RM_STATUS status = getGetAuthConfig(host, port.name, entity, config);
     if (status == DHCHAP_STATUS_NOT_CONFIGURED || status == DHCHAP_STATUS_BAD_VALUE)
         status = setDefaultAuthConfigData(&config);

@@ -51,8 +51,9 @@ static void readList(RM_STATUS (*call)(HBA_NAME, HBA_NAME, int32_t*, Listed*), s
 // stay in the working directory.
 static std::string makeFileName(std::string hostName, const char* ending)
 {
-    constexpr size_t MAX_LENGTH = 255;
+    constexpr size_t MAX_LENGTH = 255;  // of a file name on Linux
     std::ranges::replace(hostName, '/', '_');
+    // Only an unusually long host name leaves no space for the whole ending.
     return (hostName + ending).substr(0, MAX_LENGTH);
 }
 
@@ -68,9 +69,10 @@ void GetHostEncryptionData(_HOSTINFO& host)
     RM_GetKeyManagerClientParamsFile(LOCAL_HOST, NO_PORT, data.keyMgrParamsFile.c_str());
     readList(RM_ListKeyManagerClients, data.keyManagerClients);
 
-    char id[RM_RIZSEC_INFO_TEXT_SIZE] = "";
-    RM_GetRizSecInfo(LOCAL_HOST, NO_PORT, id, &data.secInfo);
-    host.set({HOST, "HostId"}, Value(id, sizeof id).text());
+    // Despite its title, the field HostId contains the text with which the encryption library describes itself.
+    char libraryText[RM_RIZSEC_INFO_TEXT_SIZE] = "";
+    RM_GetRizSecInfo(LOCAL_HOST, NO_PORT, libraryText, &data.secInfo);
+    host.set({HOST, "HostId"}, Value(libraryText, sizeof libraryText).text());
 
     readList(RM_ListCryptoParams, data.cryptoParameters);
     readList(RM_ListELuns, data.encryptedLuns);

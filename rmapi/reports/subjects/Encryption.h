@@ -1,4 +1,5 @@
-// Reads data from the encryption library of the local host. The documents show only the id of the library (HostId).
+// Reads data from the encryption library of the local host. The documents contain only the text with which the
+// library describes itself, in the field HostId.
 #pragma once
 
 #include "rmapi/reports/subjects/Identity.h"

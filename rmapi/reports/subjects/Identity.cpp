@@ -9,14 +9,14 @@ namespace report {
 
 Text formatTemperatureState(Value value)
 {
-    constexpr uint32_t ADAPTER_STOPPED = 0xFFFFFF;
     const auto [current, warning, alarm] = HBAINFO_GetTempThresholds(value.number());
     if (value.number() == 0)
         return NA;
     if (current < warning)
         return "Normal";
-    if (current < alarm && value.number() != ADAPTER_STOPPED)
+    if (current < alarm)
         return "Warning. See the product documentation.";
+    // An adapter that has stopped reports 0xFFFFFF. Then all three temperatures are 255.
     return "Exceeded operational range - Adapter stopped. See the product documentation.";
 }
 
@@ -47,6 +47,8 @@ bool firstAdapterHasPorts(const Record& host)
 
 bool showsPfcThrottle(const Record& port)
 {
+    // Reports do not contain this setting for Brondel adapters. This must stay so, because the texts of a report must
+    // not change.
     return isFcoe(port) && !isBrondel(port);
 }
 
@@ -79,6 +81,7 @@ static void setBootVersion(sAdapter& adapter, const AttributeValues& values)
     enum : uint32_t { BOOT_DISABLED, BOOT_ENABLED, BOOT_NOT_PRESENT };
     const auto state = values.findNumber32(BootBiosState);
     const auto version = values.findText(BootBiosVersion);
+    // A converged adapter (JX) shows the version in any state, because its iSCSI functions do not report a state.
     if (version && (state == BOOT_ENABLED || adapter.isJX()))
         adapter.set(bootVersion, *version);
     else if (state == BOOT_DISABLED)
@@ -103,8 +106,8 @@ RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOS
         adapter.fill(NIC_FIRMWARE, block);
         adapter.set({NIC_FIRMWARE, "BootBiosVersion"}, adapter.get(bootVersion));
     }
-    // An empty text of this attribute becomes NA. The format of the field cannot do this, because the field also shows
-    // FCoEEFIVersion, whose empty text stays empty.
+    // The field fcEfiBios contains the text of FCEFIBIOSVersion or, if the adapter does not have this attribute, of
+    // FCoEEFIVersion. Only an empty text of the first attribute becomes NA.
     if (block.values().findText(FCEFIBIOSVersion) == "")
         adapter.set(fcEfiBios, NA);
     return RM_STATUS_OK;

@@ -13,7 +13,7 @@ Text formatArpMac(Value value)
 void HBA_INFOGetCNAPortAttrib(iSCSI_PORT& port, _HOSTINFO& host)
 {
     constexpr uint16_t KIND_ISCSI_LIMITS = 2;
-    // The log contains another name for this function.
+    // This log line contains another name for the function, because the texts in the log must not change.
     reportTrace("HBAINFO_GetPortAttributes(): for host " SHORT_NAME_30 " ", host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetPortAttributes, port.name}) {
         updateMacAddress(port, block.values());
@@ -74,7 +74,7 @@ void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 
 void HBA_INFOGetiScsiIntiatorDetails(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
-    // The log contains another name for this function.
+    // This log line contains another name for the function, because the texts in the log must not change.
     reportTrace("HBA_INFOGetIntiatorDetails(): for host " SHORT_NAME_30, host.hostName.c_str());
     hba.set(iSCSI_INITIATOR_DETAILS, NA);  // replaced below by the values that can be read
     _RM_ISCSI_INITIATOR_PROPERTIES properties{};
@@ -84,7 +84,7 @@ void HBA_INFOGetiScsiIntiatorDetails(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
         hba.fillFrom(iSCSI_INITIATOR_DETAILS, properties);
         hba.fillFrom(DEFAULT_LOGIN_OPTIONS, *options);
     }
-    explicit_bzero(&properties, sizeof properties);
+    explicit_bzero(&properties, sizeof properties);  // the properties also contain the secrets for CHAP
 }
 
 }  // namespace report

@@ -150,7 +150,9 @@ inline constexpr View InitiatorInfoHeader = {adapterModel, macAddress, iSCSI_INI
 void HBA_INFOGetCNAPortAttrib(iSCSI_PORT& port, _HOSTINFO& host);
 void HBAINFO_GetRouteTable(iSCSI_PORT& port, _HOSTINFO& host);
 void HBAINFO_GetArpTable(iSCSI_PORT& port, _HOSTINFO& host);
-void HBA_INFOGetiSNSServers(iSCSI_PORT& port, _HOSTINFO& host);  // only a test uses this function, and no report
+// Reads the servers for the iSNS sections of the documents. At present, these sections are always empty, because
+// reports do not call this function.
+void HBA_INFOGetiSNSServers(iSCSI_PORT& port, _HOSTINFO& host);
 void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host);
 void HBA_INFOGetiScsiIntiatorDetails(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host);
 

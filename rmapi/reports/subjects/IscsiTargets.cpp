@@ -44,7 +44,7 @@ try {
 void HBA_INFOGetiScsiTargets(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
     constexpr uint8_t REFRESH = 1;
-    // The log contains another name for this function.
+    // This log line contains another name for the function, because the texts in the log must not change.
     reportTrace("HBA_INFOGetTargets(): for host " SHORT_NAME_30, host.hostName.c_str());
     for (const auto& entry : ListReply<_RM_ISCSI_TARGET_LIST>(1, host, RM_iSCSI_GetTargets, hba.name, REFRESH)) {
         Record& target = hba.add(List::targets);

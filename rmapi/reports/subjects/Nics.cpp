@@ -61,7 +61,7 @@ void HBA_INFOGetNICPortAttrib(CNA_NICONLY& function, _HOSTINFO& host)
 {
     if (std::exchange(function.attributesRead, true))
         return;
-    // The log contains another name for this function.
+    // This log line contains another name for the function, because the texts in the log must not change.
     reportTrace("HBAINFO_GetPortAttributes(): for host " SHORT_NAME_30 " ", host.hostName.c_str());
     // Only ports with a 10GBASE-T interface (PHY) have this feature. It adds the counters of the interface.
     function.hasPhy = hasFeature(host, function.name, FEATURE_EXTENDED_CNA_COUNTERS);

@@ -19,6 +19,7 @@ static std::string getTitleOfKeyword(std::string keyword)
     for (const auto& [knownKeyword, name] : NAMES)
         if (keyword == knownKeyword)
             return name;
+    // Adapters can also store entries that do not follow the standard. Their keywords can contain blanks.
     std::ranges::replace(keyword, ' ', '_');
     return keyword;
 }
@@ -93,6 +94,7 @@ void HBAINFO_GetTranceiverData(Port& port, _HOSTINFO& host)
     if (callHost(host, RM_GetSffData, port.name, &data, &size) != RM_STATUS_OK)
         return;
     const RM_SFF_SUMMARY& summary = data.summary;
+    // Two titles select a range of fields: from the first title to the second.
     if (summary.SerialIdValid)
         transceiver.fillFrom({TRANCIEVERDATA, "IdentifierType", "WaveLength"}, summary);
     if (summary.DiagnosticsValid)

@@ -20,7 +20,7 @@ inline constexpr Fields targetPortWwn{sTargetInfo, "TargetPortWWN"};
 inline constexpr View TargtInfoHeader = {adapterName, portWwn, sTargetInfo};
 
 inline constexpr Field sLunInfo[] = {
-    // These sources are the offset and the size of the field in the INQUIRY data.
+    // The two numbers are the offset and the size of the text in the reply to the SCSI command INQUIRY.
     {"VendorName", {size_t(8), 8}},
     {"ProductName", {size_t(16), 16}},
     {"Revision", {size_t(32), 4}},

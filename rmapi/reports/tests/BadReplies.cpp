@@ -133,7 +133,11 @@ static Parts readParts(Format format, const std::string& file)
     return format == CSV ? splitIntoSections(contentOf(file)) : splitIntoElements(contentOf(file));
 }
 
-// Returns whether a name of REQUEST_USES stands for the part with this key.
+// Returns whether a name of REQUEST_USES selects the part of the document with this key. For example, these names
+// select the part with the key "/Hosts/Host/Adapter/Port/":
+// - "Port" and "Adapter/Port", because the key ends with them
+// - "Host*", because this element is inside "Host"
+// - "*", which selects all parts
 static bool matches(const std::string& key, const std::string& name)
 {
     if (!name.ends_with('*'))
@@ -168,7 +172,7 @@ void BadRepliesTest::checkWithBadReplies(const std::string& network,
 {
     // The report about the remote host has contents in all sections. For this, the host needs a virtual port, and a
     // port in target mode, which has additional statistics.
-    const sim::TestAgent agent(network, "", "report_site.scn");
+    const sim::TestAgent agent(network, NO_SETUP, "report_site.scn");
     writeHostList(network.substr(network.find('=') + 1) + " # five\n");
     addVirtualPort(agent.host(), FC_PORT, 1);
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
@@ -181,7 +185,7 @@ void BadRepliesTest::checkWithBadReplies(const std::string& network,
         };
 
         // The first report has no bad replies. The agent then lists the opcodes of all requests of a report.
-        agent.sendOrder("forget");
+        agent.sendOrder("forget");  // clears the agent's list of received requests
         const Parts complete = createReportParts("complete");
         std::istringstream received(agent.query("opcodes"));
         std::set<std::string> untestedOpcodes{std::istream_iterator<std::string>(received), {}};

@@ -14,7 +14,7 @@ protected:
     }
     static const sim::TestAgent& startedOnce()
     {
-        static const sim::TestAgent agent("reportcna=10.74.0.2", "", "converged_site.scn");
+        static const sim::TestAgent agent("reportcna=10.74.0.2", NO_SETUP, "converged_site.scn");
         return agent;
     }
 
@@ -23,6 +23,10 @@ protected:
     const sim::TestAgent& agent = startedOnce();
     const HBA_NAME host = agent.host();
 };
+
+// If a host has converged adapters, the CSV document has two sections with the title "TransceiverData", and two with
+// the title "QEV". read_report.py adds "#2" to the title of the second section.
+static constexpr char SECOND_TRANSCEIVER_DATA[] = "TransceiverData#2", SECOND_QEV[] = "QEV#2";
 
 // Returns the names of the child elements of one element. The index selects one of the elements with this path.
 static std::string listChildren(const Document& xml, const std::string& path, int index)
@@ -50,9 +54,9 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
     const Texts sections = csv.sections();
     EXPECT_THAT(Texts(sections.begin() + USUAL_SECTIONS, sections.end()),
                 ElementsAre("iScsiPortAttributes", "RouteTable", "ARPTable", "iScsiPortStatistics", "iScsiiSns",
-                            "InitiatorLoginDetails", "Targets", "TargetPortals", "TargetSessions", "TransceiverData#2",
-                            "Luns", "DCB", "DCBFeatures", "PCIRegisters", "NIC", "VirtualFunctionList", "PHYData",
-                            "QEV#2", "ProfileManagement"));
+                            "InitiatorLoginDetails", "Targets", "TargetPortals", "TargetSessions",
+                            SECOND_TRANSCEIVER_DATA, "Luns", "DCB", "DCBFeatures", "PCIRegisters", "NIC",
+                            "VirtualFunctionList", "PHYData", SECOND_QEV, "ProfileManagement"));
 
     // The XML document contains these adapters: one with FCoE and iSCSI functions (KZ10102), which has two elements, a
     // Quostin adapter (KZ16204), an adapter that has only NIC functions (KZ14102), and an iSCSI adapter (KZ10103).
@@ -313,7 +317,7 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAnIscsiPort)
                     "Priorities=", "Bandwidth=0", "PGID=5", "Priorities=", "Bandwidth=0", "PGID=6",
                     "Priorities=", "Bandwidth=0", "PGID=7", "Priorities=", "Bandwidth=0")));
     EXPECT_THAT(
-        listRowsOfPort("TransceiverData#2", "Vendor"),
+        listRowsOfPort(SECOND_TRANSCEIVER_DATA, "Vendor"),
         ElementsAre(ElementsAre("Vendor=DOVOVE OPTICS", "IdentifierType=3h", "ExtIdentifier=4h", "Connector=bh",
                                 "WaveLength=1310 nm", "Date=230914", "SerialNumber=KZ50217001-1",
                                 "PartNumber=DO-10G-LR", "Revision=B2", "Temperature= 57.00 C", "SupplyVoltage=  3.25 V",
@@ -331,7 +335,8 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAnIscsiPort)
 TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
 {
     // The simulated adapters do not have these attributes, so the agent adds them to all attribute blocks. The text
-    // attributes contain the number of their tag.
+    // attributes contain the number of their tag. The last two attributes say whether the port and its link partner
+    // negotiate their speed automatically.
     const std::pair<RM_AttributeTag, const char*> attributes[] = {
         {OperationalName, "t528"}, {SpFwVersion, "t563"}, {SpFwName, "t564"},    {UlpFwVersion, "t565"},
         {UlpFwName, "t566"},       {VNTagState, "1"},     {CnaPortStat840, "1"}, {CnaPortStat841, "0"},
@@ -403,7 +408,7 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
                 ElementsAre("ProfileID=21", "MCtype=None", "SRIOVState=Yes", "Port1=RoCE,", "Port2=NIC,"));
 
     // The 10GBASE-T port has no transceiver.
-    EXPECT_THAT(csv.findCells("TransceiverData#2 row", {"SerialNumber"}),
+    EXPECT_THAT(csv.findCells(SECOND_TRANSCEIVER_DATA + std::string(" row"), {"SerialNumber"}),
                 ElementsAre("KZ50217001-1", "KZ50217006-0", "KZ50217003-0", "KZ50217005-0"));
     EXPECT_THAT(xml.findCells("/DiagnosticData"), Contains(" 63.00 C|  3.25 V|  6.50 mA|  0.75 mW|  0.50 mW"));
 

@@ -32,13 +32,13 @@ TEST_F(ReportOfEncryption, StaysInWorkingDirectoryAndIsValidWithUnusualHostName)
     EXPECT_EQ(folder.read("work/" + nameInFiles + "_keymgr.txt"), "the parameters");
     EXPECT_EQ(folder.read("work/" + nameInFiles + "_policy.txt"), "the policy");
 
-    // Both documents are valid. They contain the name without the characters that are not allowed, and the id of the
-    // encryption library. This id fills its whole field.
-    std::string id = "Simulated encryption";
-    id.resize(267, 'x');
+    // Both documents are valid. They contain the name without the characters that are not allowed. The field HostId
+    // contains the text with which the encryption library describes itself. This text fills its whole buffer.
+    std::string libraryText = "Simulated encryption";
+    libraryText.resize(267, 'x');
     EXPECT_THAT(Document(CSV, folder.path("csv")).findCells("HostInformation row", {"HostName", "HostId"}),
-                ElementsAre("../a,\"<&\x01\xE9|" + id));
+                ElementsAre("../a,\"<&\x01\xE9|" + libraryText));
     const Document xml(XML, folder.path("xml"));
     EXPECT_THAT(xml.findCells("Hosts/Host"), ElementsAre("../a,? b"));
-    EXPECT_THAT(xml.findCells("/HostInformation", {"HostId"}), ElementsAre(id));
+    EXPECT_THAT(xml.findCells("/HostInformation", {"HostId"}), ElementsAre(libraryText));
 }

@@ -9,7 +9,7 @@ using ForkedReport = ReportTest;
 TEST_F(ForkedReport, IsWrittenWhileParentWritesAnotherReport)
 {
     // The remote host makes the report of the parent wait.
-    const sim::TestAgent agent("reports=10.71.0.2,fd71::2", "", "two_adapters.scn");
+    const sim::TestAgent agent("reports=10.71.0.2", NO_SETUP, "two_adapters.scn");
     writeHostList("10.71.0.2 # other\n");
 
     // The agent delays one reply by three seconds, so the parent is still writing its report when it forks. The child

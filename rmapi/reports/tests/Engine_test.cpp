@@ -18,7 +18,7 @@ protected:
     // "reports-1", and has one adapter with two ports.
     static const sim::TestAgent& startedOnce()
     {
-        static const sim::TestAgent agent("reports=10.71.0.2,fd71::2", "", "two_adapters.scn");
+        static const sim::TestAgent agent("reports=10.71.0.2,fd71::2", NO_SETUP, "two_adapters.scn");
         return agent;
     }
     const sim::TestAgent& agent = startedOnce();
@@ -48,7 +48,7 @@ TEST_F(ReportEngine, ListsHostsOfFilesFirstAndWithoutRepetitions)
     ASSERT_EQ(symlink(linkTarget.c_str(), log.c_str()), 0);
 
     // The hosts have the order of the lists, and the local host (reports-1) comes last. Hosts without a reply have no
-    // name and no adapters.
+    // name and no adapters. A name ends at the first blank, so the first host has the name "four:" with the colon.
     std::optional<Document> csv;
     captureLog(TRACE_DETAIL, [&] { csv = createReport(CSV); });
     EXPECT_THAT(csv->findCells("HostInformation row",
@@ -98,7 +98,7 @@ TEST_F(ReportEngine, MergesHostsWithSameNameAndSkipsUnknownPorts)
 TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
 {
     // Several hosts have the same name. One agent replies at once, the other agent only after 5 ms.
-    const sim::TestAgent quickAgent("reports=10.71.0.3", "", "small_host2.scn");
+    const sim::TestAgent quickAgent("reports=10.71.0.3", NO_SETUP, "small_host2.scn");
     agent.sendOrder("slow 5");
     writeHostList(
         "10.71.0.1:23400 # twin\n"
@@ -129,10 +129,11 @@ TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
 TEST_F(ReportEngine, WaitsForSilentHostsInParallel)
 {
     // Four hosts receive requests, but never reply: after the order "hush 0", an agent replies to 0 more requests.
+    constexpr char WITHOUT_ADAPTERS[] = "none";  // the scenario of these hosts
     std::list<sim::TestAgent> silentAgents;
     std::string lines = "10.71.0.2 # awake\n";
     for (const std::string address : {"10.71.0.3", "10.71.0.4", "10.71.0.5", "10.71.0.6"}) {
-        silentAgents.emplace_back("reports=" + address, "", "none").sendOrder("hush 0");
+        silentAgents.emplace_back("reports=" + address, NO_SETUP, WITHOUT_ADAPTERS).sendOrder("hush 0");
         lines += address + " # silent\n";
     }
     writeHostList(lines);

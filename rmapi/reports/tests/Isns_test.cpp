@@ -24,7 +24,7 @@ protected:
         port.name = ISCSI_FUNCTION;
         HBA_INFOGetiSNSServers(port, hostRecord);
         std::vector<std::string> servers;
-        forEachRecord(port, RecordPath{List::isnsList, List::isnsServers}, nullptr, [&](const Record& server) {
+        forEachRecord(port, RecordPath{List::isnsList, List::isnsServers}, NO_CONDITION, [&](const Record& server) {
             std::string& text = servers.emplace_back();
             forEachCell({iSNS_LIST, ISNS_SERVER}, server, Document::xml,
                         [&](auto name, auto value) { text += std::string(name) + '=' + std::string(value) + ' '; });

@@ -38,7 +38,7 @@ TEST_F(ReportOfOddPorts, ContainsOverheatedPortAndCountersOfTargetPort)
 
 TEST_F(ReportOfOddPorts, ContainsAllLunsOfLongListFromRemoteHost)
 {
-    const sim::TestAgent agent("reportodd=10.75.0.3", "", "long_lun_list.scn");
+    const sim::TestAgent agent("reportodd=10.75.0.3", NO_SETUP, "long_lun_list.scn");
     writeHostList("10.75.0.3 # large\n");
     // The host has one target with the LUNs 0 to 519.
     EXPECT_THAT(createReport(CSV).findCells("LUNInformation row", {"ScsiOsLun"}),
@@ -48,7 +48,7 @@ TEST_F(ReportOfOddPorts, ContainsAllLunsOfLongListFromRemoteHost)
 TEST_F(ReportOfOddPorts, ReadsLunWithScsiCommandsIfItHasNoAttributes)
 {
     // The remote host has LUNs of different sizes.
-    const sim::TestAgent agent("reportodd=10.75.0.4", "", "odd_targets.scn");
+    const sim::TestAgent agent("reportodd=10.75.0.4", NO_SETUP, "odd_targets.scn");
     writeHostList("10.75.0.4 # odd\n");
     const Texts titles = {"VendorName", "ProductName", "Revision", "LunCapacity", "BlockSize"};
 

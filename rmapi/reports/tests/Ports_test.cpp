@@ -24,9 +24,9 @@ static std::string maskHostNumber(std::string row, char hostNumber)
     return row;
 }
 
-// The remote host has the same adapters as the local host. Only their names and serial numbers differ, in the digit
-// that is the number of the host. This test does not compare driver parameters, because remote hosts do not report the
-// parameter for authentication.
+// The remote host has the same adapters as the local host. Their names and serial numbers contain the number of the
+// host as one digit. Apart from this digit, the report must contain the same values for both hosts. The test does not
+// compare driver parameters, because remote hosts do not report the parameter for authentication.
 TEST_F(ReportOfPorts, ContainsSameValuesForLocalAndRemotePorts)
 {
     const sim::TestAgent agent("reportports=10.73.0.2");
@@ -34,7 +34,7 @@ TEST_F(ReportOfPorts, ContainsSameValuesForLocalAndRemotePorts)
     const Document csv = createReport(CSV);
 
     // Returns the rows of a section for one host, in a form that is equal for both hosts. Leaves out the old adapter
-    // KZ900: the report contains other values for it if it is in a remote host.
+    // KZ900, because the library reads different values from it on the local host and on a remote host.
     const auto findRowsOfHost = [&](const std::string& section, char hostNumber) {
         Texts rows;
         for (const Item& item : csv.findItems(section + " row")) {

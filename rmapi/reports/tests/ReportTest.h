@@ -16,6 +16,9 @@
 
 using Texts = std::vector<std::string>;
 
+// The second argument of sim::TestAgent, if the new host does not run additional commands before the agent starts.
+inline constexpr char NO_SETUP[] = "";
+
 // Returns the order that lets the test agent refuse all requests with this opcode. See also TestAgent::refuse().
 inline std::string formatRefuseOrder(const std::string& opcode)
 {
@@ -149,6 +152,10 @@ inline std::string makeZeros(size_t size)
     return std::string(2 * size, '0');
 }
 inline constexpr char SUCCESS[] = "00000000";  // the status with which most payloads begin
+
+// The attribute DiagVersion of an adapter whose host can send all PCI registers. If the version is lower, the library
+// reads only the conventional registers.
+inline constexpr uint32_t VERSION_WITH_ALL_REGISTERS = 2;
 
 // Returns the payload of a reply that contains an attribute block, as hexadecimal digits. The value of each text
 // attribute is the number of its tag, so that a test can see where the document shows this attribute. byteValues

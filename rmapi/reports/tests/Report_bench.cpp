@@ -47,8 +47,8 @@ static union {
     uint8_t bytes[4104];
 } buffer;
 
-// Many functions have a parameter of the type uint32_t*. Its variable contains the size of the buffer before the call,
-// or receives a result. Returns a pointer to such a variable.
+// Returns a pointer to a variable with this value. Many functions have a parameter of the type uint32_t*: they read the
+// size of the buffer from the variable, or write a result to it.
 static uint32_t* makeNumberParameter(uint32_t value = 4096)
 {
     static uint32_t number;
@@ -98,11 +98,12 @@ static void localCalls(benchmark::State& state)
         RM_GetAllLocalHBAInstances(&count, boards);
         std::string serialNumber;
         for (const uint32_t board : std::span(boards, count)) {
-            RM_LocalPort port{.adapterIndex = board, .word2 = count};  // word2 only has to be different from 0
+            constexpr uint32_t NOT_ZERO = 1;  // word2 has no meaning, but the functions fail if it is 0
+            RM_LocalPort port{.adapterIndex = board, .word2 = NOT_ZERO};
             HBA_info_v3 info, otherInfo;
             RM_GetLocalHBAInfoV3(&port, &info);
-            for (RM_DiscoveredPort discovered{0, board, count}; discovered.portIndex < port.discoveredPorts;
-                 ++discovered.portIndex)
+            RM_DiscoveredPort discovered{.adapterIndex = board, .word2 = NOT_ZERO};
+            for (; discovered.portIndex < port.discoveredPorts; ++discovered.portIndex)
                 RM_GetDiscoveredAdapterInfoV3(&discovered, &otherInfo);
             const bool isNewAdapter = std::exchange(serialNumber, info.serialNumber) != info.serialNumber;
             if (isNewAdapter)
@@ -136,6 +137,7 @@ BENCHMARK(reportWithLuns)
 
 static void reportWithRemoteHosts(benchmark::State& state)
 {
+    constexpr char NO_SETUP[] = "";  // the hosts run no additional commands before the agent starts
     RM_InitLib();
     std::list<sim::TestAgent> agents;
     std::string lines;
@@ -143,7 +145,7 @@ static void reportWithRemoteHosts(benchmark::State& state)
         // Each agent replies after 5 ms. So the times for one host and for eight hosts show whether the report reads
         // the hosts in parallel.
         const std::string address = "10.76.0." + std::to_string(2 + i);
-        agents.emplace_back("reportbench=" + address, "", "many_targets.scn").sendOrder("slow 5");
+        agents.emplace_back("reportbench=" + address, NO_SETUP, "many_targets.scn").sendOrder("slow 5");
         lines += address + " # host-" + address + "\n";
     }
     char directory[256];

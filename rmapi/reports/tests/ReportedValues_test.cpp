@@ -14,7 +14,7 @@ protected:
     }
     static const sim::TestAgent& startedOnce()
     {
-        static const sim::TestAgent agent("reportvalues=10.78.0.2", "", "small_host.scn");
+        static const sim::TestAgent agent("reportvalues=10.78.0.2", NO_SETUP, "small_host.scn");
         return agent;
     }
 
@@ -57,9 +57,11 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
                                                   FCx86BIOSVersion,
                                                   FCEFIBIOSVersion,
                                                   FCFCODEVersion};
-    constexpr uint32_t WARNING_TEMPERATURE = 0x505A55, DEGRADED = 4;
+    // The device id decides which parts of the firmware the documents show. The family code decides the name of the
+    // adapter. This family is unknown, so the documents show the model instead.
+    constexpr uint32_t UNKNOWN_FAMILY = 0x1234, WARNING_TEMPERATURE = 0x505A55, DEGRADED = 4;
     setReply(opcodes::ADAPTER_ATTRIBUTES, makeAttributeBlock({{DeviceId, DIREZOV_G5},
-                                                              {FamilyCode, 0x1234},
+                                                              {FamilyCode, UNKNOWN_FAMILY},
                                                               {BootBiosState, BOOT_ENABLED},
                                                               {HBATemperature, WARNING_TEMPERATURE},
                                                               {FirmwareStatus, DEGRADED}},
@@ -151,8 +153,8 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
                 ElementsAre("CurrentVersion=522", "OperationalName=528", "SLI-1Name=529", "SLI-2Name=530",
                             "SLI-3Name=548", "KernelVersion=546"));
 
-    // The boot code is disabled, so the document does not show its version. The adapter also has a model name in its
-    // product data (tag 537), which replaces the usual model name.
+    // The boot code is disabled, so the document does not show its version. The family is known, but the adapter also
+    // has a model name in its product data (tag 537). This name replaces the name of the family.
     setReply(opcodes::ADAPTER_ATTRIBUTES, makeAttributeBlock({{FamilyCode, DIREZOV_G5}, {BootBiosState, BOOT_DISABLED}},
                                                              {Model, BootBiosVersion, VpdModelName}));
     EXPECT_THAT(createReport(CSV).findCells("PortInformation row", {"AdapterName", "BootVersion"}),
@@ -197,7 +199,8 @@ TEST_F(ReportedValues, ShowsEachPciRegisterInItsField)
     };
     for (const auto& family : families) {
         SCOPED_TRACE(family.title);
-        setReply(opcodes::ADAPTER_ATTRIBUTES, makeAttributeBlock({{DeviceId, family.deviceId}, {DiagVersion, 2}}));
+        setReply(opcodes::ADAPTER_ATTRIBUTES,
+                 makeAttributeBlock({{DeviceId, family.deviceId}, {DiagVersion, VERSION_WITH_ALL_REGISTERS}}));
         std::string expected = header;
         for (const Range& range : family.shownRegisters)
             for (uint32_t number = range.first; number <= range.last; ++number)
@@ -260,10 +263,11 @@ TEST_F(ReportedValues, ShowsFieldsOfFlashProgramsWithoutControlCharacters)
 
     // The list has two entries. In the second entry, the words before the texts are 0xFFFFFFFF, and the texts are
     // empty.
-    constexpr uint32_t COUNT = 2, NEXT = 0xA1, PREVIOUS = 0xA2, ADDRESS = 0xA3, LENGTH = 1024, IS_LOADED = 5;
+    constexpr uint32_t COUNT = 2, NEXT = 0xA1, PREVIOUS = 0xA2, ADDRESS = 0xA3, LENGTH = 1024;
+    constexpr uint32_t IS_WAKEUP_PROGRAM = 5;  // any number except 0 means that the adapter starts with this program
     const std::string programId = makeWords({0x01000000, 0xFFFFFFFF});
     const std::string firstEntry = makeWords({NEXT, PREVIOUS, ADDRESS, LENGTH}) + programId + makeText("a\tb\xE9") +
-                                   makeWords({IS_LOADED}) + makeText("type") + makeText("1.2");
+                                   makeWords({IS_WAKEUP_PROGRAM}) + makeText("type") + makeText("1.2");
     const std::string wordsOfSecondEntry = makeWords({~0u, ~0u, ~0u, ~0u, ~0u, ~0u});
     std::string list = firstEntry + wordsOfSecondEntry;
     list.resize(2 * MAX_PROGRAMS * ENTRY_SIZE, '0');  // each byte has two digits
@@ -307,8 +311,9 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
     };
     const std::string currentGroups = makeGroups(0xA0A1A2A3, 0xB0B1B2B3);
     const std::string storedGroups = makeGroups(0xC0C1C2C3, 0xD0D1D2D3);
+    constexpr size_t UNUSED_FIELDS_SIZE = 24;  // the reply ends with fields that reports do not show
     setReply(opcodes::CHIP_PRIORITY_GROUPS,
-             SUCCESS + makeWords({GROUPS, IN_SYNC}) + currentGroups + storedGroups + makeZeros(24));
+             SUCCESS + makeWords({GROUPS, IN_SYNC}) + currentGroups + storedGroups + makeZeros(UNUSED_FIELDS_SIZE));
 
     // FIP is enabled. The record contains the names of the fabric and of the switch, the supported and the preferred
     // addressing mode, an unknown value, and the VLAN id.

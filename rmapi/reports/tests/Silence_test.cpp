@@ -8,8 +8,8 @@ class ReportSilence : public ReportTest {};
 TEST_F(ReportSilence, SendsNoMoreRequestsToSilentHost)
 {
     // There are three remote hosts. The last host has three virtual ports.
-    const sim::TestAgent tired("reportsilence=10.72.0.2", "", "many_targets.scn");
-    const sim::TestAgent awake("reportsilence=10.72.0.3", "", "small_host2.scn");
+    const sim::TestAgent tired("reportsilence=10.72.0.2", NO_SETUP, "many_targets.scn");
+    const sim::TestAgent awake("reportsilence=10.72.0.3", NO_SETUP, "small_host2.scn");
     const sim::TestAgent third("reportsilence=10.72.0.5",
                                "for vport in 1 2 3; do\n"
                                "adapterctl add-virtual-port 0 28:00:00:00:00:00:00:0$vport\ndone",
@@ -57,7 +57,7 @@ TEST_F(ReportSilence, SendsNoMoreRequestsToSilentHost)
 TEST_F(ReportSilence, SendsRequestWithoutReplyOnlyTwiceForEachPort)
 {
     // The host has two ports with several LUNs each. The first report is complete.
-    const sim::TestAgent agent("reportsilence=10.72.0.4", "", "two_adapters.scn");
+    const sim::TestAgent agent("reportsilence=10.72.0.4", NO_SETUP, "two_adapters.scn");
     writeHostList("10.72.0.4 # other\n");
     const Document complete = createReport(CSV);
     const Texts ports = complete.findCells("PortInformation row", {"PortWWN"}, "HostName", "other");

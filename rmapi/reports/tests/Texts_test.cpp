@@ -15,7 +15,8 @@ using namespace report;
 
 static constexpr char UNCHANGED[] = "(unchanged)";
 
-// Formats a number with the given size in bytes. Returns UNCHANGED if the field would keep its former text.
+// Formats a number with the given size in bytes. Returns UNCHANGED if the format returns no text. In a report, the
+// field then keeps the text that it already has.
 static std::string formatNumber(const Format& format, uint64_t number, size_t size = sizeof(uint32_t))
 {
     return format(Value(&number, size)).value_or(UNCHANGED);

@@ -73,7 +73,7 @@ TEST_F(ReportTitles, AreAllListedInTheSameOrder)
 
     // This host has converged adapters. The first report is about adapters with all features, and the second report
     // about adapters without the features of the Brondel family.
-    const sim::TestAgent agent("reporttitles=10.79.0.2", "", "report_site.scn");
+    const sim::TestAgent agent("reporttitles=10.79.0.2", NO_SETUP, "report_site.scn");
     writeHostList("10.79.0.2 # five\n");
     addVirtualPort(agent.host(), FC_PORT, 1);
     agent.sendOrder("target-mode " + formatHex(FC_PORT));  // target ports have additional statistics
@@ -84,11 +84,12 @@ TEST_F(ReportTitles, AreAllListedInTheSameOrder)
     // The layout of the PCI registers depends on the family that the agent reports. The reports about this host contain
     // further layouts.
     constexpr uint16_t KETTIR = 0xFA00, OMBREL = 0xFD0D;
-    const sim::TestAgent other("reporttitles=10.79.0.3", "", "two_adapters.scn");
+    const sim::TestAgent other("reporttitles=10.79.0.3", NO_SETUP, "two_adapters.scn");
     writeHostList("10.79.0.3 # two\n");
     for (const uint32_t device : {OSKELT, KETTIR, OMBREL, CASKEL}) {
         other.sendOrder(
-            formatAcceptOrder(opcodes::ADAPTER_ATTRIBUTES, makeAttributeBlock({{DeviceId, device}, {DiagVersion, 2}})));
+            formatAcceptOrder(opcodes::ADAPTER_ATTRIBUTES,
+                              makeAttributeBlock({{DeviceId, device}, {DiagVersion, VERSION_WITH_ALL_REGISTERS}})));
         collectTitles();
     }
 

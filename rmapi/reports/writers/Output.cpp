@@ -20,6 +20,8 @@ bool Output::open()
     constexpr mode_t MODE = 0666;
     if (!m_fileName)
         return true;
+    // Another user could have put a link in place of the file, to make root overwrite a third file. So this call
+    // refuses links that belong neither to root nor to the current user.
     m_file = openWithoutForeignLinks(*m_fileName, O_WRONLY | O_CREAT | O_TRUNC, MODE);
     if (!m_file)
         setFailureStatus(RM_STATUS_ERROR_OPENING_RESOURCE);

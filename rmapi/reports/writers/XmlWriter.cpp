@@ -27,7 +27,7 @@ static std::optional<Utf8Character> decodeFirstCharacter(std::string_view text)
         return Utf8Character{first, 1};
     if (length == 1 || length >= std::size(MIN_CODE_OF_LENGTH) || length > text.size())
         return std::nullopt;
-    char32_t code = first & 0x7F >> length;
+    char32_t code = first & (0x7F >> length);  // the bits of the first byte that follow its marker
     for (const char byte : text.substr(1, length - 1)) {
         if ((byte & MARKER_MASK) != NEXT_BYTE_MARKER)
             return std::nullopt;
@@ -83,7 +83,8 @@ static std::string makeXmlName(std::string_view text)
 
 // ---- The tree
 
-// XML does not allow all characters in names and values. The functions below remove or replace the others.
+// XML does not allow all characters in names and values. The functions below remove or replace the characters that are
+// not allowed.
 CAttribute::CAttribute(std::string_view name, std::string_view value)
     : m_name(makeXmlName(name)), m_value(getXMLFormatName(value))
 {

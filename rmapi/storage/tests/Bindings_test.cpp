@@ -178,7 +178,7 @@ TEST_F(BindingTest, ReadsRangeOfTargetNumbers)
 
 namespace {
 
-// Values of the setting fcp_bind_method in the file.
+// Values of the setting fcp_bind_method in the driver's configuration file.
 enum BindMethod { METHOD_WWNN = 1, METHOD_WWPN = 2, METHOD_D_ID = 3, METHOD_AL_PA = 4 };
 
 class BindingFileTest : public BindingTest {
@@ -188,7 +188,7 @@ protected:
         getInstallDirPath(gInstallDir);
         initDirPaths();
         strcpy(m_port->driverVersion, "7.4.1");  // newer drivers do not read this configuration file
-        linkFile("frfc/frfc.conf");
+        linkFile("frfc/frfc.conf");              // the library changes the file only if its path is a symbolic link
         writeFile(createFileText(1, METHOD_WWPN));
         fs::remove(PREVIOUS_FILE);
     }
@@ -216,8 +216,11 @@ protected:
     std::string createFileText(int automap, int method) const
     {
         const std::string prefix = settingPrefix();
+        // The comment is long. If the library read such a line in several pieces, it would take the last piece for a
+        // setting.
+        const std::string longFiller(200, '#');
         // clang-format off
-        return "# int " + prefix + "_automap = 7; " + std::string(200, '#') + prefix + "_automap = 8;\n" +
+        return "# int " + prefix + "_automap = 7; " + longFiller + prefix + "_automap = 8;\n" +
                "int frfc99_automap = 1;\n" +
                "int " + prefix + "_automap_late = 1;\n" +
                "int " + prefix + "_automap = " + std::to_string(automap) + ";\n" +

@@ -6,10 +6,9 @@
 #include "rmapi/storage/Luns.h"
 #include "simulation/testing/StorageTest.h"
 
-// The wall clock of a simulated host cannot be set. So this function replaces time() of the C library, and subtracts
-// the seconds by which a test has set the clock back.
-static time_t gClockSetBackBy;
+static time_t gClockSetBackBy;  // the number of seconds by which a test has set the wall clock back
 
+// The wall clock of a simulated host cannot be set. So this function replaces time() of the C library.
 extern "C" time_t time(time_t* copy) noexcept
 {
     const time_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now()) - gClockSetBackBy;
@@ -24,7 +23,8 @@ constexpr size_t DEVICE_NAME_SIZE = 256;
 
 class LunNamesTest : public StorageTest {
 protected:
-    // Returns the device name of a LUN, or an empty text after a failure. Also checks the status of the function.
+    // Returns the device name that getOSDeviceName() finds for a LUN, or an empty text after a failure. Also checks the
+    // status of getOSDeviceName().
     std::string readDeviceName(sim::Port& port, const HBA_NAME& target, uint32_t lun,
                                RM_STATUS expectedStatus = RM_STATUS_OK)
     {

@@ -116,7 +116,9 @@ TEST_F(OasTest, ChangesLunOnlyInRequestedList)
 TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
 {
     // To change both lists, the library calls the driver twice: first for the current list, and then for the configured
-    // list. One of these two calls fails. After some errors of the driver, the LUN has changed although the call fails.
+    // list. One of these two calls fails. After KDL_OAS_INITIATOR_LOST and KDL_OAS_TARGET_LOST, the driver may have
+    // changed the LUN although the call fails. The test covers such a change only for the first call, because the
+    // library can only restore the current list.
     const char* const SET_STATE = "KDL_SetOASLun";   // called by setState()
     const char* const SET_INFO = "KDL_SetOASLunV2";  // called by setInfo()
     enum FailingCall : uint32_t { FIRST_CALL, SECOND_CALL };

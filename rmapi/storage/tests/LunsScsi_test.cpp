@@ -97,26 +97,27 @@ TEST_F(ScsiTest, RefusedCommandReturnsSenseData)
 {
     constexpr size_t SENSE_KEY = 2;  // offset in the sense data
     constexpr uint8_t ILLEGAL_REQUEST = 5, UNIT_ATTENTION = 6;
-    const auto expectIllegalRequest = [&](RM_STATUS status) {
-        EXPECT_EQ(status, RM_STATUS_ERROR_CHECK_CONDITION);
-        EXPECT_EQ(m_sense[SENSE_KEY], ILLEGAL_REQUEST);
+    const auto expectIllegalRequest = [&](const char* function, RM_STATUS status) {
+        EXPECT_EQ(status, RM_STATUS_ERROR_CHECK_CONDITION) << function;
+        EXPECT_EQ(m_sense[SENSE_KEY], ILLEGAL_REQUEST) << function;
         memset(m_sense, 0, sizeof m_sense);
     };
 
     // A tape has no capacity, so it refuses the command.
-    expectIllegalRequest(readCapacity(TAPE));
+    expectIllegalRequest("GetScsiReadCapacity", readCapacity(TAPE));
 
     // The function for virtual ports sends a refused command once more, because a target refuses the first command
     // after a reset.
     sim::resetCallCounts();
-    expectIllegalRequest(GetVpScsiReadCapacity(m_name, m_name, m_target, fcpLun(TAPE), &m_capacity, sizeof m_capacity,
+    expectIllegalRequest("GetVpScsiReadCapacity",
+                         GetVpScsiReadCapacity(m_name, m_name, m_target, fcpLun(TAPE), &m_capacity, sizeof m_capacity,
                                                m_sense, sizeof m_sense));
     EXPECT_EQ(sim::callCount(m_port->board, "KDL_SendReadCapacityByWWN"), 2u);
 
     // The target reports more sense data than the buffer can contain.
     m_port.changeSetting("fcp-sense-length", "4000");
-    expectIllegalRequest(GetExtScsiReadCapacity(m_name, m_target, fcpLun(TAPE), &m_capacity, sizeof m_capacity, m_sense,
-                                                sizeof m_sense));
+    expectIllegalRequest("GetExtScsiReadCapacity", GetExtScsiReadCapacity(m_name, m_target, fcpLun(TAPE), &m_capacity,
+                                                                          sizeof m_capacity, m_sense, sizeof m_sense));
 
     // The caller's buffer is smaller than the sense data. The byte after the buffer must stay unchanged.
     constexpr uint32_t SENSE_SIZE = 20;
@@ -138,7 +139,8 @@ TEST_F(ScsiTest, ListsLunsThroughVirtualPort)
         return GetVpScsiReportLUNs(m_name, m_name, m_target, m_data, size, m_sense, SCSI_SENSE_SIZE);
     };
 
-    // The response begins with the size of the list. The last entry is the highest LUN.
+    // The response begins with the size of the list, a big-endian number. The last entry is the highest LUN. fcpLun()
+    // returns a LUN with its bytes in the order of the response, so the entry is read without swapping its bytes.
     ASSERT_EQ(reportLuns(sizeof m_data), RM_STATUS_OK);
     EXPECT_EQ(loadBe<uint32_t>(m_data), LUNS * LUN_SIZE);
     EXPECT_EQ(loadLe<uint64_t>(m_data + SCSI_LUN_LIST_HEADER_SIZE + (LUNS - 1) * LUN_SIZE), fcpLun(HIGH_LUN));

@@ -64,14 +64,14 @@ protected:
     }
 
     static constexpr uint32_t DISK = 0, TAPE = 1;  // LUNs of the target
+    static constexpr uint8_t TAPE_TYPE = 1;        // SCSI device type
     static constexpr uint32_t BLOCK_SIZE = 4096;   // of the disk
     static constexpr uint64_t BLOCKS = 0x300000000;
 
     sim::Port& m_port = port(DIREZOV_G5);
     HBA_NAME m_name = wwpnOf(m_port);
     HBA_NAME m_target = addTarget(
-        m_port,
-        {{.number = DISK, .blockSize = BLOCK_SIZE, .blocks = BLOCKS}, {.number = TAPE, .type = 1}, {.number = 2}});
+        m_port, {{.number = DISK, .blockSize = BLOCK_SIZE, .blocks = BLOCKS}, {.number = TAPE, .type = TAPE_TYPE}});
     std::vector<uint8_t> m_list;
     RM_STATUS m_status = RM_STATUS_OK;
 };
@@ -94,7 +94,7 @@ TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
     // The list of a tape contains only the reply to the SCSI command INQUIRY.
     EXPECT_THAT(buildList(TAPE), ElementsAre(LunInquiryData));
 
-    // The library scans for new LUNs only if a LUN does not reply. Both LUNs have replied.
+    // If a LUN does not reply, the library starts a script that scans for new LUNs. Both LUNs have replied.
     EXPECT_EQ(readStartedScripts(), "");
 }
 
