@@ -22,8 +22,9 @@ struct CallOfProcess : Call {
     pid_t process;
 };
 
-// These functions return the calls since resetCallCounts().
+// Returns all calls to the adapters that were made since resetCallCounts().
 std::vector<Call> getCallsSinceReset();
+// Like getCallsSinceReset(), but also returns which process has made each call.
 std::vector<CallOfProcess> callsOfProcesses();
 
 }  // namespace sim

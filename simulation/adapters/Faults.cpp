@@ -125,9 +125,8 @@ void setUsualFailure(Fault& fault, std::string_view call, int command)
     fault.result = call == "KDL_IssueDumpMBox" ? UNREADABLE : getDefaultFailure(call);
     if (command < 0)
         fault.status = EIO;
-    // The KDL_IssueMbox functions return this status. The older function IssueMbox only writes it to the mailbox.
     else if (fault.status == OUTAGE_BUSY && call.starts_with("KDL_IssueMbox"))
-        fault.result = OUTAGE_BUSY;
+        fault.result = OUTAGE_BUSY;  // the older function IssueMbox writes this status only to the mailbox
 }
 
 // Finds the first fault that applies to this call, and counts the call in the members `skip` and `times` of the faults.
@@ -155,7 +154,7 @@ int useMatchingFault(FaultState& state, int board, const char* call, int command
             setUsualFailure(fault, call, command);
         const int number = slot.number;
         slot.isHolding = fault.blocksCall;  // the caller then waits until the test removes the fault
-        const bool countsCalls = !fault.blocksCall && slot.fault.times != 0;
+        const bool countsCalls = !fault.blocksCall && slot.fault.times != ALL_CALLS;
         if (countsCalls) {
             --slot.fault.times;
             if (slot.fault.times == 0)

@@ -28,15 +28,16 @@ constexpr uint32_t OUTAGE_BUSY = 0xFF;
 constexpr uint32_t ALL_CALLS = 0;  // a value for Fault::times
 
 struct Fault {
-    int board = -1;               // -1 for any board
-    const char* call = "";        // name of a function of the driver library or the HBA API; "" for any function
-    int command = -1;             // mailbox command, or subsystem << 8 | opcode of a configuration command; -1 for any
-    uint32_t skip = 0;            // number of calls that succeed first
-    uint32_t times = 1;           // number of calls that then fail, or ALL_CALLS
-    int32_t result = 0;           // return value of the call; ignored in an outage
-    uint32_t status = 0;          // mailbox status, or errno if the function reports its error in errno
-    uint32_t responseStatus = 0;  // status of a configuration command
-    uint32_t additionalStatus = 0;  // additional status of a configuration command | second additional status << 8
+    int board = -1;         // -1 for any board
+    const char* call = "";  // name of a function of the driver library or the HBA API; "" for any function
+    int command = -1;       // mailbox command, or subsystem << 8 | opcode of a configuration command; -1 for any
+    uint32_t skip = 0;      // number of calls that succeed first
+    uint32_t times = 1;     // number of calls that then fail, or ALL_CALLS
+    // Return value of the call. In an outage (see above), each function returns its usual failure instead.
+    int32_t result = 0;
+    uint32_t status = 0;            // mailbox status, or errno if the function reports its error in errno
+    uint32_t responseStatus = 0;    // status of a configuration command
+    uint32_t additionalStatus = 0;  // why a configuration command has failed: reason (lower byte), details (upper byte)
     uint32_t delayMs = 0;           // the call waits for this time before it fails or takes effect
     // If true, the function first does its work, and then reports the failure. If `result` and all statuses are 0, the
     // call succeeds. So such a fault can delay a call without letting it fail.
@@ -59,8 +60,9 @@ bool isHoldingCall(int number);
 // The simulated libraries call this function at the start of each of their functions. It counts the call, and waits for
 // the delay of a matching fault. It returns true if the call must fail; `fault` then contains the results of the call.
 bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault);
-// The simulated libraries call this function after they have done the work of a function. `fault` is the fault that
-// applyFaultBeforeCall() has returned. This function may kill the process, so release all locks before you call it.
+// The simulated libraries call this function after they have done the work of a function, and have unlocked the port.
+// `fault` is the fault that applyFaultBeforeCall() has returned. If it contains Kill::AfterEffect, this function kills
+// the process.
 void applyFaultAfterCall(const Fault& fault);
 
 // Returns the number of calls since resetCallCounts(). A board or command of -1 includes all boards or commands, and ""

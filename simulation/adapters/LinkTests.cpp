@@ -28,6 +28,8 @@ const OnChange onChange(endLinkTests);
 
 uint8_t LinkTests::loopbackMode() const
 {
+    // The whole port and each of its links can have different modes. EXTERNAL_LOOPBACK is the highest mode. So this
+    // function returns it if at least one of them needs a loopback plug.
     return std::max(loopback, std::ranges::max(linkLoopback));
 }
 

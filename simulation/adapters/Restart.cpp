@@ -13,7 +13,7 @@ constexpr uint64_t RESTART_MS = 150;
 constexpr uint64_t SELF_TEST_MS = 1000;
 constexpr uint64_t NS_PER_MS = 1'000'000;
 
-AdapterState& stateAfterRestart(const Port& port)
+AdapterState& storedStateAfterRestart(const Port& port)
 {
     return port.record<AdapterState>("state after restart");
 }
@@ -22,7 +22,7 @@ AdapterState& stateAfterRestart(const Port& port)
 // the first listener runs. A test can kill the process while a listener runs, and then the adapter must not be online
 // with its link down.
 //
-// `state` is port->adapter or stateAfterRestart(port).
+// `state` is port->adapter or storedStateAfterRestart(port).
 void changeState(Port& port, AdapterState& state, AdapterState newState, LinkState link, Change change)
 {
     const LinkState formerLink = port->link;
@@ -44,14 +44,14 @@ uint64_t steadyTimeNs()
 AdapterState adapterStateOf(const Port& port)
 {
     if (port->adapter == AdapterState::Restarting && steadyTimeNs() >= port->restartDoneNs)
-        port->adapter = stateAfterRestart(port);
+        port->adapter = storedStateAfterRestart(port);
     return port->adapter;
 }
 
 AdapterState getRequestedState(const Port& port)
 {
     const AdapterState state = adapterStateOf(port);
-    return state == AdapterState::Restarting ? stateAfterRestart(port) : state;
+    return state == AdapterState::Restarting ? storedStateAfterRestart(port) : state;
 }
 
 void requestAdapterState(Port& port, AdapterState state)
@@ -64,18 +64,19 @@ void requestAdapterState(Port& port, AdapterState state)
     else if (link != LinkState::Unplugged)
         link = LinkState::Down;
     // During a restart, the request changes the state that the adapter will have after the restart.
-    AdapterState& changedState = port->adapter == AdapterState::Restarting ? stateAfterRestart(port) : port->adapter;
+    AdapterState& changedState =
+        port->adapter == AdapterState::Restarting ? storedStateAfterRestart(port) : port->adapter;
     changeState(port, changedState, state, link, Change::Environment);
 }
 
 void restartAdapter(Port& port, bool selfTest)
 {
-    stateAfterRestart(port) = getRequestedState(port);
+    storedStateAfterRestart(port) = getRequestedState(port);
     uint64_t ms = port.getNumericSetting("restart-ms", RESTART_MS);
     if (selfTest)
         ms += port.getNumericSetting("self-test-ms", SELF_TEST_MS);
     port->restartDoneNs = steadyTimeNs() + ms * NS_PER_MS;
-    const bool comesOnline = stateAfterRestart(port) == AdapterState::Online;
+    const bool comesOnline = storedStateAfterRestart(port) == AdapterState::Online;
     const LinkState link = comesOnline ? getLinkStateAfterStart(port.state()) : port->link;
     changeState(port, port->adapter, AdapterState::Restarting, link, Change::Reset);
 }

@@ -14,8 +14,8 @@ uint64_t steadyTimeNs();
 // the end of a restart.
 AdapterState adapterStateOf(const Port& port);
 
-// Returns the state that the driver has requested: Online, Offline, WarmStart or Dead. During a restart, this is the
-// state after the restart. The link is up only if the state is Online.
+// Returns the current state: Online, Offline, WarmStart or Dead. During a restart, returns the state that the adapter
+// will have after the restart. The link is up only if this state is Online.
 AdapterState getRequestedState(const Port& port);
 // Requests Online, Offline, WarmStart or Dead. Also brings the link up or down.
 void requestAdapterState(Port& port, AdapterState state);

@@ -219,8 +219,8 @@ public:
     // Reads a file, and the files that it includes. `from` is the place of the include line, for error messages.
     void read(const std::string& file, const Place& from);
     // Call this function after read(). It creates the ports of the last adapter, because read() creates the ports of an
-    // adapter only when the next [adapter] section begins. Then it assigns the numbers that the scenario does not
-    // define.
+    // adapter only when the next [adapter] section begins. Then it assigns board numbers, indexes in the HBA API and
+    // SCSI host numbers to the ports for which the scenario does not define them.
     void finish();
 
 private:
@@ -465,12 +465,13 @@ ScenarioPort Reader::createPort(uint64_t number, const std::vector<Entry>& entri
     return port;
 }
 
-// Stores the entries of a section. If PortState has a member for an entry, the value is stored in this member. All
-// other entries are stored in `settings`.
+// Stores those entries of a section that describe a single port. If PortState has a member for an entry, the value is
+// stored in this member. All other entries are stored in `settings`.
 void Reader::storeSectionEntries(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries)
 {
     for (const Entry& entry : entries) {
-        if (entry.key == "ports" || entry.key == "count")
+        const bool isOfWholeAdapter = entry.key == "ports" || entry.key == "count";
+        if (isOfWholeAdapter)  // createPorts() has already used this entry
             continue;
         const auto* field = std::find_if(std::begin(FIELDS), std::end(FIELDS),
                                          [&](const Field& candidate) { return entry.key == candidate.key; });
@@ -620,7 +621,8 @@ bool readScenario(const std::string& file, Scenario& scenario, std::string& erro
     scenario = {};
     try {
         Reader reader(scenario);
-        reader.read(file, {file, 0});
+        constexpr int NO_LINE = 0;  // no other file includes the scenario
+        reader.read(file, {file, NO_LINE});
         reader.finish();
         return true;
     } catch (const std::runtime_error& failure) {

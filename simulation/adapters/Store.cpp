@@ -186,7 +186,7 @@ struct StoreFiles {
         return value ? std::string(value, length) : fallback;
     }
     // Maps a record into the memory of this process, and returns its address. Creates the record if it does not exist.
-    // `owner` is the index of the port, or the number of ports for a record of the whole host.
+    // `owner` is the index of the port in `ports`. For a record of the whole host, it is the number of ports.
     void* mapRecord(size_t owner, const std::string& directory, const char* name, size_t size);
 
     // Returns the port for which `matches` returns true, or null if there is none. `probableIndex` only makes the
@@ -390,7 +390,8 @@ Port* Store::findPortByWwpn(const uint8_t wwpn[8])
 
 void* Store::mapRecord(const char* name, size_t size) const
 {
-    return m_files->mapRecord(m_files->ports.size(), STORE_DIR, name, size);
+    const size_t wholeHost = m_files->ports.size();  // see StoreFiles::mapRecord()
+    return m_files->mapRecord(wholeHost, STORE_DIR, name, size);
 }
 
 void Store::lock() const

@@ -165,7 +165,7 @@ void readTargets(const Port& port, TargetState& state, bool ofVirtualPorts)
 }
 
 // Returns the targets of the port or of its virtual ports. The first call reads them from the scenario.
-TargetState& stateOf(Port& port, bool ofVirtualPorts = false)
+TargetState& targetStateOf(Port& port, bool ofVirtualPorts = false)
 {
     auto& state = port.record<TargetState>(ofVirtualPorts ? "targets of virtual ports" : "targets");
     if (!state.isRead)
@@ -188,13 +188,13 @@ std::span<Target> targets(Port& port)
 {
     if (!isOnline(port))
         return {};
-    TargetState& state = stateOf(port);
+    TargetState& state = targetStateOf(port);
     return {state.targets, state.targetCount};
 }
 
 std::span<Lun> luns(Port& port, const Target& target)
 {
-    return {stateOf(port, target.isOfVirtualPorts).luns + target.firstLun, target.lunCount};
+    return {targetStateOf(port, target.isOfVirtualPorts).luns + target.firstLun, target.lunCount};
 }
 
 Target* findTarget(Port& port, const uint8_t wwpn[8])
@@ -207,9 +207,9 @@ std::span<Target> targetsSeenBy(Port& port, const uint8_t initiator[8])
     const bool isVirtualPort = findVirtualPort(port, initiator) != nullptr;
     const bool hasTargetsOfVirtualPorts = Settings(port, {VIRTUAL_PREFIX}).number("targets", 0) != 0;
     if (!isOnline(port) || !isVirtualPort || !hasTargetsOfVirtualPorts)
-        return targets(port);
+        return targets(port);  // an empty list if the port is not online
     constexpr bool OF_VIRTUAL_PORTS = true;
-    TargetState& state = stateOf(port, OF_VIRTUAL_PORTS);
+    TargetState& state = targetStateOf(port, OF_VIRTUAL_PORTS);
     return {state.targets, state.targetCount};
 }
 
@@ -222,7 +222,7 @@ bool addTarget(Port& port, const Target& target, const std::vector<Lun>& luns)
 {
     {
         std::lock_guard lock(port);
-        TargetState& state = stateOf(port);
+        TargetState& state = targetStateOf(port);
         if (find({state.targets, state.targetCount}, target.wwpn) || !appendTarget(port, state, target, luns))
             return false;
     }
@@ -235,7 +235,7 @@ bool removeTarget(Port& port, const uint8_t wwpn[8])
     uint32_t fcId;
     {
         std::lock_guard lock(port);
-        TargetState& state = stateOf(port);
+        TargetState& state = targetStateOf(port);
         Target* const removed = find({state.targets, state.targetCount}, wwpn);
         if (!removed)
             return false;
@@ -258,7 +258,7 @@ void renumberTargets(Port& port)
     std::vector<uint32_t> changedTargets;
     {
         std::lock_guard lock(port);
-        TargetState& state = stateOf(port);
+        TargetState& state = targetStateOf(port);
         for (uint32_t i = 0; i < state.targetCount; ++i) {
             Target& target = state.targets[i];
             const int32_t id = target.scsiId < 0 ? -1 : chooseScsiId(port, target, {state.targets, i});

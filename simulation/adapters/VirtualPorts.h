@@ -14,7 +14,8 @@ struct VirtualPort {
     uint8_t wwpn[8];
     uint8_t wwnn[8];
     char name[256];
-    bool isManaged = false;  // true if the driver library has created the port. The library removes only such ports.
+    // True if the driver library has created the virtual port. The library removes only such ports.
+    bool isCreatedByLibrary = false;
 };
 
 // Keep the port locked while you use these functions and their results.

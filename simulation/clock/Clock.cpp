@@ -63,7 +63,8 @@ private:
     std::atomic<Function> m_function{nullptr};
 };
 
-// Defines the object original_NAME for the original function NAME.
+// Defines the object original_NAME. It calls the function NAME of the C library, and not the function with the same
+// name in this file.
 #define ORIGINAL(name)                                                   \
     static constinit Original<decltype(&::name)> original_##name(#name); \
     __attribute__((constructor)) static void find_##name()               \
@@ -240,6 +241,8 @@ int clock_nanosleep(clockid_t clock, int flags, const timespec* time, timespec* 
     return result;
 }
 
+// The C library's own nanosleep(), usleep() and sleep() do not call the clock_nanosleep() above, and would sleep in
+// real time. So they are replaced, too.
 int nanosleep(const timespec* time, timespec* remaining)
 {
     const int result = clock_nanosleep(CLOCK_REALTIME, 0, time, remaining);
@@ -255,6 +258,7 @@ int usleep(useconds_t microseconds)
     return nanosleep(&time, nullptr);
 }
 
+// Replaced like nanosleep(), so that the program sleeps in the time of the simulated host.
 unsigned sleep(unsigned seconds)
 {
     const timespec time{seconds, 0};
@@ -291,6 +295,7 @@ int ppoll(pollfd* fds, nfds_t count, const timespec* timeout, const sigset_t* si
     return original_ppoll(fds, count, &duration, signals);
 }
 
+// Replaced because the poll() of the C library would not call the ppoll() above.
 int poll(pollfd* fds, nfds_t count, int milliseconds)
 {
     const timespec timeout = toTimespec(int64_t(milliseconds) * 1000000);
@@ -305,6 +310,7 @@ int epoll_pwait(int epoll, epoll_event* events, int count, int milliseconds, con
                                 signals);
 }
 
+// The epoll_wait() of the C library would not call the epoll_pwait() above, and would wait in real time.
 int epoll_wait(int epoll, epoll_event* events, int count, int milliseconds)
 {
     return epoll_pwait(epoll, events, count, milliseconds, nullptr);
@@ -316,6 +322,8 @@ int sem_clockwait(sem_t* semaphore, clockid_t clock, const timespec* time)
     return original_sem_clockwait(semaphore, CLOCK_MONOTONIC, &end);
 }
 
+// `time` is the time of the simulated host at which the wait ends. The sem_timedwait() of the C library would compare
+// it with real time.
 int sem_timedwait(sem_t* semaphore, const timespec* time)
 {
     return sem_clockwait(semaphore, CLOCK_REALTIME, time);
@@ -340,6 +348,7 @@ int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const times
     return original_pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &end);
 }
 
+// Replaced for the same reason as sem_timedwait().
 int pthread_mutex_timedlock(pthread_mutex_t* mutex, const timespec* time)
 {
     return pthread_mutex_clocklock(mutex, CLOCK_REALTIME, time);

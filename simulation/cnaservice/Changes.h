@@ -151,11 +151,11 @@ void restoreLogging(Node& logging);  // restores the default settings
 
 // Selects a profile, and assigns its protocols to the functions of the ports.
 StatusCode setProfileId(Node& controller, uint32_t id);
-// Each text in `ports` contains the protocols for the functions of a port, separated by ",". An empty protocol leaves
-// the function unchanged.
-StatusCode setPortProtocols(Node& controller, std::span<const std::string> ports);
-StatusCode setProtocol(Node& function, const std::string& protocol);  // ignores case; "ROCE" means "NIC+RoCE"
-StatusCode setChannelMode(Node& profilePort, const std::string& mode);
+// Each text in `protocolsOfPorts` contains the protocols for the functions of a port, separated by ",". An empty
+// protocol leaves the function unchanged.
+StatusCode setPortProtocols(Node& controller, std::span<const std::string> protocolsOfPorts);
+StatusCode setProtocol(Node& function, const std::string& protocol);    // ignores case; "ROCE" means "NIC+RoCE"
+StatusCode setChannelMode(Node& profilePort, const std::string& mode);  // `profilePort` is a port in the profile
 // Sets the limit for the PCI function numbers of the adapter. Uses the default limit if `number` is empty.
 StatusCode setMaxFunctionNumber(Node& controller, std::optional<uint32_t> number);
 void restoreFactoryProfile(Node& controller);

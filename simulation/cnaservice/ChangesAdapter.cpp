@@ -6,6 +6,7 @@
 
 namespace service {
 
+static constexpr char CONTROLLER[] = "Bandcore";  // type of the nodes that describe the controllers
 static constexpr char ACTIVE[] = "ProfileManagement/ActiveProfile";
 static constexpr char CONFIGURED[] = "ProfileManagement/ConfiguredProfile";
 static constexpr char NO_PROTOCOL[] = "None";
@@ -76,7 +77,7 @@ void setLogLevel(Node& logging, const char* destination, const std::string& leve
 
 void restoreLogging(Node& logging)
 {
-    // The kind "log-module" in the description of the tree contains the default log settings of a module.
+    // The default log settings of a module are the kind "log-module" in simulation/scenarios/converged_service.tree.
     for (Node* module : logging.childrenOfType("ExtFATModule"))
         module->copyDefaultValues("log-module");
 }
@@ -133,10 +134,12 @@ StatusCode configureBandwidth(Node& channel, Bandwidth bandwidth)
 
 // ---- Profiles
 
+// `profilePort` is a node "Port" in the configured profile of a controller. It contains the settings that the profile
+// has for this port.
 StatusCode setChannelMode(Node& profilePort, const std::string& mode)
 {
-    const std::string allowedMode =
-        equalsIgnoringCase(mode, "None") ? "None" : findSupportedMode(profilePort.ancestor("Bandcore"), mode);
+    const Node& controller = profilePort.ancestor(CONTROLLER);
+    const std::string allowedMode = equalsIgnoringCase(mode, "None") ? "None" : findSupportedMode(controller, mode);
     if (allowedMode.empty())
         return CHANNEL_MODE_NOT_OFFERED;
     profilePort.set("MCType", allowedMode);
@@ -195,13 +198,15 @@ StatusCode setProfileId(Node& controller, uint32_t id)
     return DONE;
 }
 
-StatusCode setPortProtocols(Node& controller, std::span<const std::string> ports)
+// `protocolsOfPorts` contains a text such as "NIC,,iSCSI" for each port: one protocol for each function of the port. An
+// empty protocol leaves the function unchanged.
+StatusCode setPortProtocols(Node& controller, std::span<const std::string> protocolsOfPorts)
 {
     const std::vector<Node*>& portNodes = controller.at(CONFIGURED).childrenOfType("Port");
     // A function and its new protocol. All changes are checked before the first one is made.
     std::vector<std::pair<Node*, std::string>> changes;
-    for (size_t port = 0; port < ports.size(); ++port) {
-        const std::vector<std::string> protocols = splitList(ports[port], ',');
+    for (size_t port = 0; port < protocolsOfPorts.size(); ++port) {
+        const std::vector<std::string> protocols = splitList(protocolsOfPorts[port], ',');
         for (size_t i = 0; i < protocols.size(); ++i) {
             if (protocols[i].empty())
                 continue;
@@ -283,7 +288,7 @@ StatusCode setPersonality(Node& controller, const std::string& name)
 
 void startAdapters(Node& root)
 {
-    for (const Node* controller : root.childrenOfType("Bandcore")) {
+    for (const Node* controller : root.childrenOfType(CONTROLLER)) {
         for (Node* port : controller->childrenOfType("PortDiscoveryAndConfiguration"))
             negotiateDcb(*port);
         for (const Node* function : controller->childrenOfType("iSCSIPhysicalHBA"))
@@ -303,7 +308,7 @@ void reboot(Node& root)
         {"LinkReconfiguration/ActiveLinkConfigID", "LinkReconfiguration/ConfiguredLinkConfigID"},
         {"Personality/CurrentPersonality", "Personality/ConfiguredPersonality"},
     };
-    for (Node* controller : root.childrenOfType("Bandcore")) {
+    for (Node* controller : root.childrenOfType(CONTROLLER)) {
         for (const auto& setting : SETTINGS)
             if (controller->hasProperty(setting.configured))
                 controller->set(setting.active, controller->text(setting.configured));

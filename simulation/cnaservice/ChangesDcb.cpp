@@ -111,7 +111,7 @@ StatusCode addApplication(Node& port, uint32_t selector, uint32_t protocol, uint
     if (setting.childrenOfType(APPLICATION).size() == MAX_APPLICATIONS)
         return OUT_OF_RANGE;
     Node& application = setting.add(APPLICATION);
-    application.copyDefaultValues("application");  // the tree's description defines this kind
+    application.copyDefaultValues("application");  // see simulation/scenarios/converged_kinds.tree
     application.setHex("ProtocolSelector", selector);
     application.setHex("ProtocolID", protocol);
     application.setHex("PriorityBitMap", priorities);

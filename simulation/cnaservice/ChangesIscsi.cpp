@@ -40,8 +40,8 @@ constexpr PortalKind TARGET_PORTAL{"TargetPortal", "TargetIPAddress", "TargetPor
 constexpr PortalKind ISNS_SERVER{"iSNSServer", "IPAddress", "PortNumber"};
 }  // namespace
 
-// Returns the storage system to which the target belongs. If the tree does not describe this storage system, returns
-// the default values, which are in the kind "storage" of the tree's description.
+// Returns the node of the storage system to which the target belongs. If the tree has no such node, returns the default
+// values of a storage system: the kind "storage" in simulation/scenarios/converged_kinds.tree.
 static const Node& getStorageSystem(const Node& target)
 {
     const Node* storage =
@@ -226,7 +226,7 @@ static void addSession(Node& target, const Portal& portal)
     initiator.setNumber(".Logins", serial);
 
     Node& session = target.add("Session");
-    session.copyDefaultValues("session");  // the tree's description defines this kind
+    session.copyDefaultValues("session");  // see simulation/scenarios/converged_kinds.tree
     session.setNumber("SessionTSIH", FIRST_HANDLE + serial);
     session.setHex("ISIDQualifier", serial);
     session.setHex("ISID", session.number("ISID") + serial);

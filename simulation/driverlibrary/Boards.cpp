@@ -15,11 +15,16 @@ namespace {
 constexpr char LIBRARY_VERSION[] = "2.0.14.0";
 constexpr uint8_t DRIVER_TYPE = 4;
 
-// Returns the number of boards, or 0 if the caller is not root. A fault for this call can reduce the number to
-// Fault::result.
+// Only root can use the functions of the driver library (see Kdl.h). For other users, the library finds no boards.
+bool canFindBoards()
+{
+    return geteuid() == 0;
+}
+
+// Returns the number of boards. A fault for this call can reduce the number to Fault::result.
 int countBoards(const char* call)
 {
-    Store* store = geteuid() == 0 ? Store::get() : nullptr;
+    Store* store = canFindBoards() ? Store::get() : nullptr;
     int count = 0;
     while (store && count < KDL_MAX_BOARDS && store->findPortByBoard(count))
         ++count;
@@ -33,7 +38,7 @@ int countBoards(const char* call)
 
 Port* findBoardPort(int board)
 {
-    Store* store = geteuid() == 0 && board >= 0 && board < KDL_MAX_BOARDS ? Store::get() : nullptr;
+    Store* store = canFindBoards() && board >= 0 && board < KDL_MAX_BOARDS ? Store::get() : nullptr;
     return store ? store->findPortByBoard(board) : nullptr;
 }
 
@@ -51,7 +56,7 @@ int InitDiagEnv(KdlAdapter* table)
         const Port& port = *findBoardPort(board);
         const PortState& state = port.state();
         KdlAdapter& entry = table[board];
-        fillUnusedBytes(&entry, 0, sizeof entry);
+        makeUndefined(entry);
         entry.pciId = static_cast<uint32_t>(state.deviceId) << 16 | state.vendorId;
         entry.pciBus = state.pciBus;
         entry.pciSlot = (state.pciDevice & SLOT_MASK) | (state.pciFunction & FUNCTION_MASK) << FUNCTION_SHIFT;
@@ -72,7 +77,7 @@ int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
         if (!info || info->version < KDL_DRV_INFO_NAMES || (isOldestDriver && info->version > newestSupported))
             return KDL_FAILED;
         const auto version = static_cast<uint8_t>(std::min<uint64_t>(info->version, newestSupported));
-        fillUnusedBytes(info, 0, sizeof *info);
+        makeUndefined(*info);
         info->version = version;
         info->interfaceLevel = 0;
         info->driverType = static_cast<uint8_t>(port.getNumericSetting("driver-type", DRIVER_TYPE));

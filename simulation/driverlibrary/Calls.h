@@ -47,8 +47,6 @@ int runOnBoard(int board, const char* call, Work work)
 
 // Fills the end of a buffer, after the `size` bytes that are used, with the byte 0xA5. The real driver promises nothing
 // about these bytes. So a test fails if a program relies on them.
-//
-// Many calls first fill a whole record of the caller (`size` is 0), and then set only some of its members.
 inline void fillUnusedBytes(void* response, size_t size, size_t bufferSize)
 {
     constexpr int UNUSED_BYTE = 0xA5;
@@ -56,7 +54,15 @@ inline void fillUnusedBytes(void* response, size_t size, size_t bufferSize)
         memset(static_cast<uint8_t*>(response) + size, UNUSED_BYTE, bufferSize - size);
 }
 
-// Copies a text, and calls fillUnusedBytes() for the bytes after its end.
+// Fills a whole record of the caller with the byte 0xA5. Then the call sets the members that the real driver sets. The
+// others stay undefined, so that a test fails if a program relies on them.
+template <typename Record>
+void makeUndefined(Record& record)
+{
+    fillUnusedBytes(&record, 0, sizeof record);
+}
+
+// Copies a text. Fills the rest of the array with the byte 0xA5, because the real driver does not define it.
 template <size_t N>
 void copyTextAndFill(char (&to)[N], std::string_view text)
 {
@@ -69,7 +75,7 @@ void copyTextAndFill(char (&to)[N], std::string_view text)
 // entries did not fit.
 //
 // Some functions require a buffer that is larger than the capacity of the list. `spare` is the number of the additional
-// bytes.
+// bytes. They are overwritten, so that a test can notice a buffer that is too small.
 template <typename List, typename Entry>
 int fillList(List& list, const std::vector<Entry>& all, size_t spare = 0)
 {

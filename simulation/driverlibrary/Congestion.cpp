@@ -1,8 +1,10 @@
 // Simulates the driver call that reads the congestion statistics of a port.
 //
 // Settings of a port in the scenario:
-//   congestion.cn, congestion.pn, congestion.li, congestion.dn   the values of the counters
+//   congestion.cn, congestion.pn, congestion.li, congestion.dn   the values of the four counters
 //   congestion-version                                           the version number in the reply
+//
+// The names of the counters are those in the trace of CRM_GetCongestionStats(). What they count is not documented.
 #include "common/Bytes.h"
 #include "simulation/driverlibrary/Calls.h"
 

@@ -87,6 +87,7 @@ int runOnFirmwareLog(int board, const char* call, Record* callerRecord, Work wor
 int controlCapture(const Port& port, FirmwareLog& log, const KdlFwLogConfig& request)
 {
     constexpr uint32_t MAX_LEVEL = 4;
+    constexpr uint64_t DEFAULT_BURST = 1001;  // an invented number of bytes
     switch (request.action) {
         case KDL_FW_LOG_QUERY:
             return KDL_OK;
@@ -94,7 +95,8 @@ int controlCapture(const Port& port, FirmwareLog& log, const KdlFwLogConfig& req
             if (!log.capturing)
                 return LOG_NOT_STARTED;
             log.capturing = false;
-            log.written += port.getNumericSetting("firmware-log-burst", 1001);
+            // The firmware writes its log during the capture. The simulation adds all bytes at once, at the end.
+            log.written += port.getNumericSetting("firmware-log-burst", DEFAULT_BURST);
             return KDL_OK;
         case KDL_FW_LOG_START:
             if (request.level > MAX_LEVEL)

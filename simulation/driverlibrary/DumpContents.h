@@ -46,9 +46,9 @@ constexpr uint32_t dumpedWord(int board, uint32_t address)
 {
     return address * 0x9E3779B1 + static_cast<uint32_t>(board);
 }
-// Returns the word at an address of the adapter's memory: a word of DUMP_TABLE, one of the two pointers, or a word of
-// the dumped memory (see dumpedWord()). Returns 0 if the address belongs to none of them, or if the adapter is an SLI-4
-// adapter, which does not have this memory.
+// Returns the word at an address of the adapter's memory. This is a word of DUMP_TABLE, the pointer at
+// DUMP_TABLE_POINTER or DUMP_REGION_POINTER, or a word of the dumped memory (see dumpedWord()). Returns 0 for all other
+// addresses, and for SLI-4 adapters, which do not have this memory.
 uint32_t readDumpWord(const Port& port, uint32_t address);
 
 // ---- Logs

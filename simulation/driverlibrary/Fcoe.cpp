@@ -122,7 +122,7 @@ int KDL_GetQoSLinkSpeed(int board, KdlQosLinkSpeed* speed)
             return KDL_NOT_SUPPORTED;
         if (!speed)
             return KDL_FAILED;
-        fillUnusedBytes(speed, 0, sizeof *speed);
+        makeUndefined(*speed);
         speed->speed = uint16_t(port.getNumericSetting("qos-link-speed", NO_LIMIT));
         return KDL_OK;
     });

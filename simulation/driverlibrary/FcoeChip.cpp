@@ -63,6 +63,7 @@ struct Exchange {
     }
 };
 
+// Always returns CHIP_OK, so that a command can end with "return changeSetting(...)".
 ChipStatus changeSetting(uint32_t& setting, uint32_t value)
 {
     setting = value;
@@ -128,10 +129,11 @@ ChipStatus setMaintenanceMode(Exchange& exchange)
 
 ChipStatus readInitData(Exchange& exchange)
 {
-    constexpr uint32_t CREDIT = 16, FRAME_SIZE = 2112, RESET_STATUS = 0x50, FRU_VALID = 0x11;
+    constexpr uint32_t CREDIT = 16, FRAME_SIZE = 2112, FIRST_RESET_STATUS = 0x50, FRU_VALID = 0x11;
     constexpr uint32_t OPERATIONAL_IMAGE = 0xABCD0001, GOLDEN_IMAGE = 0xABCD0002;
-    return exchange.add({CREDIT, FRAME_SIZE, runningVersionOf(exchange), RESET_STATUS + exchange.chip.resets,
-                         exchange.chip.isInMaintenance,
+    // The values of the reset status are invented. It changes with each reset, so that tests can see the reset.
+    const uint32_t resetStatus = FIRST_RESET_STATUS + exchange.chip.resets;
+    return exchange.add({CREDIT, FRAME_SIZE, runningVersionOf(exchange), resetStatus, exchange.chip.isInMaintenance,
                          exchange.chip.runsGoldenImage ? GOLDEN_IMAGE : OPERATIONAL_IMAGE, FRU_VALID});
 }
 
@@ -288,8 +290,9 @@ ChipStatus readConfiguration(Exchange& exchange)
 
 ChipStatus setPause(Exchange& exchange)
 {
-    changeSetting(exchange.ownChannel().pauseType, exchange.word(1));
-    return changeSetting(exchange.ownChannel().pausePriorities, exchange.word(2));
+    exchange.ownChannel().pauseType = exchange.word(1);
+    exchange.ownChannel().pausePriorities = exchange.word(2);
+    return CHIP_OK;
 }
 
 ChipStatus setFru(Exchange& exchange)
@@ -387,7 +390,7 @@ ChipStatus readForwarders(Exchange& exchange)
 ChipStatus readDcbxMode(Exchange& exchange)
 {
     constexpr uint32_t MODE = 0x80000000, UNDEFINED_WORD = 0xA5A5A5A5;
-    constexpr size_t RESPONSE_SIZE = 12;
+    constexpr size_t RESPONSE_SIZE = 12;  // the status, with which each response begins, and two words
     exchange.responseCapacity = exchange.word(2);
     return exchange.responseCapacity == RESPONSE_SIZE ? exchange.add({MODE, UNDEFINED_WORD}) : BAD_RESPONSE_SIZE;
 }
@@ -409,8 +412,9 @@ ChipStatus writeMemoryWords(Exchange& exchange)
 ChipStatus readPortCounters(Exchange& exchange)
 {
     constexpr uint32_t PORTS = 6, ETHERNET_PORTS = 4, ETHERNET_COUNTERS = 51, OTHER_COUNTERS = 24;
+    constexpr uint32_t LIST_LENGTH = ETHERNET_COUNTERS;  // for all ports; other ports do not use the whole list
     const uint32_t count = exchange.word(1) < ETHERNET_PORTS ? ETHERNET_COUNTERS : OTHER_COUNTERS;
-    return readCounters(exchange, PORTS, count, ETHERNET_COUNTERS);
+    return readCounters(exchange, PORTS, count, LIST_LENGTH);
 }
 
 ChipStatus readInterfaceCounters(Exchange& exchange)

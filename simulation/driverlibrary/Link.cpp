@@ -71,7 +71,7 @@ int GetLinkInfo(int board, KdlLinkEvents* events)
     return runOnBoard(board, __func__, [&](Port& port) {
         if (!events)
             return KDL_FAILED;
-        fillUnusedBytes(events, 0, sizeof *events);
+        makeUndefined(*events);
         events->transitions = driverRecordOf(port).linkTransitions;
         return KDL_OK;
     });
@@ -84,7 +84,7 @@ int KDL_GetLinkInfo(int board, KdlLinkInfo* info)
     return runOnBoard(board, __func__, [&](Port& port) {
         if (!info)
             return KDL_FAILED;
-        fillUnusedBytes(info, 0, sizeof *info);
+        makeUndefined(*info);
         info->portId = port->link == LinkState::Up ? port->fcId : 0;
         info->linkState = linkStateOf(port);
         uint8_t& count = info->loopMap[0];
@@ -132,7 +132,7 @@ int KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)
         if (!info)
             return KDL_FAILED;
         KdlTrunkInfo response;
-        fillUnusedBytes(&response, 0, sizeof response);
+        makeUndefined(response);
         response.linkMasks = trunkLinkBits(port, trunks);
         const int linkCount = std::max(1, __builtin_popcount(trunks.linkMask));
         response.speed = convertTrunkSpeed(port->speed * static_cast<uint32_t>(linkCount));

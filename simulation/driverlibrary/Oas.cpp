@@ -119,7 +119,7 @@ int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* targ
             entries.push_back({.lun = entry.lun, .state = setting.state, .priority = setting.priority});
             storeLun(entries.back().fcpLun, static_cast<uint32_t>(entry.lun));
         }
-        addInventedEntries(port, entries);
+        addInventedEntries(port, entries);  // only if a test has requested a long list
         return fillList(*list, entries);
     });
 }

@@ -25,7 +25,7 @@ constexpr int UNKNOWN_PORT = 4;
 constexpr int NAME_EXISTS = 5;
 constexpr int BAD_NAME = 6;
 constexpr int LINK_DOWN = 7;
-constexpr int NOT_MANAGED = 15;  // the virtual port was not created through the driver library
+constexpr int NOT_CREATED_BY_LIBRARY = 15;  // the driver library removes only virtual ports that it has created
 
 constexpr uint8_t RECORD_VERSION = 3;
 constexpr uint8_t ACTIVE = 1;
@@ -96,7 +96,7 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
             return BAD_NAME;
         if (Store::get()->findPortByWwpn(wwpn) || findTarget(port, wwpn) || findVirtualPort(port, wwpn))
             return NAME_EXISTS;
-        VirtualPort added{.isManaged = true};
+        VirtualPort added{.isCreatedByLibrary = true};
         memcpy(added.wwpn, wwpn, sizeof added.wwpn);
         memcpy(added.wwnn, record->wwnn.wwn, sizeof added.wwnn);
         snprintf(added.name, sizeof added.name, "%s", name ? name : "");
@@ -114,8 +114,10 @@ int KDL_VPDeleteV2(int board, const HBA_NAME* wwpn, uint32_t, uint32_t)
         if (port->link != LinkState::Up)
             return LINK_DOWN;
         const VirtualPort* virtualPort = wwpn ? findVirtualPort(port, wwpn->wwn) : nullptr;
-        if (!virtualPort || !virtualPort->isManaged)
-            return virtualPort ? NOT_MANAGED : UNKNOWN_PORT;
+        if (!virtualPort)
+            return UNKNOWN_PORT;
+        if (!virtualPort->isCreatedByLibrary)
+            return NOT_CREATED_BY_LIBRARY;
         removeVirtualPort(port, wwpn->wwn);
         return KDL_OK;
     });
@@ -130,7 +132,8 @@ int KDL_VPGetList(int board, KdlVportList* list)
         uint32_t value = 0x2B2C2D00;  // an invented number, which is different for each entry
         for (const VirtualPort& each : virtualPorts(port))
             entries.push_back({loadLe<HBA_NAME>(each.wwpn), loadLe<HBA_NAME>(each.wwnn), value++});
-        constexpr size_t SPARE = 1260;  // additional bytes at the end of the caller's buffer
+        // The real function needs a larger buffer than the list. So fillList() also overwrites these additional bytes.
+        constexpr size_t SPARE = 1260;
         return fillList(*list, entries, SPARE);
     });
 }

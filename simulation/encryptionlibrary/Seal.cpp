@@ -26,12 +26,12 @@ ENTRY State* Seal_GetState()
 // returns nothing, the result is DONE. If a test has set a failure for this function, the failure is returned, and
 // `work` does not run.
 //
-// `entry` is the name of the exported function, which the compiler supplies.
-static int32_t runCall(auto work, const char* entry = __builtin_FUNCTION())
+// `exportedFunction` is the name of the function that calls this one. The compiler supplies this name.
+static int32_t runCall(auto work, const char* exportedFunction = __builtin_FUNCTION())
 {
     const std::lock_guard guard(lock);
     ++state.calls;
-    const char* nameWithoutPrefix = strchr(entry, '_') + 1;
+    const char* nameWithoutPrefix = strchr(exportedFunction, '_') + 1;
     const auto failure = state.failures.find(nameWithoutPrefix);
     if (failure != state.failures.end())
         return failure->second;
@@ -173,13 +173,13 @@ ENTRY int32_t RizSec_SetSoftwareEncryption(const uint8_t* adapter, int32_t on)
 
 // Like runCall(), but runs work(lun) with the LUN whose name is in the record. Returns UNKNOWN_OBJECT if there is no
 // such LUN.
-static int32_t runOnLun(const uint8_t* record, auto work, const char* entry = __builtin_FUNCTION())
+static int32_t runOnLun(const uint8_t* record, auto work, const char* exportedFunction = __builtin_FUNCTION())
 {
     const auto findAndWork = [&]() -> int32_t {
         const auto found = state.luns.find(readName(record));
         return found == state.luns.end() ? int32_t{UNKNOWN_OBJECT} : int32_t{work(found->second)};
     };
-    return runCall(findAndWork, entry);
+    return runCall(findAndWork, exportedFunction);
 }
 
 ENTRY int32_t RizSec_ProvisionELun(const uint8_t* lun)
@@ -255,7 +255,7 @@ ENTRY int32_t RizSec_ListAvailableELuns(int32_t* count, uint8_t* list)
 
 // Changes the state of the LUN's migration. Returns WRONG_STATE if its current state is not one of `allowedStates`.
 static int32_t changeMigrationState(const uint8_t* record, std::initializer_list<Migration> allowedStates,
-                                    Migration newState, const char* entry = __builtin_FUNCTION())
+                                    Migration newState, const char* exportedFunction = __builtin_FUNCTION())
 {
     const auto change = [&](Lun& lun) {
         if (!std::ranges::count(allowedStates, lun.migration))
@@ -263,7 +263,7 @@ static int32_t changeMigrationState(const uint8_t* record, std::initializer_list
         lun.migration = newState;
         return DONE;
     };
-    return runOnLun(record, change, entry);
+    return runOnLun(record, change, exportedFunction);  // the name selects the failure that a test has set
 }
 
 ENTRY int32_t RizSec_StartELunMigration(const uint8_t* lun)

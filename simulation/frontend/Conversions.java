@@ -19,8 +19,8 @@ import java.util.stream.IntStream;
  * - between a Wwn or Mac and an array of bytes
  */
 final class Conversions {
-    // Length of the arrays in empty objects. Most of these arrays contain the 8 bytes of an address.
-    private static final int EMPTY_ARRAY_LENGTH = 8;
+    // Length of the arrays that createEmpty() creates. Most arrays of the front end contain an address of 8 bytes.
+    private static final int DEFAULT_ARRAY_LENGTH = 8;
     private static final Map<Class<?>, LongFunction<Object>> WHOLE_NUMBERS = Map.of(boolean.class,
         n -> n != 0, byte.class, n -> (byte) n, char.class, n -> (char) n, int.class, n -> (int) n, long.class, n -> n);
 
@@ -65,7 +65,8 @@ final class Conversions {
         if (type.isPrimitive())
             return convert(type, 0);
         if (type.isArray())
-            return createArray(type.getComponentType(), EMPTY_ARRAY_LENGTH, i -> createEmpty(type.getComponentType()));
+            return createArray(
+                type.getComponentType(), DEFAULT_ARRAY_LENGTH, i -> createEmpty(type.getComponentType()));
         if (type == ArrayList.class)
             return new StandInList<>();
         if (type == Long.class)

@@ -8,25 +8,25 @@ namespace {
 // This library reports each port as a separate adapter. So an adapter has only one port, with this index.
 constexpr HBA_UINT32 ONLY_PORT = 0;
 
-// These two functions fill the space after each text in the attributes with garbage, because a real vendor library does
-// not define these bytes.
-void putGarbageAfterAllTexts(HBA_ADAPTERATTRIBUTES& adapter)
+// These two functions change the bytes after each text in the attributes. A real vendor library does not define these
+// bytes, so a test fails if a program relies on them.
+void makeBytesAfterAllTextsUndefined(HBA_ADAPTERATTRIBUTES& adapter)
 {
-    putGarbageAfterTexts(adapter.Manufacturer, adapter.SerialNumber, adapter.Model, adapter.ModelDescription,
-                         adapter.NodeSymbolicName, adapter.HardwareVersion, adapter.DriverVersion,
-                         adapter.OptionROMVersion, adapter.FirmwareVersion, adapter.DriverName);
+    makeBytesAfterTextsUndefined(adapter.Manufacturer, adapter.SerialNumber, adapter.Model, adapter.ModelDescription,
+                                 adapter.NodeSymbolicName, adapter.HardwareVersion, adapter.DriverVersion,
+                                 adapter.OptionROMVersion, adapter.FirmwareVersion, adapter.DriverName);
 }
 
-void putGarbageAfterAllTexts(HBA_PORTATTRIBUTES& port)
+void makeBytesAfterAllTextsUndefined(HBA_PORTATTRIBUTES& port)
 {
-    putGarbageAfterTexts(port.PortSymbolicName, port.OSDeviceName);
+    makeBytesAfterTextsUndefined(port.PortSymbolicName, port.OSDeviceName);
 }
 
 HBA_STATUS getAdapterAttributes(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES* attributes)
 {
     return runOnAdapter(handle, "HBA_GetAdapterAttributes", [&](sim::Port& port) {
         sim::fillHbaAdapterAttributes(port, *attributes);
-        putGarbageAfterAllTexts(*attributes);
+        makeBytesAfterAllTextsUndefined(*attributes);
         return HBA_STATUS_OK;
     });
 }
@@ -37,7 +37,7 @@ HBA_STATUS getAdapterPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_POR
         if (index != ONLY_PORT)
             return HBA_STATUS_ERROR_ILLEGAL_INDEX;
         sim::fillHbaPortAttributes(port, *attributes);
-        putGarbageAfterAllTexts(*attributes);
+        makeBytesAfterAllTextsUndefined(*attributes);
         return HBA_STATUS_OK;
     });
 }
@@ -60,7 +60,7 @@ HBA_STATUS getDiscoveredPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_
         if (index != ONLY_PORT || discoveredIndex >= targets.size())
             return HBA_STATUS_ERROR_ILLEGAL_INDEX;
         sim::fillHbaPortAttributes(port, targets[discoveredIndex], *attributes);
-        putGarbageAfterAllTexts(*attributes);
+        makeBytesAfterAllTextsUndefined(*attributes);
         return HBA_STATUS_OK;
     });
 }
@@ -71,14 +71,14 @@ HBA_STATUS getPortAttributesByWwn(HBA_HANDLE handle, HBA_WWN name, HBA_PORTATTRI
     return runOnAdapter(handle, "HBA_GetPortAttributesByWWN", [&](sim::Port& port) -> HBA_STATUS {
         if (isPortName(port, name)) {
             sim::fillHbaPortAttributes(port, *attributes);
-            putGarbageAfterAllTexts(*attributes);
+            makeBytesAfterAllTextsUndefined(*attributes);
             return HBA_STATUS_OK;
         }
         const sim::Target* target = sim::findTarget(port, name.wwn);
         if (!target)
             return HBA_STATUS_ERROR_ILLEGAL_WWN;
         sim::fillHbaPortAttributes(port, *target, *attributes);
-        putGarbageAfterAllTexts(*attributes);
+        makeBytesAfterAllTextsUndefined(*attributes);
         return HBA_STATUS_OK;
     });
 }

@@ -28,7 +28,7 @@ void fillEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRY&
     entry = {};
     if (lun.deviceName[0])
         copyText(entry.ScsiId.OSDeviceName, std::string("/dev/") + lun.deviceName);
-    putGarbageAfterTexts(entry.ScsiId.OSDeviceName);  // a real vendor library does not define these bytes
+    makeBytesAfterTextsUndefined(entry.ScsiId.OSDeviceName);  // a real vendor library does not define these bytes
     entry.ScsiId.ScsiTargetNumber = static_cast<HBA_UINT32>(target.scsiId);
     entry.ScsiId.ScsiOSLun = lun.number;
     entry.FcpId.FcId = target.fcId;
@@ -104,7 +104,7 @@ void convertFromBinding(const sim::Binding& binding, HBA_FCPBINDINGENTRY2& entry
         if (candidate.by == binding.by)
             entry.type = candidate.type;
     }
-    putGarbageAfterTexts(entry.ScsiId.OSDeviceName);  // a real vendor library does not define these bytes
+    makeBytesAfterTextsUndefined(entry.ScsiId.OSDeviceName);  // a real vendor library does not define these bytes
     entry.ScsiId.ScsiTargetNumber = binding.scsiId;
     entry.FcpId.FcId = binding.fcId;
     memcpy(entry.FcpId.NodeWWN.wwn, binding.wwnn, sizeof binding.wwnn);

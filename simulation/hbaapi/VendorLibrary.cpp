@@ -106,7 +106,7 @@ HBA_STATUS getAdapterName(HBA_UINT32 index, char* name)
         return HBA_STATUS_ERROR_ILLEGAL_INDEX;
     sim::Fault fault;
     const bool mustFail = sim::applyFaultBeforeCall((*port)->board, "HBA_GetAdapterName", NO_COMMAND, fault);
-    if (mustFail && !fault.takesEffect)
+    if (mustFail && !fault.takesEffect)  // a fault with takesEffect only delays this call
         return static_cast<HBA_STATUS>(fault.result);
     strcpy(name, adapterNameOf(*port).c_str());  // cannot overflow: the HBA API requires a buffer of 256 bytes
     return HBA_STATUS_OK;
@@ -120,7 +120,7 @@ HBA_HANDLE openAdapter(char* name)
         return HBA_HANDLE_INVALID;
     sim::Fault fault;
     const bool mustFail = sim::applyFaultBeforeCall((*port)->board, "HBA_OpenAdapter", NO_COMMAND, fault);
-    if (mustFail && !fault.takesEffect)
+    if (mustFail && !fault.takesEffect)  // a fault with takesEffect only delays this call
         return HBA_HANDLE_INVALID;
 
     // What happens if a program opens an adapter twice depends on the vendor library. The setting "hba.handles" of the

@@ -22,8 +22,8 @@
 
 #include "simulation/adapters/Store.h"
 
-// Registers a function that adds entries to the table. This function is called when the SNIA library requests the
-// table.
+// Registers a function that adds entries to the table of API functions. The SNIA library requests this table, and then
+// calls the functions of this library through it.
 struct Entries {
     explicit Entries(void (*addEntries)(HBA_ENTRYPOINTSV2& table));
 };
@@ -41,10 +41,10 @@ HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function
 HBA_STATUS runOnPort(HBA_HANDLE handle, const HBA_WWN& name, const char* call,
                      const std::function<HBA_STATUS(sim::Port& port)>& work);
 
-// Fills the space after the terminating zero of each text with garbage. In a real vendor library, these bytes can have
-// any value. So a test fails if a program relies on zeros there.
+// Fills the space after the terminating zero of each text with invented bytes. In a real vendor library, these bytes
+// can have any value. So a test fails if a program relies on zeros there.
 template <typename... Texts>
-void putGarbageAfterTexts(Texts&... texts)
+void makeBytesAfterTextsUndefined(Texts&... texts)
 {
     constexpr int PATTERN = 0xA5;
     (memset(texts + strlen(texts) + 1, PATTERN, sizeof texts - strlen(texts) - 1), ...);

@@ -17,7 +17,7 @@
 
 static constexpr SemaphorePort PORT = {{{0x10, 0, 0, 0, 0, 0, 0, 1}}, "S1", 200};
 
-// Adds 1 to the number in the file for 200 times. The function acquires the semaphore of the port before each addition,
+// Adds 1 to the number in the file, 200 times. The function acquires the semaphore of the port before each addition,
 // and releases it afterwards, so that other threads and processes get their turns, too.
 static void takeTurnsAtAdding(const char* file)
 {

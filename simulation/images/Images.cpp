@@ -5,9 +5,9 @@
 
 namespace sim::image {
 
-// Returns pseudo-random bytes. Different images use a different `seed`, so that tests can see which image has been
-// written.
-static std::string makeBytes(size_t size, uint32_t seed)
+// Returns pseudo-random bytes, which depend on `seed`. Each image uses a different seed, so that tests can see which
+// image has been written.
+static std::string makeRandomBytes(size_t size, uint32_t seed)
 {
     std::string bytes(size, '\0');
     for (char& byte : bytes) {
@@ -85,7 +85,7 @@ static std::string createProgram(const Program& program, size_t signedKeyBytes)
 {
     const ProgramId id = programIdOf(program);
     std::string bytes =
-        std::string(PROGRAM_HEADER_SIZE, '\0') + makeBytes(program.size - PROGRAM_HEADER_SIZE, id.first);
+        std::string(PROGRAM_HEADER_SIZE, '\0') + makeRandomBytes(program.size - PROGRAM_HEADER_SIZE, id.first);
     constexpr size_t SIZE_AT = 0;
     putWord(bytes, SIZE_AT, program.size);
     putWord(bytes, PROGRAM_ID_AT, id.first);
@@ -104,7 +104,7 @@ static std::string createProgram(const Program& program, size_t signedKeyBytes)
 // Creates the content of a .prg file, which is a single program.
 std::string createPrgImage(const Program& program)
 {
-    constexpr size_t SIGNED_KEY_BYTES = 220;  // the format requires this number; it is different for the loader
+    constexpr size_t SIGNED_KEY_BYTES = 220;  // the format requires this number; createFwcImage() uses a different one
     return createProgram(program, SIGNED_KEY_BYTES);
 }
 
@@ -148,20 +148,20 @@ static std::string createAreaImage(Area area, uint32_t flashAddress, uint32_t ve
 // Creates the content of the area for the kernel.
 static std::string createKernel(uint32_t version, KeyIndex key, size_t size)
 {
-    std::string body = makeBytes(size, version);
+    std::string body = makeRandomBytes(size, version);
     putWord(body, KERNEL_ID_AT, version);
     writeSignatureAndChecksum(body, key);
     return body;
 }
 
-// Creates an AWC image, which contains the kernel of the firmware.
+// Creates the content of a .awc file, which contains the kernel of the firmware.
 std::string createAwcImage(uint8_t id, const std::string& version, KeyIndex key, size_t size)
 {
     const uint32_t word = makeIdWord(ProgramType::Utility, id, version);
     return createAreaImage(Area::Kernel, 0, word, createKernel(word, key, size));
 }
 
-// Creates a DWC image, which contains programs.
+// Creates the content of a .dwc file, which contains programs.
 std::string createDwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs)
 {
     constexpr uint32_t FLASH_ADDRESS = 0x120000;
@@ -170,22 +170,23 @@ std::string createDwcImage(uint8_t id, const std::string& version, const std::ve
                            makeWord(FIRST_WORD) + joinPrograms(programs));
 }
 
-// Creates a BWC image, which contains the boot code.
+// Creates the content of a .bwc file, which contains the boot code.
 std::string createBwcImage(uint8_t id, const std::string& version, uint16_t device, size_t size)
 {
     constexpr uint32_t FLASH_ADDRESS = 0x80000;
     const uint32_t word = makeIdWord(ProgramType::BootBios, id, version);
-    std::string body = makeBytes(size, ~word);
+    const uint32_t seed = ~word;  // createProgram() uses `word` for a boot program with the same id
+    std::string body = makeRandomBytes(size, seed);
     putRomHeader(body, 0, word, device);
     updateChecksum(body);
     return createAreaImage(Area::Boot, FLASH_ADDRESS, word, body);
 }
 
-// Creates an FWC image, which contains the loader.
+// Creates the content of a .fwc file, which contains the loader.
 std::string createFwcImage(uint8_t id, const std::string& version, KeyIndex key)
 {
     constexpr uint32_t FLASH_ADDRESS = 0x100000;
-    constexpr size_t SIGNED_KEY_BYTES = 216;  // the format requires this number; it is different for other programs
+    constexpr size_t SIGNED_KEY_BYTES = 216;  // the format requires this number; createPrgImage() uses a different one
     const Program loader{.type = ProgramType::Utility, .id = id, .version = version, .key = key};
     return createAreaImage(Area::Loader, FLASH_ADDRESS, programIdOf(loader).first,
                            createProgram(loader, SIGNED_KEY_BYTES));
@@ -200,16 +201,16 @@ std::string joinImages(const std::vector<std::string>& images)
     return file + makeWord(imageChecksumOf(file));
 }
 
-// Creates a DWC image for adapters with a flat flash (see hasFlatFlash()). Unlike a normal DWC image, it has no
-// version.
+// Creates the content of a .dwc file, which contains programs, for adapters with a flat flash (see hasFlatFlash()).
+// Unlike a normal .dwc file, it has no version.
 std::string createFlatDwcImage(const std::vector<Program>& programs, uint32_t programsAddress)
 {
     constexpr uint32_t NO_VERSION = 0;
     return createAreaImage(Area::Programs, programsAddress, NO_VERSION, joinPrograms(programs));
 }
 
-// Creates an AWC image for adapters with a flat flash (see hasFlatFlash()). Unlike a normal AWC image, it contains not
-// only the kernel, but also the programs.
+// Creates the content of a .awc file for adapters with a flat flash (see hasFlatFlash()). Unlike a normal .awc file, it
+// contains not only the kernel, but also the programs.
 std::string createFlatAwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs,
                                uint32_t programsAddress)
 {
@@ -279,13 +280,13 @@ std::vector<Program> programsOf(uint16_t family, const Release& release)
     return programs;
 }
 
-// Creates an AWC image, which contains the kernel of the firmware.
+// Creates the content of a .awc file, which contains the kernel of the firmware.
 std::string createAwcImage(uint16_t family, const Release& release)
 {
     return createAwcImage(familyIdsOf(family).kernel, release.version, release.key);
 }
 
-// Creates a DWC image, which contains all programs of the family.
+// Creates the content of a .dwc file, which contains all programs of the family.
 std::string createDwcImage(uint16_t family, const Release& release)
 {
     const std::vector<Program> programs = programsOf(family, release);
@@ -301,12 +302,12 @@ std::string createAllFile(uint16_t family, const Release& release)
     const FamilyIds& ids = familyIdsOf(family);
     if (hasFlatFlash(family))  // this flash has no areas, so one image contains the complete firmware
         return joinImages({createFlatAwcImage(ids.kernel, release.version, programsOf(family, release))});
-    return joinImages({
-        ids.kernel ? createAwcImage(family, release) : "",
-        ids.loader ? createFwcImage(ids.loader, release.version, release.key) : "",
-        createDwcImage(family, release),
-        release.bootVersion.empty() ? "" : createBwcImage(ids.bootBios, release.bootVersion, family),
-    });
+    const std::string kernel = ids.kernel ? createAwcImage(family, release) : "";
+    const std::string loader = ids.loader ? createFwcImage(ids.loader, release.version, release.key) : "";
+    const std::string programs = createDwcImage(family, release);
+    const std::string bootCode =
+        release.bootVersion.empty() ? "" : createBwcImage(ids.bootBios, release.bootVersion, family);
+    return joinImages({kernel, loader, programs, bootCode});
 }
 
 // ---- Other files
@@ -314,8 +315,9 @@ std::string createAllFile(uint16_t family, const Release& release)
 // Creates the content of a .grp file, which is the firmware of an SLI-4 adapter.
 std::string createGrpImage(uint16_t device, const std::string& version, size_t size)
 {
-    return createFlashObject(device, version,
-                             makeBytes(size - OBJECT_HEADER_SIZE - OBJECT_TRAILER_SIZE, digestOf(version)));
+    const uint32_t seed = digestOf(version);  // a different number for each version
+    const size_t bodySize = size - OBJECT_HEADER_SIZE - OBJECT_TRAILER_SIZE;
+    return createFlashObject(device, version, makeRandomBytes(bodySize, seed));
 }
 
 // Creates the content of a .ufi file, which is the firmware of a converged adapter.
@@ -364,14 +366,16 @@ void updateChipChecksum(std::string& file)
 std::string createChipImage(const ChipContent& content)
 {
     constexpr size_t VERSION_AT = 8, CHECKSUM_OFFSET_AT = 28;
-    constexpr uint32_t PADDING = 12;
     const auto size = static_cast<uint32_t>(content.size);
-    std::string file = makeBytes(size, content.version);
+    const uint32_t paddingSize = content.padded ? 12 : 0;
+    const uint32_t sizeWithoutTrailer = size - uint32_t{CHIP_TRAILER_SIZE} - paddingSize;
+    const uint32_t seed = content.version;
+    std::string file = makeRandomBytes(size, seed);
     ByteWriter out(file.data(), size);
     out.seek(VERSION_AT);
     out.u32le(content.version);
     out.u32le(size);
-    out.u32le(size - uint32_t{CHIP_TRAILER_SIZE} - (content.padded ? PADDING : 0));
+    out.u32le(sizeWithoutTrailer);
     out.seek(CHECKSUM_OFFSET_AT);
     out.u32le(size - 4);
     out.seek(size - CHIP_TRAILER_SIZE);

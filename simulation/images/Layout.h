@@ -20,7 +20,9 @@ namespace sim {
 enum class ProgramType : uint8_t { Test = 0, Utility = 1, Firmware = 2, BootBios = 3, Sli1 = 6, Sli2 = 7, Sli3 = 11 };
 
 struct ProgramId {
-    uint32_t first;  // type << 24 | family and kind << 16 | version (see encodeVersion())
+    // Bits 24 to 31 are the type. Bits 16 to 23 are a number for the family of adapters, which can be different for
+    // each type (see image::FamilyIds). Bits 0 to 15 are the version (see encodeVersion()).
+    uint32_t first;
     uint32_t second;
     bool operator==(const ProgramId&) const = default;
     ProgramType type() const { return static_cast<ProgramType>(first >> 24); }
@@ -111,8 +113,10 @@ inline uint32_t digestOf(std::string_view bytes)
 // adapter by the next one in this list.
 struct DownloadKey {
     const char* name;
-    const char* key;         // in hexadecimal digits
-    const char* parameters;  // in hexadecimal digits
+    // The secrets DownloadKekN and DownloadKekNParams of the file with keys, in hexadecimal digits. An adapter needs
+    // both to replace its key by this one.
+    const char* key;
+    const char* parameters;
 };
 inline constexpr std::array<DownloadKey, 3> DOWNLOAD_KEYS = {{
     {"DOVOVE DEFAULT DOWNLOAD KEK", "", ""},

@@ -47,19 +47,19 @@ void refuseUnlessInConfiguredProfile(const Node& port)
         throw CallResult(READ_ONLY);
 }
 
-const Setting id(CONFIGURED, "ProfileId", "", [](Node& profile, const std::string& text) -> CallResult {
+const Setting id(CONFIGURED, "ProfileId", ANY_TEXT, [](Node& profile, const std::string& text) -> CallResult {
     const uint32_t newId = parseNumberOrRefuse(text);
     if (newId == profile.number("ProfileId"))
         return DONE;  // selecting the profile again would reset the protocols of the functions
     return setProfileId(getController(profile), newId);
 });
 
-const Setting portMode("Port", "MCType", "", [](Node& port, const std::string& text) -> CallResult {
+const Setting portMode("Port", "MCType", ANY_TEXT, [](Node& port, const std::string& text) -> CallResult {
     refuseUnlessInConfiguredProfile(port);
     return setChannelMode(port, text);
 });
 
-const Setting protocol("Function", "Protocol", "", [](Node& function, const std::string& text) -> CallResult {
+const Setting protocol("Function", "Protocol", ANY_TEXT, [](Node& function, const std::string& text) -> CallResult {
     refuseUnlessInConfiguredProfile(*function.parent());
     return setProtocol(function, text);
 });

@@ -128,7 +128,9 @@ const Action factory(CONTROLLER, "ResetFactoryDefaults", {}, markAsErased);
 const Action eraseAll(CONTROLLER, "EraseAllConfiguration", {}, [](Node& controller, const Arguments& arguments) {
     markAsErased(controller, arguments);  // always succeeds
     CallResult result(REBOOT_REQUIRED);
-    result.status = REBOOT_REQUIRED;  // the call itself returns this code, and not FAILED as for other high codes
+    // CallResult has set the status to FAILED, as for all codes from FIRST_BACKEND_CODE on. But for this action, a real
+    // management service returns the code itself.
+    result.status = REBOOT_REQUIRED;
     return result;
 });
 

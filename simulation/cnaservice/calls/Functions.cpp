@@ -25,12 +25,12 @@ CallResult setMacAddress(Node& owner, const char* property, const std::string& t
 const Setting sriov(NIC, "SRIOVState", "Enabled|Disabled");
 const Setting vepa(NIC, "VEPAState", "Enabled|Disabled");
 const Setting maxBandwidth(NIC, "MaxBitsPerSecond", "1..1000");
-const Setting macAddress(NIC, "MACAddress", "",
+const Setting macAddress(NIC, "MACAddress", ANY_TEXT,
                          [](Node& nic, const std::string& text) { return setMacAddress(nic, "MACAddress", text); });
-const Setting permanentMacAddress(NIC, "PermanentMACAddress", "", [](Node& nic, const std::string& text) {
+const Setting permanentMacAddress(NIC, "PermanentMACAddress", ANY_TEXT, [](Node& nic, const std::string& text) {
     return setMacAddress(nic, "PermanentMACAddress", text);
 });
-const Setting bootMacAddress(BOOT, "VolatileMACAddress", "", [](Node& boot, const std::string& text) {
+const Setting bootMacAddress(BOOT, "VolatileMACAddress", ANY_TEXT, [](Node& boot, const std::string& text) {
     return setMacAddress(boot, "VolatileMACAddress", text);
 });
 

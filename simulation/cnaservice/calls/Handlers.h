@@ -48,8 +48,8 @@ uint32_t parseNumberOrRefuse(const Argument& argument);
 // fail with INVALID_VALUE.
 Node& getChildOrRefuse(const Node& parent, const char* type, const Argument& instance);
 
-// Returns DONE if the text is one of the allowed values. They are a list ("a|b|c") or a range ("1..9"). An empty list
-// allows all texts.
+inline constexpr char ANY_TEXT[] = "";  // allowed values of an argument or a setting: all texts are allowed
+// Returns DONE if the text is one of the allowed values. They are a list ("a|b|c"), a range ("1..9") or ANY_TEXT.
 StatusCode checkValue(std::string_view allowedValues, const std::string& text);
 
 // Defines an action. The parameters are written like this:
@@ -80,7 +80,7 @@ struct Action {
 struct Setting {
     using Handler = CallResult (*)(Node& owner, const std::string& text);
 
-    Setting(const char* type, const char* name, const char* allowedValues = "", Handler handler = nullptr);
+    Setting(const char* type, const char* name, const char* allowedValues = ANY_TEXT, Handler handler = nullptr);
     static const Setting* find(const Node& owner, const std::string& name);
     CallResult write(Node& owner, const std::string& text) const;
 

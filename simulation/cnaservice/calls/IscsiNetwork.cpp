@@ -34,7 +34,7 @@ const Action address(TCP_IP, "ConfigureIPAddress", {"Address", "SubnetMask"},
                          return configureAddress(tcpIp, *arguments[0], *arguments[1]);
                      });
 
-const Setting gateway(TCP_IP, "DefaultGateway", "",
+const Setting gateway(TCP_IP, "DefaultGateway", ANY_TEXT,
                       [](Node& tcpIp, const std::string& text) -> CallResult { return setGateway(tcpIp, text); });
 
 const Action deleteGateway(TCP_IP, "DeleteDefaultGateway", {},

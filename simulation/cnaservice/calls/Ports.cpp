@@ -85,8 +85,9 @@ const Action cableTest(PHY, "RunTDR", {}, [](Node& phy, const Arguments&) -> Cal
 
 constexpr char KIND[] = "Kind=MacLoopBack|PhyLoopBack|OnePortLoopBack";
 
-// Returns the port with the number `source`. The simulation supports only tests whose destination is the same port.
-Node& findPort(const Node& diagnostics, const Argument& source, const Argument& destination)
+// Returns the port that a loopback test uses. `source` is the number of the port that sends the data, and `destination`
+// is the number of the port that receives them. The simulation supports only tests in which both are the same port.
+Node& getTestedPort(const Node& diagnostics, const Argument& source, const Argument& destination)
 {
     Node* port = diagnostics.parent()->findChildWithProperty(PORT, "PortNumber", *source);
     if (!port || source != destination)
@@ -102,20 +103,20 @@ CallResult completeTest(Node& diagnostics, const Argument& cycles)
 
 const Action enter(DIAGNOSTICS, "EnterLoopBackMode", {"Source", "Destination", KIND},
                    [](Node& diagnostics, const Arguments& arguments) -> CallResult {
-                       findPort(diagnostics, arguments[0], arguments[1]).set(".Loopback", *arguments[2]);
+                       getTestedPort(diagnostics, arguments[0], arguments[1]).set(".Loopback", *arguments[2]);
                        return DONE;
                    });
 
 const Action leave(DIAGNOSTICS, "ExitLoopBackMode", {"Source", "Destination"},
                    [](Node& diagnostics, const Arguments& arguments) -> CallResult {
-                       findPort(diagnostics, arguments[0], arguments[1]).set(".Loopback", "");
+                       getTestedPort(diagnostics, arguments[0], arguments[1]).set(".Loopback", "");
                        return DONE;
                    });
 
 const Action loopback(DIAGNOSTICS, "NetworkLoopBackTest",
                       {"Pattern", "Bytes=64..8192", "Cycles=1..4096", "Source", "Destination", KIND},
                       [](Node& diagnostics, const Arguments& arguments) -> CallResult {
-                          if (findPort(diagnostics, arguments[3], arguments[4]).text(".Loopback") != arguments[5])
+                          if (getTestedPort(diagnostics, arguments[3], arguments[4]).text(".Loopback") != arguments[5])
                               return {FAILED, "the port is not in this mode"};
                           return completeTest(diagnostics, arguments[2]);
                       });

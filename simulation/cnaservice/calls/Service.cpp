@@ -158,8 +158,8 @@ int32_t Service::getOrCreateTag(const Member& member)
     return entry->second;
 }
 
-// Returns the name of the member with this tag. `owner` is the tag of its node. Throws a CallResult if the node has no
-// such member, or if the member has a different kind.
+// Returns the name by which a client has searched for the member with this tag. `owner` is the tag of its node. Throws
+// a CallResult if the node has no such member, or if the member has a different kind.
 const std::string& Service::getMemberName(int32_t owner, int32_t tag, MalLookup kind)
 {
     const size_t index = size_t(tag) - FIRST_MEMBER_TAG;
@@ -225,7 +225,8 @@ uint32_t Service::getProperty(int32_t parent, int32_t property, char* value, uin
 {
     return handleCall({"get", getNameOfTag(property)}, [&]() -> CallResult {
         const Node& owner = getNode(parent);
-        const std::string name = getNameInTree(owner, getMemberName(parent, property, MAL_PROPERTY));
+        const std::string& clientName = getMemberName(parent, property, MAL_PROPERTY);
+        const std::string name = getNameInTree(owner, clientName);  // the client may have used the second name
         snprintf(value, size, "%s", owner.text(name).c_str());
         return DONE;
     });
@@ -233,11 +234,15 @@ uint32_t Service::getProperty(int32_t parent, int32_t property, char* value, uin
 
 uint32_t Service::setProperty(int32_t parent, int32_t property, const std::string& value)
 {
-    return handleCall({"set", getNameOfTag(property), "=" + value}, [&]() -> CallResult {
+    const std::string recordedValue = "=" + value;  // see Request::arguments
+    return handleCall({"set", getNameOfTag(property), recordedValue}, [&]() -> CallResult {
         Node& owner = getNode(parent);
-        const std::string name = getNameInTree(owner, getMemberName(parent, property, MAL_PROPERTY));
+        const std::string& clientName = getMemberName(parent, property, MAL_PROPERTY);
+        const std::string name = getNameInTree(owner, clientName);  // the client may have used the second name
         const Setting* setting = Setting::find(owner, name);
-        if (value.size() >= MAL_TEXT_SIZE || value.find('\0') != value.npos)
+        // The client has passed the text and its length. A zero byte in the text means that the text is shorter.
+        const bool isShorter = value.find('\0') != value.npos;
+        if (isShorter || value.size() >= MAL_TEXT_SIZE)
             return {INVALID_VALUE, "no text of this length"};
         return setting ? setting->write(owner, value) : READ_ONLY;
     });

@@ -63,7 +63,7 @@ private:
     struct Member {
         int32_t owner;  // tag of the node
         MalLookup kind;
-        std::string name;
+        std::string name;  // the name by which the client has searched; a property can have two names
 
         auto operator<=>(const Member&) const = default;
     };

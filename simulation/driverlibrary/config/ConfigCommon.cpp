@@ -40,9 +40,11 @@ const ConfigHandler onFirmwareVersions(CONFIG_COMMON, 0x23, readFirmwareVersions
 
 uint8_t readControllerAttributes(Port& port, ConfigCommand& command)
 {
+    // The simulation reports only one attribute, the flash part: a number for the type of the flash chip.
     constexpr size_t SIZE = 540, FLASH_PART = 70;
+    constexpr uint64_t DEFAULT_FLASH_PART = 3;  // an invented number
     Bytes content(SIZE);
-    content[FLASH_PART] = static_cast<uint8_t>(port.getNumericSetting("flash-part", 3));
+    content[FLASH_PART] = static_cast<uint8_t>(port.getNumericSetting("flash-part", DEFAULT_FLASH_PART));
     return fillResponse(command, content);
 }
 const ConfigHandler onControllerAttributes(CONFIG_COMMON, 0x20, readControllerAttributes);
@@ -75,8 +77,8 @@ uint8_t readNeededReset(Port& port, ConfigCommand& command)
 {
     constexpr uint8_t VERSION_1 = 0x80;  // flag of the response: the firmware supports version 1 of the command
     Bytes content(4);
-    // Usually, the adapter needs no reset if no new firmware is waiting, and then both bytes are 0. But a test can also
-    // simulate that only other changes are waiting, with "activation = 0" and "activation-csf = 1".
+    // Both bytes stay 0 if no new firmware is waiting. But a test can simulate that only other changes wait for a
+    // reset. Such a test sets `neededReset` to NO_RESET, and `hasOtherChanges` to 1.
     const bool isNewFirmwareWaiting = flashFirmwareVersionOf(port) != port->firmwareVersion;
     const Activation activation = activationOf(port);
     if (isNewFirmwareWaiting || activation.neededReset == Activation::NO_RESET) {

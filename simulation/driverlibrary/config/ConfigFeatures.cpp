@@ -6,8 +6,8 @@
 namespace sim {
 namespace {
 
-// SET FEATURE cannot change this feature. The command only reports its value: 1 if the scenario contains "oem = 1",
-// otherwise 0.
+// SET FEATURE does not change this feature. But the response to SET FEATURE contains the value of the feature: 1 if the
+// scenario contains "oem = 1", otherwise 0.
 constexpr uint32_t OEM_INDICATOR = 20;
 constexpr uint32_t NVME_BOOT_DEVICE = 29;
 constexpr uint32_t NVME_BOOT_DEVICE_SIZE = 284;

@@ -26,6 +26,7 @@ uint8_t readFecRegisters(Port& port, ConfigCommand& command)
         return refuseUnsupported(command);
     constexpr size_t REQUEST_SIZE = 88;
     ByteReader in = makeRequestReader(command, REQUEST_SIZE);
+    // In this request, the first byte contains only the number of the port, without the kind of its link.
     const bool isThisPort = matchesPort(port, in.u8(), NO_LINK_KIND);
     const bool clear = in.u8() & 1;
     if (!isThisPort || !in.ok())
@@ -33,10 +34,12 @@ uint8_t readFecRegisters(Port& port, ConfigCommand& command)
 
     FecRegisters& registers = port.record<FecRegisters>("fec registers");
     if (!registers.filled) {
+        // The first values are invented. They are all different, so that a test notices if a program confuses two.
+        constexpr uint32_t UNCORRECTED_ERRORS = 5, ERRORS_OF_FIRST_LANE = 100;
         registers.filled = 1;
-        registers.uncorrected = 5;
-        for (uint32_t i = 0; i < std::size(registers.corrected); ++i)
-            registers.corrected[i] = 100 + i;
+        registers.uncorrected = UNCORRECTED_ERRORS;
+        for (uint32_t lane = 0; lane < std::size(registers.corrected); ++lane)
+            registers.corrected[lane] = ERRORS_OF_FIRST_LANE + lane;
     }
     std::vector<uint8_t> content(CORRECTED + sizeof registers.corrected);
     storeLe(&content[UNCORRECTED], registers.uncorrected);

@@ -89,25 +89,28 @@ std::string uniqueIdOf(const Port& port)
     return id;
 }
 
+constexpr size_t PORT_NAMES_WIDTH = 128;  // width of the field in the EEPROM
+
+// Returns the factory names of all ports of the adapter. Zeros follow the last name.
 std::string portNamesOf(const Port& port)
 {
     std::string names;
     for (const Port* each : portsOfAdapter(port))
         names.append(reinterpret_cast<const char*>((*each)->factoryWwpn), sizeof(*each)->factoryWwpn);
-    names.resize(128, '\0');
+    names.resize(PORT_NAMES_WIDTH, '\0');
     return names;
 }
 
 constexpr FruField FRU[] = {
-    {60, 12, modelOf},                                                // part
-    {72, 12, [](const Port& port) { return "F-" + modelOf(port); }},  // maker's part
+    {60, 12, modelOf},                                                // part number
+    {72, 12, [](const Port& port) { return "F-" + modelOf(port); }},  // the maker's part number
     {84, 12, swappedSerialNumberOf},
     {96, 4, [](const Port&) { return std::string("RIZ"); }},    // maker
     {101, 1, [](const Port&) { return std::string("A"); }},     // revision
     {107, 4, [](const Port&) { return std::string("2531"); }},  // year and week
     {159, 16, uniqueIdOf},
     {215, 1, [](const Port&) { return std::string("1"); }},  // configuration
-    {270, 128, portNamesOf},
+    {270, PORT_NAMES_WIDTH, portNamesOf},
     // Adapters with two chips have a firmware version for each chip.
     {1030, 36, firmwareVersionOf},
     {1066, 36, [](const Port& port) { return firmwareVersionOf(port) + " (second)"; }},

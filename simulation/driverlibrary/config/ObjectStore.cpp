@@ -31,10 +31,13 @@ Bytes createObjectWithBody(const Port& port, const Bytes& body)
     return {object.begin(), object.end()};
 }
 
-// Makes a program with invented bytes. The first byte depends on the name, so that programs have different contents.
-Bytes makeProgram(const Port& port, const char* name)
+// Makes an object with invented bytes, for example a program. The first byte depends on the name, so that most objects
+// have different contents.
+Bytes makeInventedObject(const Port& port, const char* name)
 {
-    Bytes body(2048);
+    constexpr size_t BODY_SIZE = 2048;
+    Bytes body(BODY_SIZE);
+    // Many names have the same beginning and the same end, but different characters in the middle.
     const auto firstByte = static_cast<uint8_t>(name[strlen(name) / 2]);
     std::iota(body.begin(), body.end(), firstByte);
     return createObjectWithBody(port, body);
@@ -82,21 +85,21 @@ bool isEthernet(const Port& port)
 
 // clang-format off
 constexpr FactoryObject FACTORY_OBJECTS[] = {
-    {FIRMWARE_OBJECT, makeProgram, isAnyPort},
-    {"/prg/srb.prg", makeProgram, isAnyPort},
-    {"/prg/sp_boot.prg", makeProgram, isAnyPort},
-    {"/prg/sp_common.prg", makeProgram, isAnyPort},
-    {"/prg/sp_fc4.prg", makeProgram, isFibreChannel},
-    {"/prg/sp_ntr.prg", makeProgram, isEthernet},
-    {"/prg/sp_diags.prg", makeProgram, isAnyPort},
-    {"/prg/ulp_fc4.prg", makeProgram, isFibreChannel},
-    {"/prg/ulp_ntr.prg", makeProgram, isEthernet},
-    {"/prg/ulp_diags.prg", makeProgram, isAnyPort},
+    {FIRMWARE_OBJECT, makeInventedObject, isAnyPort},
+    {"/prg/srb.prg", makeInventedObject, isAnyPort},
+    {"/prg/sp_boot.prg", makeInventedObject, isAnyPort},
+    {"/prg/sp_common.prg", makeInventedObject, isAnyPort},
+    {"/prg/sp_fc4.prg", makeInventedObject, isFibreChannel},
+    {"/prg/sp_ntr.prg", makeInventedObject, isEthernet},
+    {"/prg/sp_diags.prg", makeInventedObject, isAnyPort},
+    {"/prg/ulp_fc4.prg", makeInventedObject, isFibreChannel},
+    {"/prg/ulp_ntr.prg", makeInventedObject, isEthernet},
+    {"/prg/ulp_diags.prg", makeInventedObject, isAnyPort},
     {"/vpd/fc_pf.vpd", makeVitalData, isFibreChannel},
     {"/vpd/fcoe_pf.vpd", makeVitalData, isEthernet},
     {"/vpd/ntr_pf.vpd", makeVitalData, isEthernet},
-    {"/xrom/fc.xrom", makeProgram, isFibreChannel},
-    {"/xrom/ntr.xrom", makeProgram, isEthernet},
+    {"/xrom/fc.xrom", makeInventedObject, isFibreChannel},
+    {"/xrom/ntr.xrom", makeInventedObject, isEthernet},
     {"/cfg/port.cfg", makePortConfiguration, isAnyPort},
     {DUMP_OBJECT, makeEmptyDump, isAnyPort},
 };
@@ -256,6 +259,7 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& object
         if (makeFactoryContent(port, factoryObject.name, content))
             names.push_back(factoryObject.name);
     }
+    // Some objects are stored for this port, and others for the first port of the adapter.
     for (const Port* storingPort : {&port, static_cast<const Port*>(&firstPortOfAdapter(port))}) {
         for (const std::string& blob : storingPort->listBlobs(CONTENT)) {
             const std::string name = blob.substr(strlen(CONTENT));
@@ -294,11 +298,13 @@ void writeFirmwareDump(const Port& port)
     // must be sorted by age, so all numbers in these names need the same length.
     constexpr uint32_t FIRST_NUMBER = 1'000'000'000;
     constexpr uint8_t FIRST_FILL_BYTE = 0xD5;
+    constexpr uint64_t DEFAULT_DUMP_SIZE = 5000;  // in bytes
     const Port& storingPort = firstPortOfAdapter(port);
     std::lock_guard lock(storingPort);
     const uint32_t earlierDumps = storingPort.record<uint32_t>("firmware dumps")++;
-    Bytes dump = makeProgram(port, DUMP_OBJECT);
-    dump.resize(port.getNumericSetting("dump-size", 5000), static_cast<uint8_t>(FIRST_FILL_BYTE + earlierDumps));
+    Bytes dump = makeInventedObject(port, DUMP_OBJECT);
+    dump.resize(port.getNumericSetting("dump-size", DEFAULT_DUMP_SIZE),
+                static_cast<uint8_t>(FIRST_FILL_BYTE + earlierDumps));
     size_t currentSize = 0;
     findObjectSize(port, DUMP_OBJECT, currentSize);
     const bool mustWait = currentSize != 0;
@@ -316,6 +322,8 @@ std::string flashFirmwareVersionOf(const Port& port)
 
 Activation activationOf(const Port& port)
 {
+    // `hasOtherChanges` says whether changes other than new firmware wait for a reset. The management library calls
+    // this flag "csf" in its traces.
     return {.neededReset = static_cast<uint8_t>(port.getNumericSetting("activation", Activation::RESET)),
             .hasOtherChanges = static_cast<uint8_t>(port.getNumericSetting("activation-csf"))};
 }

@@ -45,7 +45,8 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& direct
 // 0xD6, and so on.
 void writeFirmwareDump(const Port& port);
 
-// Checks new firmware that was written to FIRMWARE_OBJECT. Call this function before commitWrittenObject().
+// Checks new firmware that was written to FIRMWARE_OBJECT, but not committed. commitWrittenObject() commits the
+// firmware without any check, so call this function first.
 enum class ImageVerdict { Good, OtherDevice, Damaged };
 ImageVerdict checkFirmwareImage(const Port& port);
 // Returns the version of the firmware in FIRMWARE_OBJECT. The adapter may still run an older version.

@@ -123,7 +123,9 @@ uint16_t handleDump(Port& port, Mailbox& mailbox)
 // ---- Mailbox command 0x1B: configuration update
 
 constexpr uint8_t UPDATE_CONFIG = 0x1B;
-constexpr size_t UPDATE_LENGTH = 10;
+// Byte offsets in the mailbox.
+constexpr size_t UPDATE_LENGTH = 10;        // length of the data in this command
+constexpr size_t UPDATE_TOTAL_LENGTH = 16;  // length of the whole region
 constexpr size_t UPDATE_RESULT = 12;
 constexpr uint32_t RESULT_REGION_MISSING = static_cast<uint32_t>(-11);  // value of the word at UPDATE_RESULT
 
@@ -139,7 +141,7 @@ uint16_t updateConfig(Port& port, Mailbox& mailbox)
             const size_t length = mailbox.u16(UPDATE_LENGTH);
             const uint8_t* data = mailbox.extra ? mailbox.extra : mailbox.bytes + DATA;
             const size_t dataSize = mailbox.extra ? mailbox.extraSize : mailbox.size - DATA;
-            if (length > dataSize || length > mailbox.u32(LENGTH))
+            if (length > dataSize || length > mailbox.u32(UPDATE_TOTAL_LENGTH))
                 return MAILBOX_FAILED;
             result = writeRegion(port, region, data, length);
             break;

@@ -12,8 +12,8 @@ namespace sim {
 namespace {
 
 constexpr uint8_t COPY_EXPANSION_ROM = 0x9C;
+constexpr size_t HEADER_SIZE = 4;  // the command code and the mailbox status
 // Byte offsets in the mailbox.
-constexpr size_t HEADER_SIZE = 4;
 constexpr size_t PROGRESS = 5;
 constexpr size_t STEP = 6;
 constexpr size_t CONTEXT = 8;
@@ -31,6 +31,13 @@ struct CopyRecord {
     ProgramId program;
 };
 
+// A complete copy consists of these commands and replies:
+//
+//     START           ERASE_STARTED
+//     CONTINUE_ERASE  ERASE_STARTED
+//     CONTINUE_ERASE  ERASE_COMPLETE
+//     CONTINUE_COPY   COPY_RUNNING
+//     CONTINUE_COPY   COPY_DONE
 uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
 {
     CopyRecord& copy = port.record<CopyRecord>("expansion ROM");

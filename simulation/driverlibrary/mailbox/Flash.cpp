@@ -30,9 +30,9 @@ ProgramId findBootCode(const Port& port, Flash& flash, const WakeUpRecord& recor
 {
     const bool usesExpansionRom = record.expansionRom.first != 0;
     if (usesExpansionRom) {
-        // If the wake-up record contains the program in the boot area, the adapter loads this program. If it contains
-        // any other program, the adapter loads the program that was copied into the expansion ROM last, even if this is
-        // a different one.
+        // The wake-up record contains the id of a program. If this program is in the boot area, the adapter loads it
+        // from there. Otherwise the adapter loads the program in the expansion ROM, and does not compare its id with
+        // the record.
         const bool isInBootArea = record.expansionRom.first == flash.area(Area::Boot).id;
         return isInBootArea ? record.expansionRom : flash.expansionRom;
     }
@@ -83,7 +83,8 @@ Flash& flashOf(const Port& port)
 
 FlashChange::FlashChange(const Port& port) : flash(flashOf(port)), m_port(port)
 {
-    // Before the first change, the flash contains the programs of the factory. This is the last chance to record them.
+    // Before the first change, the flash contains the programs that the factory has installed. This is the last chance
+    // to record them.
     if (!flash.changed) {
         flash.factoryWakeUp = factoryWakeUpRecordOf(port);
         flash.running = factoryLoadedPrograms(port);
@@ -119,10 +120,12 @@ ProgramId findRunningProgram(const Port& port, ProgramType type)
 
 bool containsBootCode(const Port& port, ProgramId id)
 {
+    // Boot code can be written as a single program, or as the content of the whole boot area.
     const Program* program = findProgram(port, id);
+    const bool isProgram = program && !program->isDamaged;
     const FlashArea& area = flashOf(port).area(Area::Boot);
-    return id.type() == ProgramType::BootBios &&
-           ((program && !program->isDamaged) || (!area.isDamaged && area.id == id.first));
+    const bool isInBootArea = !area.isDamaged && area.id == id.first;
+    return id.type() == ProgramType::BootBios && (isProgram || isInBootArea);
 }
 
 }  // namespace sim

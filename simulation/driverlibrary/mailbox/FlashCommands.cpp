@@ -53,8 +53,10 @@ void startTransfer(const Port& port, const Transfer& transfer)
     port.removeBlob(INCOMING);
 }
 
-// Stores a piece of the data. Returns false if the command is not valid. In the mailbox, the bytes of each word are in
-// reverse order.
+// Adds a piece of the new firmware to the blob INCOMING. Returns false if the command is not valid.
+//
+// The adapter does not refuse a piece at a wrong address. It marks the transfer as damaged, and later the firmware that
+// it stores.
 bool receivePiece(const Port& port, Mailbox& mailbox, uint32_t address)
 {
     constexpr size_t MAX_LENGTH = 128;
@@ -64,6 +66,7 @@ bool receivePiece(const Port& port, Mailbox& mailbox, uint32_t address)
         length > MAX_LENGTH)
         return false;
     uint8_t bytes[MAX_LENGTH];
+    // In the mailbox, the bytes of each word are in reverse order.
     for (size_t i = 0; i < length; ++i)
         bytes[i] = mailbox.u8(DATA + (i ^ 3));
 
@@ -89,8 +92,8 @@ ReceivedData finishTransfer(const Port& port)
     std::vector<uint8_t> bytes;
     port.readBlob(INCOMING, bytes);
     ReceivedData received{transferOf(port), {bytes.begin(), bytes.end()}};
-    constexpr Transfer NO_TRANSFER{};
-    startTransfer(port, NO_TRANSFER);
+    transferOf(port) = {};
+    port.removeBlob(INCOMING);
     return received;
 }
 
@@ -151,7 +154,8 @@ uint16_t storeArea(const Port& port, Area area, std::string_view bytes, bool isD
         change.flash.area(area).isDamaged = status != MAILBOX_OK;
         return status;
     }
-    if (area != Area::Boot && !isAuthentic(port, bytes))
+    const bool needsSignature = area != Area::Boot;  // boot code is not signed
+    if (needsSignature && !isAuthentic(port, bytes))
         return MAILBOX_BAD_SIGNATURE;
     size_t idOffset = PROGRAM_ID_AT;
     if (area == Area::Kernel)
@@ -165,8 +169,9 @@ uint16_t storeArea(const Port& port, Area area, std::string_view bytes, bool isD
 // ---- Mailbox command 0x1C. The adapter chooses the address of the program. When the adapter has received the last
 // piece, it stores the program.
 
-uint16_t loadProgram(Port& port, Mailbox& mailbox)
+uint16_t writeProgram(Port& port, Mailbox& mailbox)
 {
+    // The first command of a transfer has the flag ERASE. It contains only the id and the length of the program.
     if (mailbox.u8(FLAGS) & ERASE) {
         const uint32_t length = mailbox.u32(LENGTH);
         if (!hasSpaceFor(port, length))
@@ -220,7 +225,7 @@ uint16_t eraseNextPart(const Port& port, Mailbox& mailbox)
     return replyWithProgress(mailbox, transfer.erasedEnd == transfer.end ? ERASED : ERASING, transfer.erasedEnd);
 }
 
-uint16_t loadArea(Port& port, Mailbox& mailbox)
+uint16_t writeArea(Port& port, Mailbox& mailbox)
 {
     const uint8_t step = mailbox.u8(STEP), area = mailbox.u8(AREA), flags = mailbox.u8(FLAGS);
     const bool isErase = step == START_ERASE || step == CONTINUE_ERASE;
@@ -276,7 +281,7 @@ uint16_t eraseRegionAt(const Port& port, uint32_t address)
     return MAILBOX_OK;
 }
 
-uint16_t loadFlash(Port& port, Mailbox& mailbox)
+uint16_t eraseOrWriteFlash(Port& port, Mailbox& mailbox)
 {
     // If the whole word at FLAGS has this value, the command erases the sector of a configuration region. FLASH_UNLOCK
     // protects the flash against accidental changes, and 0x2A is the code of this operation.
@@ -297,8 +302,11 @@ uint16_t loadFlash(Port& port, Mailbox& mailbox)
     const uint32_t kernelSize = firstProgramAddressOf(port);
     // Data that begin at address 0 contain the kernel, and the programs can follow. Other data contain only the
     // programs.
-    if (transfer.begin != 0)
-        return storeArea(port, Area::Programs, bytes, transfer.isDamaged || transfer.begin != kernelSize);
+    if (transfer.begin != 0) {
+        // The adapter finds the programs only if they begin directly after the kernel.
+        const bool isAtWrongAddress = transfer.begin != kernelSize;
+        return storeArea(port, Area::Programs, bytes, transfer.isDamaged || isAtWrongAddress);
+    }
     storeArea(port, Area::Kernel, bytes.substr(0, kernelSize), transfer.isDamaged);
     if (bytes.size() > kernelSize)
         storeArea(port, Area::Programs, bytes.substr(kernelSize), transfer.isDamaged);
@@ -311,9 +319,9 @@ uint16_t runIfBelowSli4(Port& port, Mailbox& mailbox)
 {
     return port->sliMode < 4 ? Command(port, mailbox) : static_cast<uint16_t>(MAILBOX_UNKNOWN_COMMAND);
 }
-const MailboxHandler onProgram(LOAD_PROGRAM, runIfBelowSli4<loadProgram>);
-const MailboxHandler onArea(LOAD_AREA, runIfBelowSli4<loadArea>);
-const MailboxHandler onFlash(LOAD_FLASH, loadFlash);
+const MailboxHandler onProgram(LOAD_PROGRAM, runIfBelowSli4<writeProgram>);
+const MailboxHandler onArea(LOAD_AREA, runIfBelowSli4<writeArea>);
+const MailboxHandler onFlash(LOAD_FLASH, eraseOrWriteFlash);
 
 }  // namespace
 }  // namespace sim

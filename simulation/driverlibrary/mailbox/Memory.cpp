@@ -45,12 +45,13 @@ void putText(Words& words, uint32_t address, const char (&text)[24])
         words[address + i] = loadBe<uint32_t>(text + i);
 }
 
-// A program consists of a header and a body. The body contains the description of the program, and a pointer to it.
+// A program consists of a header and a body. The body contains the description of the program, such as "SLI-1 Overlay",
+// and a pointer by which other programs find the description. The simulation does not fill the rest of the body.
 constexpr uint32_t HEADER_SIZE = 48;
-constexpr uint32_t TEXT_OFFSET = 32;  // offset of the description in the body
+constexpr uint32_t DESCRIPTION_OFFSET = 32;  // offset of the description in the body
 
 // Returns the offset in the body at which the pointer to the description is stored.
-uint32_t textPointerOffset(const Program& program)
+uint32_t descriptionPointerOffset(const Program& program)
 {
     return program.id.type() == ProgramType::Test ? 4 : 8;
 }
@@ -65,15 +66,15 @@ void putFlashProgram(Words& words, uint32_t address, const Program& program)
     words[address + ID + 4] = program.id.second;
     words[address + LINK_ADDRESS_AT] = LINK_ADDRESS;
     const uint32_t body = address + HEADER_SIZE;
-    words[body + textPointerOffset(program)] = LINK_ADDRESS + TEXT_OFFSET;
-    putText(words, body + TEXT_OFFSET, program.text);
+    words[body + descriptionPointerOffset(program)] = LINK_ADDRESS + DESCRIPTION_OFFSET;
+    putText(words, body + DESCRIPTION_OFFSET, program.text);
 }
 
 // Writes the body of a program in the RAM. Programs in the RAM have no header.
 void putRamProgram(Words& words, uint32_t address, const Program& program)
 {
-    words[address + textPointerOffset(program)] = address + TEXT_OFFSET;
-    putText(words, address + TEXT_OFFSET, program.text);
+    words[address + descriptionPointerOffset(program)] = address + DESCRIPTION_OFFSET;
+    putText(words, address + DESCRIPTION_OFFSET, program.text);
 }
 
 // A load list is a linked list. Each node contains the address of a program. The last node points to the head of the

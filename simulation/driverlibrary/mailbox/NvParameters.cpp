@@ -16,12 +16,15 @@ constexpr uint8_t WRITE_NV = 0x03;
 constexpr uint8_t WRITE_VOLATILE = 0x32;
 constexpr size_t PARAMETERS = 20;  // byte offset in the mailbox
 
+// Reports the names that the port will use when the driver is loaded again. These can differ from the names that it
+// uses now.
 uint16_t readNvParameters(Port& port, Mailbox& mailbox)
 {
     storeNvParameters(port, getNamesForNextLoad(port), mailbox.bytes + PARAMETERS);
     return MAILBOX_OK;
 }
 
+// Writes the parameters to the flash. They contain the names of the port, and addresses.
 uint16_t writeNvParameters(Port& port, Mailbox& mailbox)
 {
     writeFlashNames(port, loadNvParameters(port, mailbox.bytes + PARAMETERS));

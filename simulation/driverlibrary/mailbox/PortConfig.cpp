@@ -132,6 +132,7 @@ struct LocalAddress {
 uint16_t readOrWriteLocalAddress(Port& port, Mailbox& mailbox)
 {
     constexpr size_t GUARD = 4, FIRST_WORD = 8, SECOND_WORD = 12;  // byte offsets in the mailbox
+    // The firmware accepts the command only with this number. So nobody can change the address by accident.
     if (mailbox.u32(GUARD) != ADDRESS_GUARD)
         return MAILBOX_FAILED;
     LocalAddress& address = port.record<LocalAddress>("local address");

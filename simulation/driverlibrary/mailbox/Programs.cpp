@@ -96,19 +96,20 @@ const MailboxHandler handler(DELETE_LOAD_ENTRY, deleteLoadEntry);
 Programs& programsOf(const Port& port)
 {
     Programs& programs = port.record<Programs>("programs");
-    // The first call creates the programs of the factory. SLI-4 adapters have no such programs.
+    // The first call creates the programs that the factory has installed. SLI-4 adapters have no such programs.
     if (programs.filled || port->sliMode >= 4)
         return programs;
+    constexpr uint32_t FIRMWARE_SIZE = 0x8000, OVERLAY_SIZE = 0x4000, BOOT_BIOS_SIZE = 0xC000, TEST_SIZE = 0x1000;
     const Family& family = familyOf(port);
     const uint16_t firmware = encodeVersion(port->firmwareVersion);
-    addFactoryProgram(programs, ProgramType::Firmware, family.firmware, firmware, 0x8000);
-    addFactoryProgram(programs, ProgramType::Sli1, family.firmware, firmware, 0x4000);
-    addFactoryProgram(programs, ProgramType::Sli2, family.firmware, firmware, 0x4000);
-    addFactoryProgram(programs, ProgramType::Sli3, family.firmware, firmware, 0x4000);
+    addFactoryProgram(programs, ProgramType::Firmware, family.firmware, firmware, FIRMWARE_SIZE);
+    addFactoryProgram(programs, ProgramType::Sli1, family.firmware, firmware, OVERLAY_SIZE);
+    addFactoryProgram(programs, ProgramType::Sli2, family.firmware, firmware, OVERLAY_SIZE);
+    addFactoryProgram(programs, ProgramType::Sli3, family.firmware, firmware, OVERLAY_SIZE);
     if (port->optionRomVersion[0])
         addFactoryProgram(programs, ProgramType::BootBios, family.bootBios, encodeVersion(port->optionRomVersion),
-                          0xC000);
-    addFactoryProgram(programs, ProgramType::Test, TEST_PROGRAM, encodeVersion("1.00a1"), 0x1000);
+                          BOOT_BIOS_SIZE);
+    addFactoryProgram(programs, ProgramType::Test, TEST_PROGRAM, encodeVersion("1.00a1"), TEST_SIZE);
     programs.filled = 1;
     return programs;
 }
@@ -156,7 +157,7 @@ bool hasSpaceFor(const Port& port, size_t size)
 
 WakeUpRecord factoryWakeUpRecordOf(const Port& port)
 {
-    // After the first change of the flash, the current programs can differ from those of the factory.
+    // After the first change of the flash, the current programs can differ from those that the factory has installed.
     if (const Flash& flash = flashOf(port); flash.changed)
         return flash.factoryWakeUp;
     WakeUpRecord record{};
@@ -173,8 +174,9 @@ WakeUpRecord factoryWakeUpRecordOf(const Port& port)
 LoadedPrograms factoryLoadedPrograms(const Port& port)
 {
     using enum ProgramType;
-    LoadedPrograms loaded{.kernel = makeIdWord(Utility, familyOf(port).kernel, encodeVersion(port->firmwareVersion)),
-                          .bootCode = findFirstProgramId(port, BootBios)};
+    // The kernel is not in the list of programs. It has an area of its own in the flash, so its id is made here.
+    const uint32_t kernel = makeIdWord(Utility, familyOf(port).kernel, encodeVersion(port->firmwareVersion));
+    LoadedPrograms loaded{.kernel = kernel, .bootCode = findFirstProgramId(port, BootBios)};
     for (const ProgramType type : {Firmware, Sli1, Sli2, Sli3}) {
         if (const Program* program = findProgram(port, findFirstProgramId(port, type)))
             loaded.programs[loaded.count++] = *program;

@@ -21,13 +21,13 @@ inline constexpr uint32_t REGION_SIZE = 4096;  // in bytes
 enum class RegionResult {
     Ok,
     Empty,        // nothing was written to the region
-    Missing,      // the region does not exist; to create it, call eraseRegion() and then createRegion()
+    Missing,      // the region does not exist; it can be created only after its part of the flash was erased
     Unsupported,  // the number of the region is too large, or the new content is larger than a region
 };
 
 RegionResult readRegion(const Port& port, uint32_t region, std::vector<uint8_t>& content);
 RegionResult writeRegion(const Port& port, uint32_t region, const void* content, size_t size);
-void eraseRegion(const Port& port, uint32_t region);
+void eraseRegion(const Port& port, uint32_t region);  // afterwards the region does not exist, and can be created
 RegionResult createRegion(const Port& port, uint32_t region);
 
 }  // namespace sim

@@ -13,12 +13,12 @@ constexpr size_t PAGE_SIZE = 256;
 constexpr uint32_t IDENTIFICATION = 0xA0;
 constexpr uint32_t DIAGNOSTICS = 0xA2;
 
-// A number in a page.
+// A number in a page of the transceiver's data.
 struct Number {
     uint8_t offset;
     uint16_t value;
 };
-// A text in a page. Blanks follow the text up to its full width.
+// A text in a page of the transceiver's data. Blanks follow the text up to its full width.
 struct Text {
     uint8_t offset;
     uint8_t width;
@@ -37,13 +37,14 @@ void putTexts(std::vector<uint8_t>& page, std::initializer_list<Text> texts)
     }
 }
 
-// Returns a temperature in the unit of the module, which is 1/256 degree Celsius.
+// Converts a temperature to the unit that a transceiver uses: 1/256 degree Celsius.
 constexpr uint16_t convertTemperature(int celsius)
 {
     return static_cast<uint16_t>(celsius * 256);
 }
 
-std::vector<Number> numbersOf(const Port& port, uint32_t lane, bool isQsfp, uint32_t page)
+// Returns the numbers in a page of the transceiver's data: the wavelength, and the measured values with their limits.
+std::vector<Number> getNumbersInPage(const Port& port, uint32_t lane, bool isQsfp, uint32_t page)
 {
     constexpr uint16_t VOLTAGE = 33000;                                   // in units of 100 uV
     constexpr uint16_t LASER_CURRENT = 3500;                              // in units of 2 uA
@@ -153,7 +154,7 @@ bool readTransceiver(const Port& port, uint32_t lane, uint32_t page, std::vector
     // The numbers in the module are big-endian. SLI-4 firmware converts them to little-endian. Older firmware does not
     // convert them, but reverses the bytes of each word in the whole page.
     const bool isBelowSli4 = port->sliMode < 4;
-    for (const Number& number : numbersOf(port, lane, isQsfp, page)) {
+    for (const Number& number : getNumbersInPage(port, lane, isQsfp, page)) {
         if (isBelowSli4)
             storeBe(&content[number.offset], number.value);
         else

@@ -8,7 +8,7 @@
 
 namespace {
 
-// The scenario has 19 targets. The two addresses of the fabric follow them in the list.
+// The driver's list of remote ports contains the 19 targets of the scenario, and then two addresses of the fabric.
 constexpr size_t TARGETS = 19, FABRIC_ADDRESSES = 2;
 constexpr uint32_t FABRIC_CONTROLLER = 0xFFFFFC, FABRIC_LOGIN = 0xFFFFFE;
 

@@ -1,6 +1,6 @@
 // CTest runs this file on a simulated host.
 // Tests the Java classes that replace the front end in tests, and the functions of Java.h. The native methods of this
-// file replace those of the library, because the tests need natives that make mistakes.
+// file replace those of the library, because the tests need native methods that make mistakes.
 #include <gmock/gmock.h>
 
 #include <future>
@@ -21,8 +21,8 @@ constexpr int SUCCESS = 0;
 // Results of readLastByte().
 constexpr jint CLASS_NOT_FOUND = 1000, METHOD_NOT_FOUND = 1001, CALL_FAILED = 1002;
 
-// A native without mistakes. Reads the last byte of the port's name with Wwn.getWwnByte(), and stores this byte with
-// GenericInt.setValue(). The parameter "holder" is a GenericInt.
+// A native method without mistakes. Reads the last byte of the port's name with Wwn.getWwnByte(), and stores this byte
+// with GenericInt.setValue(). The parameter "holder" is a GenericInt.
 jint readLastByte(JNIEnv* env, jobject, jobject, jobject port, jobject holder)
 {
     const auto fail = [&](jint result) {
@@ -60,8 +60,8 @@ jint createTooManyReferences(JNIEnv* env, jobject, jint count)
 
 class FrontEndTest : public JavaTest {
 protected:
-    // Replaces three natives of the library by the functions above. The test uses these natives only because they have
-    // suitable parameters. Their names have no meaning here.
+    // Replaces three native methods of the library by the functions above. The test uses these methods only because
+    // they have suitable parameters. Their names have no meaning here.
     FrontEndTest()
     {
         replaceNative("JniGetBeaconState", "(LWwn;LWwn;LGenericInt;)I", readLastByte);
@@ -86,30 +86,30 @@ protected:
 
 TEST_F(FrontEndTest, RecordsCallsOfNativesInEveryThread)
 {
-    // callReadLastByte() calls a native that reads the last byte of NAME with a getter, and stores it in `holder` with
-    // a setter. callsIntoJava() returns the names of these two methods.
+    // callReadLastByte() calls a native method. This method reads the last byte of NAME with a getter, and stores the
+    // byte in `holder` with a setter. callsIntoJava() returns the names of the getter and the setter.
     EXPECT_EQ(callReadLastByte(), SUCCESS);
     EXPECT_EQ(holder["value"].number(), LAST_BYTE);
     EXPECT_THAT(callsIntoJava(), ElementsAre("Wwn.getWwnByte", "GenericInt.setValue"));
 
-    // Now the native runs again, in another thread. The object `holder` has recorded the calls of both threads.
+    // Now the native method runs again, in another thread. The object `holder` has recorded the calls of both threads.
     const Java resultInOtherThread = std::async(std::launch::async, [&] { return callReadLastByte(); }).get();
     EXPECT_EQ(resultInOtherThread, SUCCESS);
     EXPECT_EQ(holder.recordedCalls("setValue").size(), 2);
     EXPECT_EQ(holder.lastArguments("setValue"), JavaList{LAST_BYTE});
-    EXPECT_EQ(holder.lastArguments("getValue"), nullptr) << "the native has not called this method";
+    EXPECT_EQ(holder.lastArguments("getValue"), nullptr) << "the native method has not called this getter";
 }
 
 TEST_F(FrontEndTest, LetsEachCallOfANativeFail)
 {
-    // The native readLastByte() makes two calls into Java. So runWithEachCallFailing() runs the native three times:
+    // The native method readLastByte() makes two calls into Java. So runWithEachCallFailing() runs it three times:
     // first with a failure of the first call, then with a failure of the second call, and at last without a failure.
     // After each failure, it calls checkFailure(). It returns the result of the last run.
     std::vector<std::string> failedCalls;
     const auto checkFailure = [&](const std::string& failedCall, const Java& result) {
         failedCalls.push_back(failedCall);
         EXPECT_EQ(result, CALL_FAILED) << failedCall;
-        EXPECT_EQ(holder["value"], 0) << "the native must not have stored a value";
+        EXPECT_EQ(holder["value"], 0) << "the native method must not have stored a value";
     };
     EXPECT_EQ(runWithEachCallFailing([&] { return callReadLastByte(); }, checkFailure), SUCCESS);
     EXPECT_THAT(failedCalls, ElementsAre("Wwn.getWwnByte", "GenericInt.setValue"));
@@ -122,16 +122,16 @@ TEST_F(FrontEndTest, LetsEachCallOfANativeFail)
 
 TEST_F(FrontEndTest, HidesClassesAndMembersFromTheNextNative)
 {
-    // The native first looks up the class Wwn. It cannot find a hidden class.
+    // The native method first looks up the class Wwn. It cannot find a hidden class.
     hideFromNextNative("Wwn");
     EXPECT_EQ(callReadLastByte(), CLASS_NOT_FOUND);
 
-    // The class is visible again. But now the native cannot find a method of this class.
+    // The class is visible again. But now the native method cannot find a method of this class.
     hideFromNextNative("Wwn.getWwnByte");
     EXPECT_EQ(callReadLastByte(), METHOD_NOT_FOUND);
     EXPECT_FALSE(lookUps().back().found);
 
-    // Without a hidden name, the native finds the class Wwn and two methods.
+    // Without a hidden name, the native method finds the class Wwn and two methods.
     EXPECT_EQ(callReadLastByte(), SUCCESS);
     ASSERT_EQ(lookUps().size(), 3u);
     EXPECT_EQ(lookUps()[2].name, "GenericInt.setValue(I)V");
@@ -139,12 +139,12 @@ TEST_F(FrontEndTest, HidesClassesAndMembersFromTheNextNative)
 
 TEST_F(FrontEndTest, ReportsWarningsOfTheJavaVm)
 {
-    // The fixture has replaced this native by callWithoutExceptionCheck().
+    // The fixture has replaced this native method by callWithoutExceptionCheck().
     callNative("JniValidateWwn", {NAME});
     EXPECT_THAT(takeJniWarnings(), HasSubstr("without checking exceptions"));
 
-    // The fixture has replaced this native by createTooManyReferences(). Newer versions of the Java VM do not count
-    // local references, and so report no warning.
+    // The fixture has replaced this native method by createTooManyReferences(). Newer versions of the Java VM do not
+    // count local references, and so report no warning.
     constexpr int MORE_REFERENCES_THAN_RESERVED = 100;
     callNative("JniRizSleep", {MORE_REFERENCES_THAN_RESERVED});
     EXPECT_THAT(takeJniWarnings(), AnyOf(HasSubstr("local refs"), IsEmpty()));
@@ -153,7 +153,9 @@ TEST_F(FrontEndTest, ReportsWarningsOfTheJavaVm)
 TEST_F(FrontEndTest, GettersReturnWhatSettersHaveStored)
 {
     // A setter stores each argument under the name of its parameter, for example "portWwn" or "scsiTargetNumber". The
-    // test can read a value by this name. The getter getBoundScsiTargetNumber() returns the value "scsiTargetNumber".
+    // test can read a value by this name. The getter getBoundScsiTargetNumber() returns the value
+    // "boundScsiTargetNumber". The setter has not stored this value, so the getter returns "scsiTargetNumber" instead.
+    //
     // This setter also needs five flags. The test does not check their values.
     constexpr int BUS = 1, TARGET = 2, LUN = 3, FC_ID = 4, FCP_LUN = 5, BIND_TYPE = 6, STATUS = 7;
     constexpr bool ANY_FLAG = true;
@@ -164,7 +166,7 @@ TEST_F(FrontEndTest, GettersReturnWhatSettersHaveStored)
     EXPECT_EQ(mapping.call("getPortWwnString"), "20:01:02:03:04:05:06:F7");
     EXPECT_EQ(mapping.call("getBoundScsiTargetNumber", {BIND_TYPE}), TARGET);
 
-    // The test can also set the result of this getter.
+    // The test itself can store the value "boundScsiTargetNumber". Then the getter returns this value.
     constexpr int OTHER_TARGET = 9;
     mapping.set("boundScsiTargetNumber", OTHER_TARGET);
     EXPECT_EQ(mapping.call("getBoundScsiTargetNumber", {BIND_TYPE}), OTHER_TARGET);
@@ -214,7 +216,7 @@ TEST_F(FrontEndTest, RejectsUnknownNamesAndDifferentValues)
     EXPECT_THROW(holder.set("vaule", 1), std::runtime_error);
     EXPECT_THROW(holder.recordedCalls("setVaule"), std::runtime_error);
 
-    // The parameter of this native is a number. A text cannot be converted to a number.
+    // The parameter of this native method is a number. A text cannot be converted to a number.
     EXPECT_THROW(callNative("JniRizSleep", {"1"}), std::runtime_error);
 
     // An int of -1 has the same 32 bits as the unsigned number 0xFFFFFFFF. So it is equal to both numbers, but not to

@@ -111,11 +111,12 @@ Response sendMailbox(const sim::Port& port, Bytes& mailbox, size_t header)
 // Sends an embedded request: its header and payload are in the mailbox itself, which has this number of words.
 Response send(const sim::Port& port, const Request& request, uint32_t words = MAILBOX_WORDS)
 {
+    constexpr size_t FORM = 4, MAX_REQUEST_SIZE = 8;  // byte offsets in the mailbox
     constexpr uint8_t IS_EMBEDDED = 1;
-    constexpr uint8_t LARGEST_REQUEST = 232;
+    constexpr uint8_t LARGEST_REQUEST = 232;  // the adapter accepts this size also for shorter requests
     Bytes mailbox(words * 4);
-    mailbox[4] = IS_EMBEDDED;
-    mailbox[8] = LARGEST_REQUEST;
+    mailbox[FORM] = IS_EMBEDDED;
+    mailbox[MAX_REQUEST_SIZE] = LARGEST_REQUEST;
     putRequest(mailbox, EMBEDDED_HEADER, request);
     return sendMailbox(port, mailbox, EMBEDDED_HEADER);
 }
@@ -151,7 +152,7 @@ std::string outcome(const Response& response)
     return text;
 }
 
-// Outcomes, in the format of outcome().
+// The outcomes that outcome() returns: "RESULT MAILBOX-STATUS STATUS/ADDITIONAL-STATUS".
 constexpr char DONE[] = "0 0x0 0/0";
 constexpr char UNSUPPORTED[] = "2 0x1 2/30";
 constexpr char BAD_FIELD[] = "2 0x1 3/0";

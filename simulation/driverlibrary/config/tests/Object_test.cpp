@@ -39,7 +39,9 @@ constexpr uint32_t PIECE_SIZE = 1024;
 struct ObjectRequest {
     uint8_t opcode;
     std::string name;
-    uint32_t length = 0;      // length of the data, with flags; for LIST_OBJECTS the number of entries
+    // Length of the data. For WRITE_OBJECT, the highest bits are the flags LAST and NO_COMMIT. For LIST_OBJECTS, this
+    // is the number of entries.
+    uint32_t length = 0;
     uint32_t offset = 0;      // in the object
     uint32_t bufferSize = 0;  // size of the data area, which is after the mailbox
     const uint8_t* data = nullptr;
@@ -134,8 +136,9 @@ Bytes readObject(const sim::Port& port, const std::string& name)
     }
 }
 
-// If the requested length is 0, the command READ_OBJECT only reports the size of the object.
-ObjectCommand requestSize(const sim::Port& port, const std::string& name)
+// Sends a command that reports the size of an object: READ_OBJECT with the requested length 0. The constructor of
+// ObjectCommand sends the command.
+ObjectCommand sendSizeRequest(const sim::Port& port, const std::string& name)
 {
     return {port, {.opcode = READ_OBJECT, .name = name}};
 }
@@ -145,12 +148,13 @@ constexpr uint32_t NO_OBJECT = UINT32_MAX;
 // Returns NO_OBJECT if the object does not exist.
 uint32_t readObjectSize(const sim::Port& port, const std::string& name)
 {
-    const ObjectCommand command = requestSize(port, name);
+    const ObjectCommand command = sendSizeRequest(port, name);
     return command.result == KDL_OK ? command.word(FIRST_WORD) : NO_OBJECT;
 }
 
 ObjectCommand removeObject(const sim::Port& port, const std::string& name)
 {
+    // The constructor of ObjectCommand sends the command.
     return {port, {.opcode = REMOVE_OBJECT, .name = name}};
 }
 
@@ -179,11 +183,11 @@ TEST_F(Object, WrittenObjectIsVisibleToAllProcessesAndPortsOfAdapter)
     EXPECT_EQ(readObjectSize(firstPort, NAME), content.size());
     EXPECT_TRUE(runInOtherProcess([&] { return readObject(firstPort, NAME) == content; }));
     EXPECT_EQ(readObject(secondPort, NAME), content);
-    EXPECT_TRUE(requestSize(otherAdapter, NAME).isMissing());
+    EXPECT_TRUE(sendSizeRequest(otherAdapter, NAME).isMissing());
 
     // This family of adapters has no flash objects.
     constexpr uint8_t UNSUPPORTED = 2;
-    EXPECT_EQ(requestSize(port(BRONDEL_FCOE), "/prg").status(), UNSUPPORTED);
+    EXPECT_EQ(sendSizeRequest(port(BRONDEL_FCOE), "/prg").status(), UNSUPPORTED);
 }
 
 TEST_F(Object, ObjectKeepsOldContentsUntilLastPiece)
@@ -275,7 +279,7 @@ TEST_F(Object, RemovedObjectIsMissingUntilWrittenAgain)
         SCOPED_TRACE(name);
         ASSERT_NE(readObjectSize(port, name), NO_OBJECT);
         EXPECT_EQ(removeObject(port, name).result, KDL_OK);
-        EXPECT_TRUE(requestSize(port, name).isMissing());
+        EXPECT_TRUE(sendSizeRequest(port, name).isMissing());
         EXPECT_TRUE(removeObject(port, name).isMissing());
         ASSERT_TRUE(writeObject(port, name, Bytes(8)));
         EXPECT_EQ(readObjectSize(port, name), 8u);

@@ -253,7 +253,8 @@ TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
         EXPECT_EQ(mailbox.word(UPDATE_RESULT), REGION_MISSING);
         EXPECT_NE(createRegion(port, REGION_NUMBER, SIZE_OF_REGION), KDL_OK);
 
-        // Programs cannot read the address of a sector. They find it out from the address of the first program.
+        // The adapter does not report the address of the sector. The management library calculates it from the address
+        // of the adapter's first firmware program. The first node of the load list contains this address.
         constexpr uint32_t ADDRESS_BITS = 0xFFFFF;
         const Node firstNode = readNode(port, findFirstNode(port));
         ASSERT_EQ(firstNode.programAddress & ADDRESS_BITS, layout.firstProgram);
@@ -315,9 +316,10 @@ TEST_F(Dump, LoadListContainsAllPrograms)
     // The test deletes the first program of the list, which is the firmware. After that, the list begins with the
     // program SLI1.
     constexpr size_t FLAGS = 4, FIRST_ID_WORD = 8, SECOND_ID_WORD = 12;  // byte offsets in the mailbox
+    constexpr uint8_t USUAL_FLAGS = 1;  // the management library always sends this value
     const Node first = readNode(port, findFirstNode(port));
     ASSERT_EQ(TestMailbox(DELETE_LOAD_ENTRY)
-                  .setByte(FLAGS, 1)
+                  .setByte(FLAGS, USUAL_FLAGS)
                   .setWord(FIRST_ID_WORD, first.firstIdWord)
                   .setWord(SECOND_ID_WORD, first.secondIdWord)
                   .issue(port),
@@ -330,9 +332,9 @@ TEST_F(Dump, BlobOfTestReplacesMemory)
     // A test can replace a part of the memory by writing a blob, whose name contains the address. This blob replaces
     // the words at the addresses 0x79C and 0x7A0.
     const sim::Port& port = this->port(PELLIX);
-    const uint32_t words[] = {0x79C, 0x12345678};
-    port.writeBlob("memory/0000079c", words, sizeof words);
-    EXPECT_EQ(readMemory(port, 0x79C, 2), (std::vector<uint32_t>{0x79C, 0x12345678}));
+    const std::vector<uint32_t> words = {0xA1B2C3D4, 0x12345678};  // any data
+    port.writeBlob("memory/0000079c", words.data(), words.size() * sizeof words[0]);
+    EXPECT_EQ(readMemory(port, 0x79C, 2), words);
 
     // ReadMem() can read from any address, here the second and the third byte of the word at 0x7A0. The lowest byte of
     // a word comes first.

@@ -231,7 +231,7 @@ TEST_F(Responses, PciConfigurationSpaceDependsOnBusAndFunctions)
     const uint32_t laneCount = loadLe<uint32_t>(space + express + LINK_STATUS) >> 20 & 0x3F;
     EXPECT_EQ(laneCount, 8u);
 
-    // Only PCI Express has more than 256 bytes, which begin with an extended capability.
+    // With PCI Express, the configuration space has 4096 bytes. An extended capability follows the first 256 bytes.
     constexpr size_t EXTENDED_CAPABILITY = 0x100;
     constexpr uint8_t ERROR_REPORTING = 1;  // id of the extended capability
     uint8_t extendedSpace[4096];
@@ -279,5 +279,7 @@ TEST_F(Responses, ExpansionRomIsCopiedInSteps)
         EXPECT_EQ(copy.bytes[PROGRESS], lastProgress);
     }
 
-    EXPECT_NE(copy.setWord(CONTEXT, 0).issue(port), KDL_OK) << "the copy has finished";
+    // After the copy, the adapter has no context any more. It must not accept 0 as a context.
+    constexpr uint32_t NO_CONTEXT = 0;
+    EXPECT_NE(copy.setWord(CONTEXT, NO_CONTEXT).issue(port), KDL_OK) << "the copy has finished";
 }
