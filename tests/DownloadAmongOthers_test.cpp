@@ -130,7 +130,7 @@ struct Generation {
     int writeCommand;  // the command that writes a piece of the file
     bool portsShareFirmware;
 
-    // Returns the content of the file. The firmware is so large that it is written in several pieces.
+    // Returns the content for `file`. The firmware is so large that it is written to the adapter in several pieces.
     std::string createFirmware() const
     {
         constexpr size_t SIZE_OF_SEVERAL_PIECES = 200'000;

@@ -45,8 +45,8 @@ std::string event(BOE_CALLBACK_REASON reason, RM_STATUS status = RM_STATUS_OK)
 class SecureUpdate : public BatchJobs {
 protected:
     // Each user gets a process of its own with a Java VM. These processes are forks of this process. A Java VM does not
-    // work in a forked process if its parent already has a VM. So this function must not call any native. Therefore it
-    // does not call LoadedJavaTest::SetUp(), which calls a native.
+    // work in a forked process if its parent already has a VM. So this function must not call any native method,
+    // because this would start the VM. Therefore it does not call LoadedJavaTest::SetUp().
     void SetUp() override
     {
         addAccount("admin", "-G vtmadmin", PASSWORD);
@@ -76,8 +76,9 @@ protected:
     // first loads the libraries from this folder that the process will need later.
     static void changeUser(const char* user)
     {
-        callNative("JniIsAdminUser");  // loads the library with the natives
-        // Process 1 of a simulated host is simhost. This program is in the folder "bin" of the build.
+        callNative("JniIsAdminUser");  // loads the library with the native methods
+        // Loads the library through which the HBA API accesses the simulated adapters (see /etc/hba.conf). Process 1 of
+        // a simulated host is the program simhost, which is in the folder "bin" of the build.
         const auto build = std::filesystem::read_symlink("/proc/1/exe").parent_path().parent_path();
         dlopen((build / "lib/libsimhba.so").c_str(), RTLD_NOW);
         const passwd account = *getpwnam(user);

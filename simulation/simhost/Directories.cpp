@@ -114,7 +114,8 @@ static void mountDevices()
 }
 
 // Creates a new root folder for the host. It contains the folders and links of the machine's root folder, and a new
-// folder /kernel. Most machines have no folder /kernel. If the machine has one, the host does not use it.
+// folder /kernel/drv. On Solaris, this folder contains the settings of the driver, and tests also run the code for
+// Solaris.
 int createRootFolder(const fs::path& builds)
 {
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
@@ -132,6 +133,7 @@ int createRootFolder(const fs::path& builds)
     const fs::path currentFolder = fs::current_path();
     std::vector<std::pair<fs::directory_entry, int>> entries;
     for (const fs::directory_entry& entry : fs::directory_iterator("/"))
+        // The host gets its own folder /kernel below, even if the machine has a folder with this name.
         if (entry.path() != "/kernel" && (entry.is_symlink() || entry.is_directory()))
             entries.emplace_back(entry, entry.is_symlink() ? IS_LINK : openFolder(entry));
 
@@ -157,19 +159,19 @@ int createRootFolder(const fs::path& builds)
     return writableBuilds;
 }
 
-void createOwnDirectory(const fs::path& path)
+void createWritableFolder(const fs::path& path)
 {
     fs::path currentPath;
     for (const fs::path& name : path) {
         currentPath /= name;
-        const bool isReadOnlyLink = fs::is_symlink(currentPath) && access(currentPath.c_str(), W_OK) != 0;
-        if (isReadOnlyLink)
+        const bool leadsToReadOnlyFolder = fs::is_symlink(currentPath) && access(currentPath.c_str(), W_OK) != 0;
+        if (leadsToReadOnlyFolder)
             fs::remove(currentPath);
         createFolder(currentPath);
     }
 }
 
-void createDirectories(const fs::path& project, const fs::path& builds, int writableBuilds)
+void mountHostFolders(const fs::path& project, const fs::path& builds, int writableBuilds)
 {
     // Opens all folders first, because the mounts below can hide them.
     const int projectDescriptor = openFolder(project), buildDescriptor = openFolder(buildFolder());

@@ -9,6 +9,7 @@
 namespace sim {
 namespace {
 
+// Creates both files on the simulated host. Files of the real computer do not change.
 void createDriverFiles()
 {
     std::string lines = "int frfc_log_verbose = 0x0;\nint frfc_lun_queue_depth = 30;\nint frfc_nodev_tmo = 30;\n";
@@ -17,12 +18,12 @@ void createDriverFiles()
         // For a single port, the value -1 means that the port uses the value of all ports.
         lines += key + "_automap = 1;\n" + key + "_fcp_bind_method = 2;\n" + key + "_nodev_tmo = -1;\n";
     }
-    createOwnDirectory("/etc/frfc");
+    createWritableFolder("/etc/frfc");
     writeFile("/etc/frfc/frfc.conf", lines, 0644);
     std::filesystem::remove("/etc/frfc.conf");
     std::filesystem::create_symlink("frfc/frfc.conf", "/etc/frfc.conf");
 
-    createOwnDirectory("/etc/modprobe.d");
+    createWritableFolder("/etc/modprobe.d");
     writeFile("/etc/modprobe.d/riz-frfc.conf",
               "# Dovove frfc options\noptions frfc frfc_log_verbose=0x0 frfc_lun_queue_depth=30\n", 0644);
 }

@@ -39,10 +39,10 @@ std::filesystem::path buildsFolder(const std::filesystem::path& project);
 int createRootFolder(const std::filesystem::path& builds);
 // Mounts the host's own folders. The folder of the project remains visible, and the build also appears at BUILD_DIR.
 // `writableBuilds` is the descriptor that createRootFolder() has returned.
-void createDirectories(const std::filesystem::path& project, const std::filesystem::path& builds, int writableBuilds);
+void mountHostFolders(const std::filesystem::path& project, const std::filesystem::path& builds, int writableBuilds);
 // Creates a folder in which the host can create files. If a part of the path is a link to a folder that the host can
 // only read, the link is replaced by a folder.
-void createOwnDirectory(const std::filesystem::path& path);
+void createWritableFolder(const std::filesystem::path& path);
 
 // Creates the settings, files, groups and scripts that exist on a host with the management software.
 void installSoftware();
@@ -60,7 +60,7 @@ struct NetworkPlace {
 NetworkPlace parseNetwork(const std::string& text);
 
 void startLoopbackInterface();  // the network interface "lo", with the address 127.0.0.1
-// Connects the host to its network. This step must come after createDirectories(), but before the host gets its own
+// Connects the host to its network. This step must come after mountHostFolders(), but before the host gets its own
 // /proc: the function searches for other hosts among all processes of the machine.
 void joinNetwork(const NetworkPlace& place);
 

@@ -27,7 +27,7 @@ static constexpr const char* DIRECTORIES[] = {
     "/run/lock",
 };
 
-// All simulated hosts have the same keys, so that they can decrypt each other's requests.
+// Files that each simulated host has when it starts. Most of them are settings files of the management software.
 static constexpr struct {
     const char* path;
     mode_t mode;
@@ -40,6 +40,7 @@ static constexpr struct {
     {DISC_SETTINGS_FILE, 0660, ""},
     {PREF_SETTINGS_FILE, 0660, ""},
     {OPTIONS_SETTINGS_FILE, 0660, ""},
+    // Encryption keys. All simulated hosts have the same keys, so that they can decrypt each other's requests.
     {SECRET_SETTINGS_FILE, 0600,
      ANTI_REPLAY_KEY ":3b5ac1270e94d86f7d1248e3a9065cbf81f02e6b94c73d5a\n" THIRD_CIPHER_KEY
                      ":1f3e5d7c9bba98f70123456789abcdef7a6b5c4d3e2f1081\n" CREDENTIALS_CIPHER_KEY
@@ -112,17 +113,19 @@ static void addGroups()
         exitWithError("cannot add the management groups");
 }
 
-// Starts the discovery daemon, and waits until its process has the name of the daemon. This is necessary because
-// clients search for a process with this name as soon as the script has ended.
+// The part of start_tvxdiscovery.sh that starts the discovery daemon, and waits until its process has the name of the
+// daemon. This is necessary because clients search for a process with this name as soon as the script has ended.
 static constexpr char START_DAEMON[] = R"sh([ -x $daemon ] || exit 0
 $daemon </dev/null >/dev/null 2>&1 &
 while read -r name </proc/$!/comm && [ "$name" != varezuderozuv ]; do sleep 0.02; done 2>/dev/null
 exit 0
 )sh";
 
-// Stops the discovery daemon of this host if the first argument of the script is "-g". Hosts that have been started
-// inside this host can have their own daemons, which continue to run. These daemons are visible in /proc, too, but they
-// belong to a different process namespace.
+// The part of stop_vorevuzad.sh that stops the discovery daemon of this host. Callers that also want to stop this
+// daemon start the script with the argument "-g".
+//
+// Hosts that have been started inside this host can have their own daemons, which continue to run. These daemons are
+// visible in /proc, too, but they belong to a different process namespace.
 static constexpr char STOP_DAEMON[] = R"sh([ "$1" = -g ] || exit 0
 for process in /proc/[0-9]*; do
     read -r name <$process/comm && [ "$name" = varezuderozuv ] && [ $process/ns/pid -ef /proc/self/ns/pid ] || continue
@@ -162,7 +165,7 @@ static void replaceSystemctl()
 static void installThirdPartySoftware()
 {
     for (const char* path : {"/etc/driver/drv", "/usr/local/lib", "/usr/local/sbin"})
-        createOwnDirectory(path);
+        createWritableFolder(path);
     fs::remove(seal::INSTALLED_LIBRARY);
     fs::create_symlink(fs::path(BUILD_DIR) / "lib" / seal::BUILT_LIBRARY, seal::INSTALLED_LIBRARY);
     // The command "esxcfg-module -g MODULE" prints the options with which a driver is loaded.
@@ -176,7 +179,7 @@ static void installThirdPartySoftware()
 void installSoftware()
 {
     for (const char* path : DIRECTORIES)
-        createOwnDirectory(path);
+        createWritableFolder(path);
     for (const auto& file : FILES)
         writeFile(file.path, file.content, file.mode);
     addDownloadKeys();

@@ -192,7 +192,7 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
     const int scenarioFolder = openScenarioFolder(options.scenario, project);
     const int64_t speed = options.speed.empty() ? sim::readClockSpeed() : parseSpeed(options.speed);
 
-    sim::createDirectories(project, builds, writableBuilds);
+    sim::mountHostFolders(project, builds, writableBuilds);
     sim::startLoopbackInterface();
     sim::NetworkPlace networkPlace;
     if (!options.network.empty()) {

@@ -36,6 +36,8 @@ bool hasHandler(uint16_t opcode)
     return handlers().contains(opcode);
 }
 
+// Returns the overriding handlers by their opcode. An opcode can have several of them, for example one for NIC
+// functions and one for iSCSI functions.
 static std::multimap<uint16_t, OverridingHandler::Function>& overridingHandlers()
 {
     static std::multimap<uint16_t, OverridingHandler::Function> handlers;
@@ -79,7 +81,7 @@ static RM_STATUS checkSecurity(Bytes& message)
     return status;
 }
 
-// Returns the vendor byte by which a reply reports that secure management has refused the request.
+// Returns the vendor byte (see Message.h) by which a reply reports that secure management has refused the request.
 static uint8_t getVendorByte(RM_STATUS refusal)
 {
     constexpr uint8_t WRONG_DIGEST = 0x22, NO_ADMINISTRATOR = 0x23;
@@ -146,14 +148,15 @@ static OpcodeOrders countRequestAndGetOrders(uint16_t opcode)
     return opcodeOrders;
 }
 
+// Records the opcodes of all requests, but only the last complete messages, because they need much more memory.
 static void recordRequest(const Bytes& message)
 {
-    constexpr size_t MAX_RECORDED = 1000;
-    std::deque<Bytes>& received = orders().receivedRequests;
-    received.push_back(message);
+    constexpr size_t MAX_MESSAGES = 1000;
     orders().receivedOpcodes.push_back(Request(message).opcode());
-    if (received.size() > MAX_RECORDED)
-        received.pop_front();
+    std::deque<Bytes>& messages = orders().receivedRequests;
+    messages.push_back(message);
+    if (messages.size() > MAX_MESSAGES)
+        messages.pop_front();
 }
 
 void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send)

@@ -62,7 +62,8 @@ private:
     Bytes m_message;
 };
 
-// Reason codes of a refusal. With VENDOR_SPECIFIC, the vendor byte or the explanation contains the real reason.
+// Three bytes in the header of a refusal say why the agent refuses the request: the reason, the explanation and the
+// vendor byte. With the reason VENDOR_SPECIFIC, the explanation or the vendor byte contains the real reason.
 inline constexpr uint8_t VENDOR_SPECIFIC = 0xFF;
 inline constexpr uint8_t MORE_DATA = 22;  // the caller's list is too small
 
@@ -89,7 +90,7 @@ public:
         storeBytes(m_message, m_headerSize + offset, from, count);
     }
 
-    // Accepts the request, even if the status is a failure. The vendor byte of the reply contains the status.
+    // Accepts the request, even if the status is a failure. The vendor byte of the header contains the status.
     void acceptAndReportStatus(RM_STATUS status) { writeMessageWord(12, uint8_t(status)); }
     void refuse(uint8_t reason, uint8_t explanation = 0, uint8_t vendor = 0);
     // Refuses the request. Writes the status to both places from which the library can read it: the vendor byte, and
@@ -102,8 +103,8 @@ public:
             refuseWith(status);
         return status;
     }
-    // Like refuseOnFailure(), but writes the status only to the vendor byte.
-    bool refuseInVendorByteOnFailure(RM_STATUS status)
+    // Like refuseOnFailure(), but writes the status only to the vendor byte of the header.
+    bool refuseWithStatusByteOnFailure(RM_STATUS status)
     {
         if (status)
             refuse(VENDOR_SPECIFIC, 0, statusByte(status));

@@ -65,7 +65,7 @@
 //     property PATH                    value of a property of converged adapters
 //     received                         the last 1000 requests, one in a line
 //     opcodes                          opcodes of all received requests, one in a line
-//     file NAME                        content of a file in the repository
+//     file NAME                        content of a file that another host has sent to this host
 //     hosts                            hosts that have registered for management, one in a line
 //     attributes PORT                  attribute block of the adapter, as this host itself reads it
 //     started                          scripts that this host has started, one in a line

@@ -49,6 +49,7 @@ static void serveConnections(uint16_t port, void (*service)(const Connection& co
 
 static void sendBytes(const Connection& connection, const void* bytes, size_t size)
 {
+    // This socket is blocking, so send() sends all bytes unless the connection has ended. Then nobody waits for them.
     (void)!send(connection->get(), bytes, size, MSG_NOSIGNAL);
 }
 
@@ -64,8 +65,8 @@ static constexpr size_t FRAME_HEADER_SIZE = 28;
 static constexpr size_t LENGTH_OFFSET = 20;
 static constexpr uint32_t MAX_MESSAGE_LENGTH = 0xFFFF;
 
-// Sends a frame with this reply. `frame` is the header of the request's frame, which the agent
-// sends back with a new length.
+// Sends a frame with this reply. `frame` is the header of the request's frame, which the agent sends back with a new
+// length.
 static void sendFrame(const Connection& connection, Bytes frame, const Bytes& reply)
 {
     std::unique_lock lock(agentMutex());

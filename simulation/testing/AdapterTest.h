@@ -1,4 +1,5 @@
-// The fixture of all tests that use simulated adapters. The test file begins with this line:
+// The fixture of all tests that use simulated adapters. A test file that uses this fixture must begin with the first
+// comment below. CMake reads this comment, so that the tests run on a simulated host.
 //
 //     // CTest runs this file on a simulated host.
 //
@@ -8,8 +9,8 @@
 //         EXPECT_EQ(CRM_SetBeacon(port->board, 1), RM_STATUS_OK);
 //         ...
 //
-// Before each test, the adapters get the state that the scenario describes, all faults are removed, and the call counts
-// are set to 0.
+// Before each test, the adapters get the state that the scenario describes, all faults are removed, and the numbers
+// that callCount() returns are set to 0 (see Faults.h).
 #pragma once
 
 #include <gtest/gtest.h>

@@ -73,7 +73,8 @@ private:
         const size_t nameEnd = m_network.find('='), addressEnd = m_network.find(',');
         const std::string network = m_network.substr(0, nameEnd);
         const std::string address = m_network.substr(nameEnd + 1, addressEnd - nameEnd - 1);
-        // In the network, the interface at the end of the cable has the address of the host as its name.
+        // The cable connects two network interfaces: one on the host, and one in the namespace of the network. The name
+        // of the second interface is the address of the host. If it is down, the host is disconnected.
         const std::string command =
             "nsenter --net=/run/simhost/networks/" + network + " ip link set dev " + address + " " + state;
         if (system(command.c_str()) != 0)

@@ -41,8 +41,8 @@ protected:
     const HBA_NAME host = agent.host();
 };
 
-// A list whose memory ends after this number of entries. So the address sanitizer finds each
-// write after the last entry.
+// A list of the management API. Its memory ends directly after the last entry, so that the address sanitizer finds each
+// write beyond it. The constructor receives the number of entries.
 template <typename List>
 class SizedList {
 public:

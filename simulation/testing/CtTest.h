@@ -1,4 +1,5 @@
-// The fixture of tests that send requests to an agent on a remote host. The test file begins with this line:
+// The fixture of tests that send requests to an agent on a remote host. A test file that uses this fixture must begin
+// with the following comment, from which CMake reads the options of the simulated host:
 //
 //     // CTest runs this file on a simulated host: --net NAME=10.1.0.1
 #pragma once

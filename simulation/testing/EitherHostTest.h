@@ -1,5 +1,6 @@
 // The fixtures of tests that call the same public functions for a local port and for the same port of a remote host.
-// The test file begins with this line:
+// A test file that uses these fixtures must begin with the following comment, from which CMake reads the options of the
+// simulated host:
 //
 //     // CTest runs this file on a simulated host: --scenario storage.scn --net storage=10.60.0.1
 #pragma once

@@ -1,4 +1,5 @@
-// The fixture of tests that write firmware. The test file begins with this line:
+// The fixture of tests that write firmware. A test file that uses this fixture must begin with the following comment,
+// from which CMake reads the options of the simulated host:
 //
 //     // CTest runs this file on a simulated host: --scenario firmware.scn --clock-speed 50
 #pragma once

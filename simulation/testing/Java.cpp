@@ -166,13 +166,13 @@ Java FrontEnd::callNative(const std::string& name, const JavaList& arguments)
 {
     // Loads the Java classes of the test now, so that the look-ups of these classes are not recorded below.
     JavaVm::callJavaHelper("createList", {});
-    const LookUpWatch watch;
+    const JavaLookUpRecorder recorder;
     return JavaVm::callJavaHelper("callNative", {name}, arguments);
 }
 
 std::vector<FrontEnd::Native> FrontEnd::listNatives()
 {
-    // The indexes in the list that describes a native, and in the list that describes one of its parameters.
+    // The indexes in the list that describes a native method, and in the list that describes one of its parameters.
     constexpr int NAME = 0, RESULT_TYPE = 1, PARAMETERS = 2;
     constexpr int PARAMETER_TYPE = 0, PARAMETER_NAME = 1;
     std::vector<Native> natives;

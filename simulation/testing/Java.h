@@ -2,6 +2,8 @@
 // the test, and starts at the first use. Classes, methods and values are identified by their names, so tests do not
 // include any header of the JDK. Tests use this file through JavaTest.h.
 //
+// A "native" is a native method of the Java class RmApiJni. The folder jni implements these methods in C++.
+//
 // Each function throws a std::runtime_error if Java throws an exception, or if a name does not exist. All functions can
 // be called by any thread.
 #pragma once
@@ -48,7 +50,7 @@ public:
     Java operator[](const char* value) const;  // null if no setter has stored this value, and no getter returns it
     const Java& set(const char* value, const Java& content) const;
     Java call(const char* member, const JavaList& arguments = {}) const;
-    // These functions return the arguments of the calls that natives have made to this member: a list with the
+    // These functions return the arguments of the calls that native methods have made to this member: a list with the
     // arguments of each call, or the arguments of the last call. lastArguments() returns null if there was no call.
     Java recordedCalls(const char* member) const;
     Java lastArguments(const char* member) const;
@@ -88,7 +90,7 @@ struct FrontEnd {
     // Creates an object of a front end class, an "ArrayList" or a "StringBuffer". Without arguments, the object is
     // empty, whatever parameters its constructor has. A "Wwn" or a "Mac" can be created from its bytes.
     static Java createObject(const std::string& type, const JavaList& arguments = {});
-    // Calls a native method of the class RmApiJni. The first call loads the library of the natives.
+    // Calls a native method of the class RmApiJni. The first call loads the library of the native methods.
     static Java callNative(const std::string& name, const JavaList& arguments = {});
 
     struct Parameter {
@@ -100,35 +102,36 @@ struct FrontEnd {
     };
     static std::vector<Native> listNatives();  // sorted by name
 
-    // ---- Calls from natives into Java, for example "Wwn.getWwnByte", "PortInfo.<init>" or "ArrayList.add". Each
-    // thread has its own record and its own failures.
+    // ---- Calls from native methods into Java, for example "Wwn.getWwnByte", "PortInfo.<init>" or "ArrayList.add".
+    // Each thread has its own record and its own failures.
 
-    static std::vector<std::string> callsIntoJava();  // all calls by the last native
-    // Makes one call from the next native throw an exception: the first call if `callNumber` is 1, the second if it is
-    // 2, and so on. If there is a `member`, such as "getMode" or "ManagementMode.getMode", only calls to this member
-    // count.
+    static std::vector<std::string> callsIntoJava();  // all calls by the native method that was called last
+    // Makes one of the calls from the next native method throw an exception: the first call if `callNumber` is 1, the
+    // second if it is 2, and so on. If there is a `member`, such as "getMode" or "ManagementMode.getMode", only calls
+    // to this member count.
     static void failCall(int callNumber);
     static void failCall(const std::string& member, int callNumber = 1);
-    // Repeats the operation, which must call exactly one native. In the first run, the first call from the native into
-    // Java throws an exception, in the second run the second call, and so on. After each of these runs, the function
-    // calls check() with the name of the call that has failed, and with the result of the operation. The last run has
-    // no failure. The function returns the result of this run.
+    // Repeats the operation, which must call exactly one native method. In the first run, the first call from the
+    // native method into Java throws an exception, in the second run the second call, and so on. After each of these
+    // runs, the function calls check() with the name of the call that has failed, and with the result of the operation.
+    // The last run has no failure. The function returns the result of this run.
     static Java runWithEachCallFailing(const std::function<Java()>& operation,
                                        const std::function<void(const std::string& call, const Java& result)>& check);
 
-    // ---- Classes and methods that natives look up, for example "Wwn" or "Wwn.getWwnByte(I)B". Each
-    // thread has its own record.
+    // ---- Java classes and methods that native methods look up with FindClass() or GetMethodID(), for example "Wwn" or
+    // "Wwn.getWwnByte(I)B". Each thread has its own record.
 
     struct LookUp {
         std::string name;
         bool found;
     };
-    static std::vector<LookUp> lookUps();  // all look-ups by the last native
-    // Lets the next native fail to find this class or method. A method name without a signature hides all overloads.
+    static std::vector<LookUp> lookUps();  // all look-ups by the native method that was called last
+    // Hides this class or method from the native method that is called next, so that its look-up fails. A method name
+    // without a signature hides all overloads.
     static void hideFromNextNative(const std::string& name);
 
-    // Returns the warnings that the VM has printed about wrong use of JNI since the last call of this function, for
-    // example about an exception that a native did not check, or about too many local references.
+    // Returns the warnings that the Java VM has printed about wrong use of JNI since the last call of this function,
+    // for example about an exception that a native method did not check, or about too many local references.
     static std::string takeJniWarnings();
 
     // ---- For benchmarks

@@ -1,8 +1,8 @@
-// Records which classes and methods natives look up, and can hide classes and methods from them.
+// Records the Java classes and methods that native methods look up, and can hide classes and methods from them.
 //
-// This file replaces two JNI functions of the Java VM: FindClass() and GetMethodID(). If a native looks up a hidden
-// name, the new function passes a name that does not exist to the VM. So the VM fails in the same way as for a missing
-// class or method.
+// This file replaces two JNI functions of the Java VM: FindClass() and GetMethodID(). If a native method looks up a
+// hidden name, the new function passes a name that does not exist to the VM. So the VM fails in the same way as for a
+// missing class or method.
 #include <dlfcn.h>
 #include <jvmti.h>
 
@@ -18,27 +18,31 @@ constexpr char NO_SUCH_NAME[] = "hiddenByTheTest";
 jvmtiEnv* jvmti;
 jniNativeInterface* vmFunctions;
 
-thread_local bool isRecording;
+thread_local bool isRecording;  // true while a test calls a native method
 thread_local std::string hiddenName;
-thread_local std::vector<FrontEnd::LookUp> recordedLookUps;
+thread_local std::vector<FrontEnd::LookUp> lastLookUps;
 
-// Returns whether the caller is a native under test. The libraries of the JDK and the test itself look up names, too,
-// but these look-ups are not recorded.
+// Returns whether the code at this address belongs to a native method that a test has called. Libraries of the JDK and
+// the test itself also look up Java classes and methods, but these look-ups are not recorded.
 bool isFromNative(const void* caller)
 {
+    if (!isRecording)
+        return false;
     Dl_info library;
-    return isRecording && !(dladdr(caller, &library) && std::string_view(library.dli_fname).starts_with(JDK));
+    const bool isInJdk = dladdr(caller, &library) && std::string_view(library.dli_fname).starts_with(JDK);
+    return !isInJdk;
 }
 
-// Looks up a class or method for a native, and records the result. `fullName` is the name in the record, for example
-// "Wwn.getWwnByte(I)B". `name` is the name that the Java VM expects, for example "getWwnByte".
+// Looks up a class or method for a native method, and records the result. `fullName` is the name in the record, for
+// example "Wwn.getWwnByte(I)B". `name` is the name that the Java VM expects, for example "getWwnByte". For a class,
+// both names are the same.
 template <typename Find>
 auto findAndRecord(const std::string& fullName, const char* name, Find find)
 {
     // A test can hide a method by its name with or without the signature, which begins with "(".
     const bool isHidden = fullName == hiddenName || fullName.starts_with(hiddenName + "(");
     const auto found = find(isHidden ? NO_SUCH_NAME : name);
-    recordedLookUps.push_back({fullName, found != nullptr});
+    lastLookUps.push_back({fullName, found != nullptr});
     return found;
 }
 
@@ -69,7 +73,7 @@ jmethodID JNICALL findMethod(JNIEnv* env, jclass type, const char* name, const c
 
 }  // namespace
 
-void LookUpWatch::install(JavaVM* vm)
+void JavaLookUpRecorder::install(JavaVM* vm)
 {
     if (vm->GetEnv(reinterpret_cast<void**>(&jvmti), JVMTI_VERSION_1_2) != JNI_OK ||
         jvmti->GetJNIFunctionTable(&vmFunctions) != JVMTI_ERROR_NONE)
@@ -80,13 +84,13 @@ void LookUpWatch::install(JavaVM* vm)
     jvmti->SetJNIFunctionTable(&functions);
 }
 
-LookUpWatch::LookUpWatch()
+JavaLookUpRecorder::JavaLookUpRecorder()
 {
-    recordedLookUps.clear();
+    lastLookUps.clear();
     isRecording = true;
 }
 
-LookUpWatch::~LookUpWatch()
+JavaLookUpRecorder::~JavaLookUpRecorder()
 {
     isRecording = false;
     hiddenName.clear();
@@ -94,7 +98,7 @@ LookUpWatch::~LookUpWatch()
 
 std::vector<FrontEnd::LookUp> FrontEnd::lookUps()
 {
-    return recordedLookUps;
+    return lastLookUps;
 }
 
 void FrontEnd::hideFromNextNative(const std::string& name)

@@ -1,5 +1,8 @@
-// The fixtures of tests that call natives. The test file begins with "// CTest runs this file on a simulated host."
-// Java.h describes the functions that tests can use.
+// The fixtures of tests that call natives (the native methods of the Java class RmApiJni). Java.h describes the
+// functions that tests can use. A test file that uses these fixtures must begin with the first comment below. CMake
+// reads this comment, so that the tests run on a simulated host.
+//
+//     // CTest runs this file on a simulated host.
 //
 //     TEST_F(LoadedJavaTest, BeaconIsOffAtTheStart)
 //     {
@@ -8,7 +11,7 @@
 //         EXPECT_EQ(state["value"], RM_BEACON_OFF);
 //         ...
 //
-// A test fails if the VM has found a wrong use of JNI in a native.
+// A test fails if the Java VM has found a wrong use of JNI in a native method.
 #pragma once
 
 #include "simulation/testing/AdapterTest.h"

@@ -13,7 +13,7 @@
 //   threads of the VM.
 // - malloc_context_size=2 saves only two functions of the call stack for each allocation. The suppression below hides
 //   all leaks whose saved call stack contains a function of the JDK. The VM calls the natives (the native methods under
-//   test). So with longer call stacks, the suppression would also hide leaks of the natives.
+//   test). So with longer call stacks, the suppression would also hide leaks of the native methods.
 extern "C" [[gnu::visibility("default")]] const char* __asan_default_options()
 {
     return "verify_asan_link_order=0:handle_segv=0:intercept_tls_get_addr=0:malloc_context_size=2:print_suppressions=0";
@@ -46,7 +46,7 @@ jint JNICALL recordVmOutput(FILE*, const char* format, va_list arguments)
     fputs(text, stderr);
     const std::string_view message = text;
     if (message == "Exception " || message.starts_with("in thread \""))
-        return length;  // a native has called ExceptionDescribe(), which is allowed
+        return length;  // a native method has called ExceptionDescribe(), which is allowed
     const std::lock_guard guard(jniWarnings().lock);
     jniWarnings().text += text;
     return length;
@@ -76,11 +76,11 @@ JavaVM* startVm(bool checksJni)
     if (JNI_CreateJavaVM(&vm, &env, &arguments) != JNI_OK)
         throw std::runtime_error("the Java VM does not start");
     if (checksJni)
-        LookUpWatch::install(vm);
+        JavaLookUpRecorder::install(vm);
     return vm;
 }
 
-JavaVM* getVm(bool checksJni = true)
+JavaVM* getOrStartVm(bool checksJni = true)
 {
     // Only the first call starts the VM. Later calls ignore the argument.
     static JavaVM* const vm = startVm(checksJni);
@@ -91,17 +91,18 @@ JavaVM* getVm(bool checksJni = true)
 
 void FrontEnd::startUncheckedVm()
 {
-    getVm(false);
+    constexpr bool CHECKS_JNI = false;
+    getOrStartVm(CHECKS_JNI);
 }
 
 JNIEnv* FrontEnd::environment()
 {
     struct Attachment {
-        ~Attachment() { getVm()->DetachCurrentThread(); }
+        ~Attachment() { getOrStartVm()->DetachCurrentThread(); }
     };
     void* env = nullptr;
-    if (getVm()->GetEnv(&env, JNI_VERSION_10) != JNI_OK) {
-        if (getVm()->AttachCurrentThreadAsDaemon(&env, nullptr) != JNI_OK)
+    if (getOrStartVm()->GetEnv(&env, JNI_VERSION_10) != JNI_OK) {
+        if (getOrStartVm()->AttachCurrentThreadAsDaemon(&env, nullptr) != JNI_OK)
             throw std::runtime_error("the Java VM does not take this thread");
         thread_local const Attachment untilTheThreadEnds;
     }

@@ -31,14 +31,14 @@ private:
     JNIEnv* m_env;
 };
 
-// While this object exists, the program records which Java classes and methods natives look up in the current thread.
-// The natives do not find the class or method that FrontEnd::hideFromNextNative() has hidden.
-class LookUpWatch {
+// While this object exists, it records the Java classes and methods that native methods look up in the current thread.
+// The native methods do not find the class or method that FrontEnd::hideFromNextNative() has hidden.
+class JavaLookUpRecorder {
 public:
-    LookUpWatch();
-    ~LookUpWatch();
-    LookUpWatch(const LookUpWatch&) = delete;
-    LookUpWatch& operator=(const LookUpWatch&) = delete;
+    JavaLookUpRecorder();
+    ~JavaLookUpRecorder();
+    JavaLookUpRecorder(const JavaLookUpRecorder&) = delete;
+    JavaLookUpRecorder& operator=(const JavaLookUpRecorder&) = delete;
 
     static void install(JavaVM* vm);  // lets the Java VM report look-ups to this class
 };

@@ -1,6 +1,6 @@
-// Tests how natives that change something handle failures. The functions of this file call the native many times. The
-// native calls Java objects, adapters and agents. Each time, a different one of these calls fails. The last function of
-// this file interrupts the native with SIGTERM instead.
+// Tests how native methods that change something handle failures. The functions of this file call the native method
+// many times. The native method calls Java objects, adapters and agents. Each time, a different one of these calls
+// fails. The last function of this file interrupts the native method with SIGTERM instead.
 //
 //     sim::testWriteFailures({.write = [&] { return callNative("JniSetTrunkMode", {LOCAL_HOST, name, 1}); },
 //                             .isDone = [&] { return configuredMode() == 1; }});
@@ -16,7 +16,8 @@
 
 namespace sim {
 
-// Status codes from 1000 on report problems between a native and Java, see BridgeStatus in jni/support/JniSupport.h.
+// Status codes from 1000 on report problems between a native method and Java, see BridgeStatus in
+// jni/support/JniSupport.h.
 constexpr int FIRST_JNI_STATUS = 1000, JAVA_EXCEPTION = 1002;
 
 inline bool isSetter(const std::string& call)
@@ -25,21 +26,23 @@ inline bool isSetter(const std::string& call)
 }
 
 struct WritePlan {
-    std::function<void()> prepare = [] { Store::get()->reset(); };  // undoes the change
-    std::function<Java()> write;                                    // calls the native, and returns its result
-    std::function<bool()> isDone;                                   // returns whether the change has been made
+    // Restores the initial state of the adapters, and so undoes the change that `write` has made.
+    std::function<void()> prepare = [] { Store::get()->reset(); };
+    std::function<Java()> write;   // calls the native method, and returns its result
+    std::function<bool()> isDone;  // returns whether the change has been made
 };
 
-// Tests a native that changes a local port:
-// - If a Java getter throws an exception, the native must fail, and must not make the change.
-// - If a call to the adapter fails, the native must either make the change, or report a failure. After a failure, the
-//   next call of the native must make the change.
+// Tests a native method that changes a local port:
+// - If a Java getter throws an exception, the native method must fail, and must not make the change.
+// - If a call to the adapter fails, the native method must either make the change, or report a failure. After a
+//   failure, the next call of the native method must make the change.
 inline void testWriteFailures(const WritePlan& plan)
 {
     constexpr size_t MAX_SIMILAR_CALLS = 3;
     plan.prepare();
-    // The native first reads its arguments with getters, then makes the change, and then stores results with setters.
-    // So if a getter fails, the native must not make the change. If a setter fails, the change has already been made.
+    // The native method first reads its arguments with getters, then makes the change, and then stores results with
+    // setters. So if a getter fails, the native method must not make the change. If a setter fails, the change has
+    // already been made.
     const auto checkJavaFailure = [&](const std::string& call, const Java& result) {
         EXPECT_EQ(result, JAVA_EXCEPTION) << call;
         EXPECT_EQ(plan.isDone(), isSetter(call)) << call;
@@ -64,9 +67,9 @@ inline void testWriteFailures(const WritePlan& plan)
                              .sampleAbove = MAX_SIMILAR_CALLS});
 }
 
-// Tests a native that sends a request with this opcode to the agent of a remote host. If a getter throws an exception,
-// the native must send nothing. If the agent refuses the request, the native must return the agent's status. Returns
-// the request that the agent received.
+// Tests a native method that sends a request with this opcode to the agent of a remote host. If a getter throws an
+// exception, the native method must send nothing. If the agent refuses the request, the native method must return the
+// agent's status. Returns the request that the agent received.
 inline std::string testRequestFailures(const TestAgent& agent, const std::string& opcode,
                                        const std::function<Java()>& write)
 {

@@ -107,8 +107,9 @@ inline uint32_t readAttributes(int board)
                                 reinterpret_cast<RM_AttributeBlock*>(block), &size);
 }
 
-// Repeats the operation, kills its process at this call, and runs the check. Returns false if the call did not occur in
-// this run. For example, an operation that polls can need fewer polls than before.
+// Runs the operation of the plan again, kills its process at the call of this repetition, and then runs the check of
+// the plan. Returns false without a check if the operation did not make this call. For example, an operation that polls
+// can need fewer polls than before.
 inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, const Repetition& repetition, Kill kill)
 {
     SCOPED_TRACE((kill == Kill::BeforeCall ? "killed before " : "killed after ") + describe(repetition));
@@ -138,9 +139,9 @@ inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, cons
 
 }  // namespace sweeping
 
-// Runs a kill sweep: repeats the operation twice for each of its calls that can change an adapter, kills its process
-// before or after this call, and runs the check. Returns how often the check has run. The test fails if the check has
-// never run.
+// Runs a kill sweep: repeats the operation twice for each call with which it can change an adapter. The first time, its
+// process is killed before the call, and the second time after it. Then the check runs. Returns how often the check has
+// run. The test fails if the check has never run.
 inline size_t testWithEachCallKilled(SweepPlan plan)
 {
     constexpr size_t MAX_SIMILAR_CALLS = 3;

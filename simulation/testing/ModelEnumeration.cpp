@@ -62,6 +62,7 @@ RM_STATUS CnaPort::GetProps()
     MalPhySpeedSettings speeds{};
     Mal10GBaseTAttributes phy{};
     Mal10GBaseTStatistics counters{};
+    // If one of the first two calls fails, its properties keep their default values.
     MAL_GetGroup_PortDiscoveryAndConfiguration(m_PortTag, &properties);
     MAL_GetPhyPortSpeedSettings(m_PortTag, &speeds);
     const bool isTwistedPair = std::string_view(properties.InterfaceType).starts_with("BASET") &&
@@ -69,6 +70,8 @@ RM_STATUS CnaPort::GetProps()
                                MAL_10GBaseT_GetStatistics(m_PortTag, &counters) == RM_STATUS_OK;
 
     const auto fields = lockFields(m_pAdapter);
+    // These values identify the port, and do not change after the adapter has been initialized. In the tree of the
+    // management service, the name of a port is a number, too.
     if (!m_pAdapter->m_bAdapterInit) {
         m_PortNumber = properties.PortNumber;
         m_PortNameText = properties.PortName;
@@ -99,6 +102,7 @@ RM_STATUS NIC::GetProps(bool)
         return RM_STATUS_ERROR_MAL;  // without a reply of the service, the properties have their default values
 
     const auto fields = lockFields(m_pAdapter);
+    // CnaAdapter::Init() needs this number to find the port of the function. Afterwards, the number does not change.
     if (!m_pAdapter->m_bAdapterInit)
         m_PortNumber = nic.PortNumber;
     CopyGroups(nic.pci, nic.pciConfig, nic.driver, nic.vnic);

@@ -11,9 +11,10 @@
 // All calls work again when the check runs. So the check can read values, or repeat the operation. If an expectation of
 // the check fails, the message names the call that had failed.
 //
-// By default, the sweep records calls to the driver library and to the HBA API, and makes them fail. The
-// plan can name other sources of calls instead: an agent (AgentSweep.h), the management service
-// (TestService.h), or any other CallSource.
+// By default, the sweep records calls to the driver library and to the HBA API, and makes them fail. The plan can name
+// other sources of calls instead: an agent (AgentSweep.h), the management service (TestService.h), or any other
+// CallSource. In this example, requests to an agent fail. `sampleAbove` saves time if the operation sends the same
+// request many times (see SweepPlan):
 //
 //     sim::AgentCalls requests(agent);
 //     sim::testWithEachCallFailing({.operation = ..., .check = ..., .sources = {&requests}, .sampleAbove = 5});
@@ -121,13 +122,13 @@ struct SweepPlan {
 
 namespace sweeping {
 
-// One repetition of the operation, and the call that fails in this repetition.
+// One repetition of the operation that is tested, and the call that fails in this repetition.
 struct Repetition {
     Call call;
     uint32_t callsBefore;  // number of equal calls that succeed before this call
 };
 
-// Returns a repetition for each of these calls, in which the call fails.
+// Plans to repeat the operation once for each of these calls, so that each time a different one of them fails.
 inline std::vector<Repetition> createRepetitions(const std::vector<Call>& calls)
 {
     std::map<Call, uint32_t> counts;
@@ -200,8 +201,9 @@ inline std::vector<Repetition> planRepetitions(const SweepPlan& plan, CallSource
     return selectRepetitions(createRepetitions(calls), plan.sampleAbove);
 }
 
-// Repeats the operation, lets this call fail, and runs the check. Returns false if the call did not occur in this run.
-// For example, an operation that polls can need fewer polls than before.
+// Runs the operation of the plan again while the call of this repetition fails, and then runs the check of the plan.
+// Returns false without a check if the operation did not make this call. For example, an operation that polls can need
+// fewer polls than before.
 inline bool runWithFailure(const SweepPlan& plan, CallSource& source, const Repetition& repetition)
 {
     SCOPED_TRACE("with " + describe(repetition) + " failing");
@@ -220,8 +222,8 @@ inline bool runWithFailure(const SweepPlan& plan, CallSource& source, const Repe
 
 }  // namespace sweeping
 
-// Runs a sweep: repeats the operation once for each of its calls, lets this call fail, and runs the check. Returns how
-// often the check has run. The test fails if the check has never run.
+// Runs a sweep: repeats the operation once for each call that it makes. Each time, a different call fails, and then the
+// check runs. Returns how often the check has run. The test fails if the check has never run.
 inline size_t testWithEachCallFailing(const SweepPlan& plan)
 {
     AdapterCalls adapters;

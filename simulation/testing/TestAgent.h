@@ -73,7 +73,7 @@ public:
         inet_pton(AF_INET, ipv4().c_str(), &agent.sin_addr);
         if (connect(socket.get(), reinterpret_cast<sockaddr*>(&agent), sizeof agent) != 0)
             return "no agent";
-        (void)!send(socket.get(), order.data(), order.size(), MSG_NOSIGNAL);
+        (void)!send(socket.get(), order.data(), order.size(), MSG_NOSIGNAL);  // after a failure, the reply is empty
         shutdown(socket.get(), SHUT_WR);
         std::string reply;
         char buffer[4096];

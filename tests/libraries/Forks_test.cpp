@@ -80,8 +80,9 @@ protected:
         RM_WWN_STATUS details;
         return LIBRARY_CALL(library, LRM_ReadWWN)(port, WWN_READ_CURRENT, &wwpn, &wwnn, &details) == RM_STATUS_OK;
     }
-    // Before the change, the function waits until no other thread of the library is reading names.
-    static bool canChangeNames(const Library& library, HBA_NAME port)
+    // Waits until no other thread of the library is reading names, and then changes the names of the port. Returns true
+    // if the change succeeds.
+    static bool changeNames(const Library& library, HBA_NAME port)
     {
         constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};
         for (;;) {
@@ -110,7 +111,8 @@ protected:
 
     // Starts or ends the library in a thread, and forks while this thread waits in the given call to an adapter. The
     // child must be able to start the library. After the fork, the thread of the parent must finish successfully.
-    void forkDuringCall(sim::Fault call, RM_STATUS (Library::*startOrEnd)() const, const Library& library) const
+    void testStartInChildDuringCall(sim::Fault call, RM_STATUS (Library::*startOrEnd)() const,
+                                    const Library& library) const
     {
         sim::HeldCall heldCall(call);
         auto status = std::async(std::launch::async, [=, &library] { return (library.*startOrEnd)(); });
@@ -139,7 +141,7 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsStartingIt)
     for (const auto& [name, command] : callsOfStart) {
         SCOPED_TRACE(testing::Message() << "fork during " << name << ", command " << command);
         runProgram([&](const Library& library) {
-            forkDuringCall({.call = name.c_str(), .command = command}, &Library::start, library);
+            testStartInChildDuringCall({.call = name.c_str(), .command = command}, &Library::start, library);
         });
     }
 }
@@ -199,7 +201,7 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsEndingPortEvents)
 
         // The end of the library removes this registration by calling KDL_unRegisterForEvent(). The program forks while
         // this call is running.
-        forkDuringCall({.call = "KDL_unRegisterForEvent"}, &Library::end, library);
+        testStartInChildDuringCall({.call = "KDL_unRegisterForEvent"}, &Library::end, library);
     });
 }
 
@@ -252,8 +254,7 @@ TEST_P(ForkedLibrary, LetsChildChangeNamesWhileParentIsReadingNames)
         EXPECT_TRUE(canReadNames(library, firstPort));
         heldCall.waitUntilCallIsMade();
 
-        EXPECT_TRUE(
-            runInChild([&] { return canReadNames(library, secondPort) && canChangeNames(library, secondPort); }));
+        EXPECT_TRUE(runInChild([&] { return canReadNames(library, secondPort) && changeNames(library, secondPort); }));
     });
 }
 

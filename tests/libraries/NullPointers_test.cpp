@@ -108,8 +108,9 @@ struct Function {
     int pointerCount;
     void (*call)(void* function, Arguments arguments);
 };
-// declared.inc contains DECLARED(name) for each function. Only the functions of RM_ENCRYPTION_CALLS are missing there,
-// because a macro declares them.
+// CMake writes the file declared.inc. It contains a line DECLARED(name) for each function that the public headers
+// declare with RM_API. The functions in the list RM_ENCRYPTION_CALLS are declared by a macro, so they are added
+// separately.
 #define DECLARED(name) {#name, Signature<decltype(name)>::POINTER_COUNT, Signature<decltype(name)>::call},
 #define ENCRYPTION_CALL(name, ...) DECLARED(RM_##name) DECLARED(LRM_##name)
 constexpr Function FUNCTIONS[] = {
@@ -184,9 +185,11 @@ struct Progress {
 
 class NullPointers : public AdapterTest {
 protected:
-    // Calls all functions of a library. Each pointer parameter of a function is null once, together with each row of
-    // allValues, which contains the other arguments. If a call has ended an earlier process, this function continues
-    // with the next pointer. `progress` says where the earlier process has stopped.
+    // Calls all functions of a library. For each pointer parameter of a function, there is one call for each row of
+    // allValues: the pointer is null, and the row contains the other arguments.
+    //
+    // If a call crashes, the test calls callFunctions() again in a new process. This process then continues with the
+    // next pointer, because `progress` contains the position of the crash.
     void callFunctions(const char* libraryName) const
     {
         const Library library(libraryName);

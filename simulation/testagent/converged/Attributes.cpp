@@ -117,7 +117,7 @@ static void addIdentityAttributes(Block& block, const Function& function)
     if (function.kind == FCOE)
         return;
     const Node& pci = function.node.at("PCI");
-    block.setName(MacAddress, parseMac(function.addresses().text("MACAddress")));
+    block.setName(MacAddress, parseMacAsPortName(function.addresses().text("MACAddress")));
     block.setNumbers(pci, {{FamilyCode, "DeviceID"},
                            {SubsystemVendorId, "SubsysVendorID"},
                            {SubsystemDeviceId, "SubsysDeviceID"},
@@ -135,6 +135,7 @@ static void addStateAttributes(Block& block, const Function& function)
         return linkStatus == "Up" ? UP : DOWN;
     };
     const std::string& physical = function.port.text("PhysicalLinkStatus");
+    // The description contains no logical link status for FCoE functions.
     block.setNumber(PortState,
                     getState(function.kind == FCOE ? physical : function.addresses().text("LogicalLinkStatus")));
     block.setNumber(PhysicalPortState, getState(physical));
@@ -371,7 +372,8 @@ static RM_STATUS clearStatistics(const Function& function, const Request&, Reply
     return RM_STATUS_OK;
 }
 
-// Carries out the order "tag NUMBER=[VALUE]".
+// Carries out the order "tag NUMBER=[VALUE]": from now on, attribute blocks contain this value for the attribute with
+// this tag. Without VALUE, they do not contain the attribute.
 static std::string replaceTag(const std::string& assignment)
 {
     const size_t sign = assignment.find('=');

@@ -41,7 +41,7 @@ static RM_STATUS replyResults(const Function& function, const Request& request, 
     reply.writeZeros(4, 48);
     reply.writeNumber(4, RM_DIAG_TEST_TDR);
     reply.writeNumber(8, RM_DIAG_STATE_COMPLETE);
-    writeNumbers(reply, 28, *phy, {"PairAResult", "PairBResult", "PairCResult", "PairDResult"}, 1);
+    writeNumbers(reply, 28, *phy, {"PairAResult", "PairBResult", "PairCResult", "PairDResult"}, sizeof(uint8_t));
     writeNumbers(reply, 32, *phy,
                  {"PairALengthEstimation", "PairBLengthEstimation", "PairCLengthEstimation", "PairDLengthEstimation"});
     return RM_STATUS_OK;

@@ -28,9 +28,9 @@ static bool canDisableFirstFunction(const Node& controller)
     return controller.text("ProfileManagement/ConfiguredProfile/Port1/Function0/AvailableProtocols").ends_with("None");
 }
 
-// Returns the value that the simulation defines for a capability, or std::nullopt if it defines none. The list
-// RM_CAPABILITIES in RmAttributes.h contains the names of these numbers. The function does not use the names, so that
-// tests find a wrong number in that list.
+// Returns the value that the simulation defines for a capability, or std::nullopt if it defines none. The enumeration
+// RM_Capability in RmAttributes.h contains the names of most of these numbers. The function does not use the names, so
+// that tests find a wrong number in that enumeration.
 static std::optional<uint32_t> getSimulatedValue(const Function& function, uint32_t capability)
 {
     const bool isFcoe = function.kind == FCOE, hasProfiles = function.hasProfiles();
@@ -38,18 +38,21 @@ static std::optional<uint32_t> getSimulatedValue(const Function& function, uint3
     const bool hasChannels = getCurrentChannelMode(function) != 0;
     // clang-format off
     switch (capability) {
+        // Capabilities for Fibre Channel, for example LUN masking and virtual ports.
         case 1: case 3 ... 6: case 17 ... 20: case 22: case 105: case 403:
             return isFcoe;
+        // Capabilities that no function of a converged adapter has, for example some diagnostic tests.
         case 2: case 7: case 8: case 10: case 11: case 13 ... 15: case 21: case 29: case 101 ... 104: case 106 ... 113:
         case 201: case 380: case 405: case 411: case 433: case 450: case 453 ... 458: case 468:
             return 0;
+        // Capabilities that all functions have, for example a beacon and product data.
         case 9: case 12: case 24: case 25: case 28: case 30: case 32: case 400: case 410: case 414 ... 417: case 421:
         case 422: case 424: case 430: case 438: case 443:
             return 1;
-        case 23:            return 2;
-        case 16: case 27:   return !hasCounters;
-        case 26:            return isFcoe || hasCounters;
-        case 31: case 404:  return !isFcoe;
+        case 23:            return 2;                       // dumps
+        case 16: case 27:   return !hasCounters;            // external loopback test; transceiver data
+        case 26:            return isFcoe || hasCounters;   // statistics
+        case 31: case 404:  return !isFcoe;                 // booting can be enabled; the function is NIC or iSCSI
         case 401:           return function.kind == ISCSI;
         case 402:           return function.kind == NIC;
         case 406:           return countFunctions(ISCSI);
@@ -57,16 +60,16 @@ static std::optional<uint32_t> getSimulatedValue(const Function& function, uint3
         case 408:           return countFunctions(NIC);
         case 412:           return hasNic && function.countOnSamePort(FCOE);
         case 413:           return hasNic && function.countOnSamePort(ISCSI);
-        case 425:           return !hasProfiles;
-        case 426 ... 429:   return hasCounters;
+        case 425:           return !hasProfiles;            // VN-tags
+        case 426 ... 429:   return hasCounters;             // counters and tests of the 10GBASE-T interface
         case 431:           return !supportsChannelMode(function, "N/A");
         case 432:           return function.controller.text("ChannelManagement/CurrentManagementType") == "QEV";
         case 434:           return hasSriov(function.controller);
-        case 435:           return !hasChannels;
+        case 435:           return !hasChannels;            // SR-IOV can be enabled and disabled
         case 436: case 437: return hasProfiles;
         case 439: case 442: return function.type() == FUNCTION_TYPE_ROCE;
         case 440:           return function.port.find("DCBX") != nullptr;
-        case 441:           return hasProfiles || !hasChannels;
+        case 441:           return hasProfiles || !hasChannels;  // the meaning of this capability is not documented
         case 445:           return function.port.find("DCBX/QCN") != nullptr;
         case 446:           return hasProfiles && supportsChannelMode(function, "ZJFlex");
         case 447:           return function.controller.flag("Diagnostics/IsLoopbackSupported");

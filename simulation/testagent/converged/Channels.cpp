@@ -69,12 +69,15 @@ static uint32_t getChangeableFields(uint32_t mode)
     return mode == NPAR ? BANDWIDTH | PROTOCOL : 0u;
 }
 
+// In the description of the adapter, the property "LPVID" of a channel contains one of two ids, depending on the
+// channel mode. In the mode VNIC1, it is the inner VLAN id. In messages, the inner VLAN id has a field of its own, at
+// INNER_VLAN_OFFSET.
 static void writeChannel(Reply& reply, size_t entry, const Node& channel, uint32_t mode)
 {
     // The field at VLAN_OFFSET contains the LPVID in all modes in which the bandwidth can be changed. In the other
     // modes, it contains the outer VLAN id.
     const bool hasLpvid = getChangeableFields(mode) & BANDWIDTH;
-    const HBA_NAME mac = parseMac(channel.text("MACAddress"));
+    const HBA_NAME mac = parseMacAsPortName(channel.text("MACAddress"));
     // The type is sent as a bit. An unknown type has no bit.
     reply.writeNumber(entry + TYPE_OFFSET, (1u << findWord(channel.text("Type"), TYPES)) & 0xF);
     writeNumbers(reply, entry + 8, channel, {"FunctionNumber"});
@@ -152,6 +155,8 @@ static RM_STATUS setChannels(const Function& function, const Request& request, R
                 channel.set("Type", TYPES[bit]);
         if (changes & LINKS)
             channel.set("LogicalLinkState", request.number(entry + LINK_OFFSET) ? "Enabled" : "Disabled");
+        // The modes VNIC1 and VOZ have no LPVID, so it cannot be changed. The property "LPVID" also stores the inner
+        // VLAN id, see writeChannel().
         const bool changesVlan = (changes & INNER_VLAN) || ((changes & LPVID) && mode != VNIC1 && mode != VOZ);
         if (changesVlan && channel.text("Type").starts_with("NIC"))
             channel.setNumber("LPVID",

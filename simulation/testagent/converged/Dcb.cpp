@@ -29,10 +29,11 @@ static RM_STATUS applyLldp(Node& port, const Request& request, size_t offset)
         applyFlags(port.at("LLDP/LocalConfiguration"), request, offset, LLDP, "enabled", "disabled"));
 }
 
-// The selector is ignored, like that of writeLldp().
+// The selector is ignored, because a port has only one set of DCBX settings. See also writeLldp().
 static void writeDcbx(Reply& reply, size_t offset, const Node& port, Selector = OPERATIONAL)
 {
     const Node& variables = port.at("DCBX/DCBXPortVars");
+    // Between the two flags, the record has two version numbers, which writeNumbers() then fills in.
     writeFlags(reply, offset, variables, {"DCBXState", nullptr, nullptr, "DCBXMode"});
     writeNumbers(reply, offset + 4, variables, {"OperatingVersion", "MaxVersion"});
 }
@@ -52,7 +53,7 @@ struct Feature {
     const char* paths[2];  // nodes of the operational and of the configured settings; the index is a Selector
 
     Node& getSetting(const Node& port, Selector selector) const { return port.at(paths[selector]); }
-    // Writes the six words.
+    // Writes the number of the feature and its five flags.
     void write(Reply& reply, size_t offset, const Node& port, Selector selector) const
     {
         reply.writeNumber(offset, number);
@@ -211,9 +212,11 @@ static void writeAllSettings(Reply& reply, size_t offset, const Node& port)
 
 static constexpr uint32_t FCOE_PRIORITY = 0x08, ISCSI_PRIORITY = 0x10, ROCE_PRIORITY = 0x20;
 
-// Returns the default priority of an application, or 0 for an unknown application. All applications that are identified
-// by a TCP or UDP port number count as iSCSI. RoCE v2 is only found if its entry has the wrong selector for Ethertypes,
-// although 4791 is a UDP port number.
+// Returns the default priority of an application, or 0 for an unknown application. The management library uses the same
+// priorities for the local host (see DcbDefaults.cpp).
+//
+// All applications that are identified by a TCP or UDP port number count as iSCSI, even RoCE v2. Only if an entry
+// wrongly contains the port number of RoCE v2 as an Ethertype, RoCE v2 has the priority of RoCE.
 static uint32_t getDefaultPriority(const Node& application)
 {
     constexpr uint64_t PORT_SELECTOR = 1, FCOE_ETHERTYPE = 0x8906, FIP_ETHERTYPE = 0x8914, ROCE_ETHERTYPE = 0x8915,
@@ -313,12 +316,12 @@ static uint32_t selectOperational(const Request&)
     return OPERATIONAL;
 }
 
-static uint32_t readSelector(const Request& request)
+static uint32_t readSettingsSelector(const Request& request)
 {
     return request.number(4);
 }
 
-static uint32_t readSelectorLe(const Request& request)
+static uint32_t readLittleEndianSettingsSelector(const Request& request)
 {
     return request.numberLe(4);
 }
@@ -352,14 +355,16 @@ static RM_STATUS replyAllSettings(const Function& function, const Request& reque
 // the operational ones.
 static RM_STATUS replyQcn(const Function& function, const Request&, Reply& reply)
 {
+    constexpr uint32_t VERSION = 1;
     constexpr size_t CONFIGURED_RECORD = 8, PEER_RECORD = 76, OPERATIONAL_RECORD = 144;
     static constexpr Properties BITMAPS = {"CNPVBitMap", "ReadyBitMap"};
     const Node* peer = function.port.find("DCBX/QCN/PeerQCNSetting");
     if (!peer)
         return RM_STATUS_ERROR_MAL;
-    reply.writeNumber(4, 1);
+    reply.writeNumber(4, VERSION);
     QCN.write(reply, CONFIGURED_RECORD + QCN_FEATURE, function.port, CONFIGURED);
     writeNumbers(reply, CONFIGURED_RECORD + QCN_BITMAPS, QCN.getSetting(function.port, CONFIGURED), BITMAPS);
+    // QCN.write() only supports the settings of the port itself, not those of the link partner.
     reply.writeNumber(PEER_RECORD + QCN_FEATURE, QCN.number);
     writeFlags(reply, PEER_RECORD + QCN_FEATURE + 4, *peer, {"Enabled", "Willing", "Advertise", "Error"});
     writeNumbers(reply, PEER_RECORD + QCN_BITMAPS, *peer, BITMAPS);
@@ -389,13 +394,13 @@ static const FunctionHandler HANDLERS[] = {
     {0x404, 4, changeSettings<applyDcbx, 20>},
     {0x405, 8, replyRecord<writePfc>},
     {0x406, 68, changeSettings<applyPfc, 8>},
-    {0x407, 8, replyRecord<writePriorities, readSelectorLe>},
+    {0x407, 8, replyRecord<writePriorities, readLittleEndianSettingsSelector>},
     {0x408, 40, changeSettings<applyPriorities, 4>},
     {0x409, 8, replyRecord<writeBandwidths>},
     {0x40A, 40, changeSettings<applyBandwidths, 8>},
     {0x411, 8, replyRecord<writeGroups>},
     {0x412, 132, changeSettings<applyGroups, 8>},
-    {0x413, 8, replyRecord<writeApplications, readSelector>},
+    {0x413, 8, replyRecord<writeApplications, readSettingsSelector>},
     {0x414, 4, changeSettings<applyApplications, 20>},
     {0x415, 4, replyAllSettings},
     {0x416, 4, changeSettings<applyAllSettings, 20>},

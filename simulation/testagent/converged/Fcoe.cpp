@@ -17,13 +17,14 @@ static void replyFipParameters(const Request& request, Reply& reply)
     RM_FCOE_FIP_PARAMS params{};
     if (const RM_STATUS status = LRM_CNA_FCOE_GetFIPParams(request.name(4), &params))
         return reply.refuseWith(status);
-    reply.writeBytes(4, &params, sizeof params);
-    reply.writeNumberOfWidth(12, params.VLanId, 2);
+    constexpr size_t RECORD = 4, VLAN_ID = RECORD + 8;
+    reply.writeBytes(RECORD, &params, sizeof params);
+    reply.writeNumberOfWidth(VLAN_ID, params.VLanId, 2);  // writes this number again, in network byte order
 }
 static const Handler fip(0x40B, replyFipParameters);
 
-// Request 0x40C: byte 4 contains the record, byte 16 the port. The agent accepts the request even if the change fails.
-// The vendor byte of the reply contains the status.
+// Request 0x40C: byte 4 contains the record with the new parameters, byte 16 the port. The agent accepts the request
+// even if the change fails. The status is in the vendor byte of the reply's header.
 static void setFipParameters(const Request& request, Reply& reply)
 {
     const RM_FCOE_FIP_PARAMS params{.version = request.byte(4),
@@ -34,8 +35,8 @@ static void setFipParameters(const Request& request, Reply& reply)
 }
 static const Handler newFip(0x40C, setFipParameters);
 
-// ---- The connect list: the FCoE forwarders that a port may use. It has a head of 4 bytes and entries of 28 bytes. A
-// port stores only one entry.
+// ---- The connect list: the FCoE forwarders that a port may use. It has a head of 4 single bytes and entries of 28
+// bytes. A port stores only one entry.
 
 namespace {
 struct ConnectList {
@@ -55,7 +56,8 @@ static void replyConnectList(const Request& request, Reply& reply)
     reply.writeBytes(4, &list, sizeof list);
     if (list.get()->numberOfEntries == 0)
         return;
-    // Until now, the numbers of the entry are in the byte order of this host. They are written again in network order.
+    // Writes the two numbers of the entry again, in network byte order. The head of the list contains only single
+    // bytes, so it needs no conversion.
     reply.writeNumber(8, list.entry.flags);
     reply.writeNumberOfWidth(12, list.entry.vlan_id, 2);
 }

@@ -28,7 +28,7 @@ struct Adapters {
         for (const auto& [type, kind] : {std::pair("NICPhysicalHBA", NIC), std::pair("iSCSIPhysicalHBA", ISCSI)}) {
             for (Node* node : controller.childrenOfType(type)) {
                 Function function{{}, kind, *node, port, controller};
-                function.name = parseMac(function.addresses().text("PermanentMACAddress"));
+                function.name = parseMacAsPortName(function.addresses().text("PermanentMACAddress"));
                 if (node->number("PortNumber") != port.number("PortNumber"))
                     continue;
                 // Each logical HBA of an iSCSI function counts as a function. Its index is a part of its name.
@@ -199,7 +199,7 @@ bool applyFlags(Node& node, const Request& request, size_t offset, Properties pr
     return true;
 }
 
-HBA_NAME parseMac(const std::string& text)
+HBA_NAME parseMacAsPortName(const std::string& text)
 {
     HBA_NAME address{};
     uint8_t* b = address.wwn;

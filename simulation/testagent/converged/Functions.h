@@ -27,8 +27,8 @@ using service::Node;
 
 enum Kinds : uint8_t { NIC = 0x1, ISCSI = 0x2, FCOE = 0x4, NETWORK = NIC | ISCSI, ANY_KIND = NIC | ISCSI | FCOE };
 
-// An iSCSI function can have several logical HBAs. Each of them counts as a function. This byte of the name contains
-// the index of the logical HBA.
+// An iSCSI function can have several logical HBAs. Each of them counts as a function. In the name of such a function
+// (see Function::name), this byte contains the index of the logical HBA.
 inline constexpr size_t LOGICAL_HBA_BYTE = 6;
 
 // A PCI function of a converged adapter.
@@ -47,7 +47,7 @@ struct Function {
     size_t countOnSamePort(Kinds kinds) const;  // number of functions of these kinds
 };
 
-// Returns the functions of all controllers that are not marked as dead.
+// Returns all functions. Controllers whose property "ControllerStatus" is "Dead" are left out.
 const std::vector<Function>& functions();
 const Function* findFunction(HBA_NAME name);
 Node& treeRoot();
@@ -67,8 +67,10 @@ RM_STATUS convertStatus(service::StatusCode code);  // returns the status that a
 // instead of a value.
 using Properties = std::initializer_list<const char*>;
 
-// Write the values of the properties. `width` is the size of each value in bytes.
+// Writes the values of properties that contain numbers. `width` is the size of each value in bytes.
 void writeNumbers(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width = 4);
+// Like writeNumbers(), for properties that contain a word such as "yes" or "Enabled". Writes 1 for these words, and
+// otherwise 0.
 void writeFlags(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width = 4);
 
 // Sets each property to the text `on` if its word in the request is 1, and to `off` if the word is 0. The word
@@ -77,7 +79,9 @@ void writeFlags(Reply& reply, size_t offset, const Node& node, Properties proper
 bool applyFlags(Node& node, const Request& request, size_t offset, Properties properties, const char* on,
                 const char* off);
 
-HBA_NAME parseMac(const std::string& text);  // the last two bytes of the result are 0
+// Convert between the text of a MAC address and the 8 bytes by which messages identify a port: the address and two zero
+// bytes.
+HBA_NAME parseMacAsPortName(const std::string& text);
 std::string formatMac(HBA_NAME address);
 
 // Returns the index of a word in a list, ignoring case, or the size of the list if the word is not in the list.

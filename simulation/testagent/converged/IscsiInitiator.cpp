@@ -21,7 +21,8 @@ static RM_STATUS replyInitiator(const Function& function, const Request&, Reply&
         {"MaxConnections", "MaxOutstandingR2T", "FirstBurstLength", "MaxBurstLength", "MaxRecvDataSegmentLength"});
     writeNumbers(
         reply, 32, defaults,
-        {"DefaultTime2Wait", "DefaultTime2Retain", "ErrorRecoveryLevel", "DataPDUInOrder", "DataSequenceInOrder"}, 1);
+        {"DefaultTime2Wait", "DefaultTime2Retain", "ErrorRecoveryLevel", "DataPDUInOrder", "DataSequenceInOrder"},
+        sizeof(uint8_t));
     const Node& names = initiator.at("InitiatoriSCSIName");
     reply.writeText(INITIATOR, names.text("InitiatoriSCSIName"), NAME_SIZE);
     reply.writeText(INITIATOR + ALIAS, names.text("InitiatorAlias"), NAME_SIZE);

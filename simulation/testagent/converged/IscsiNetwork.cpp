@@ -31,13 +31,13 @@ static RM_STATUS replyIpv4(const Function& function, const Request&, Reply& repl
     reply.writeZeros(REPLY_RECORD, RESERVED_BYTE);
     reply.writeZeros(REPLY_RECORD + RESERVED_BYTE + 1, SIZE - RESERVED_BYTE - 1);
     reply.writeBytes(REPLY_RECORD, &function.name, sizeof function.name);
-    writePortal(reply, REPLY_RECORD + IPV4_ADDRESS, tcpIp, "InitiatorIPAddress");
-    writePortal(reply, REPLY_RECORD + SUBNET_MASK, tcpIp, "InitiatorSubnetMask");
-    writePortal(reply, REPLY_RECORD + GATEWAY, tcpIp, "DefaultGateway");
-    writeNumbers(reply, REPLY_RECORD + VLAN_ID, tcpIp, {"VLANId"}, 2);
-    writeFlags(reply, REPLY_RECORD + VLAN_ENABLED, tcpIp, {"VLANEnabled"}, 1);
-    writeNumbers(reply, REPLY_RECORD + PRIORITY, tcpIp, {"Priority"}, 1);
-    writeFlags(reply, REPLY_RECORD + DHCP_ENABLED, tcpIp, {"DHCPEnabled"}, 1);
+    writeAddressAsPortal(reply, REPLY_RECORD + IPV4_ADDRESS, tcpIp, "InitiatorIPAddress");
+    writeAddressAsPortal(reply, REPLY_RECORD + SUBNET_MASK, tcpIp, "InitiatorSubnetMask");
+    writeAddressAsPortal(reply, REPLY_RECORD + GATEWAY, tcpIp, "DefaultGateway");
+    writeNumbers(reply, REPLY_RECORD + VLAN_ID, tcpIp, {"VLANId"}, sizeof(uint16_t));
+    writeFlags(reply, REPLY_RECORD + VLAN_ENABLED, tcpIp, {"VLANEnabled"}, sizeof(uint8_t));
+    writeNumbers(reply, REPLY_RECORD + PRIORITY, tcpIp, {"Priority"}, sizeof(uint8_t));
+    writeFlags(reply, REPLY_RECORD + DHCP_ENABLED, tcpIp, {"DHCPEnabled"}, sizeof(uint8_t));
     return RM_STATUS_OK;
 }
 
@@ -49,10 +49,10 @@ static RM_STATUS replyNetworkSettings(const Function& function, const Request& r
     if (ipv6.text("IPv6State") != "N/A") {
         const uint8_t flags[] = {true, ipv6.text("IPv6State") == "AutoAssign"};
         reply.writeBytes(REPLY_RECORD + HAS_IPV6, flags, sizeof flags);
-        writePortal(reply, REPLY_RECORD + LINK_LOCAL_ADDRESS, ipv6, "InitiatorLinkLocalAddress");
-        writePortal(reply, REPLY_RECORD + ROUTABLE_ADDRESS_1, ipv6, "InitiatorRoutableAddress1");
-        writePortal(reply, REPLY_RECORD + ROUTABLE_ADDRESS_2, ipv6, "InitiatorRoutableAddress2");
-        writePortal(reply, REPLY_RECORD + IPV6_GATEWAY, ipv6, "DefaultIPv6Gateway");
+        writeAddressAsPortal(reply, REPLY_RECORD + LINK_LOCAL_ADDRESS, ipv6, "InitiatorLinkLocalAddress");
+        writeAddressAsPortal(reply, REPLY_RECORD + ROUTABLE_ADDRESS_1, ipv6, "InitiatorRoutableAddress1");
+        writeAddressAsPortal(reply, REPLY_RECORD + ROUTABLE_ADDRESS_2, ipv6, "InitiatorRoutableAddress2");
+        writeAddressAsPortal(reply, REPLY_RECORD + IPV6_GATEWAY, ipv6, "DefaultIPv6Gateway");
     }
     return replyIpv4(function, request, reply);
 }
@@ -96,7 +96,7 @@ static Node& getIsns(const Function& function)
 
 // Request 0x32F: byte 8 contains the capacity of the caller's list. If the list is too small, the reply only contains
 // the number of servers.
-static RM_STATUS listServers(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS listIsnsServers(const Function& function, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& servers = getIsns(function).childrenOfType("iSNSServer");
     reply.writeCount(8, uint32_t(servers.size()));
@@ -107,12 +107,12 @@ static RM_STATUS listServers(const Function& function, const Request& request, R
     return RM_STATUS_OK;
 }
 
-static RM_STATUS addServer(const Function& function, const Request& request, Reply&)
+static RM_STATUS addIsnsServer(const Function& function, const Request& request, Reply&)
 {
     return convertStatus(service::addIsnsServer(getIsns(function), readPortal(request, 24)));
 }
 
-static RM_STATUS removeServer(const Function& function, const Request& request, Reply&)
+static RM_STATUS removeIsnsServer(const Function& function, const Request& request, Reply&)
 {
     return removeEntry(service::findIsnsServer(getIsns(function), readPortal(request, 24)));
 }
@@ -127,12 +127,11 @@ static RM_STATUS setIsnsState(const Function& function, const Request& request, 
 // Request 0x333: byte 8 of the reply contains 1 if the function uses name servers. Three zero bytes follow.
 static RM_STATUS replyIsnsState(const Function& function, const Request&, Reply& reply)
 {
-    constexpr size_t WIDTH = 1;
-    writeFlags(reply, 8, getIsns(function), {"iSNSEnabled", nullptr, nullptr, nullptr}, WIDTH);
+    writeFlags(reply, 8, getIsns(function), {"iSNSEnabled", nullptr, nullptr, nullptr}, sizeof(uint8_t));
     return RM_STATUS_OK;
 }
 
-static RM_STATUS discoverServers(const Function& function, const Request&, Reply&)
+static RM_STATUS discoverIsnsServers(const Function& function, const Request&, Reply&)
 {
     return convertStatus(service::discoverIsnsServers(getIsns(function)));
 }
@@ -187,9 +186,9 @@ static RM_STATUS listNeighbours(const Function& function, const Request& request
     if (!writeTableHead(reply, request, entries.size()))
         return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < entries.size(); ++i) {
-        const HBA_NAME mac = parseMac(entries[i]->text("MACAddress"));
+        const HBA_NAME mac = parseMacAsPortName(entries[i]->text("MACAddress"));
         const size_t entry = 16 + 28 * i;  // an entry has 28 bytes: the IP address and the MAC address
-        writePortal(reply, entry, *entries[i], "IPAddress");
+        writeAddressAsPortal(reply, entry, *entries[i], "IPAddress");
         reply.writeBytes(entry + 20, &mac, sizeof mac);
     }
     return RM_STATUS_OK;
@@ -268,9 +267,9 @@ static RM_STATUS removeRoute(const Function& function, const Request& request, R
 static const FunctionHandler HANDLERS[] = {
     {0x303, 8, replyIpv4, ISCSI},          {0x33C, 8, replyNetworkSettings, ISCSI},
     {0x319, 8, setNetworkSettings, ISCSI}, {0x33B, 8, pingAddress, ISCSI},
-    {0x32F, 12, listServers, ISCSI},       {0x330, 8, addServer, ISCSI},
-    {0x331, 8, removeServer, ISCSI},       {0x332, 8, setIsnsState, ISCSI},
-    {0x333, 8, replyIsnsState, ISCSI},     {0x334, 8, discoverServers, ISCSI},
+    {0x32F, 12, listIsnsServers, ISCSI},   {0x330, 8, addIsnsServer, ISCSI},
+    {0x331, 8, removeIsnsServer, ISCSI},   {0x332, 8, setIsnsState, ISCSI},
+    {0x333, 8, replyIsnsState, ISCSI},     {0x334, 8, discoverIsnsServers, ISCSI},
     {0x32D, 8, replyLimits, ISCSI},        {0x32E, 8, setLimits, ISCSI},
     {0x335, 8, listNeighbours, ISCSI},     {0x336, 8, addNeighbour, ISCSI},
     {0x337, 8, removeNeighbour, ISCSI},    {0x338, 8, listRoutes, ISCSI},

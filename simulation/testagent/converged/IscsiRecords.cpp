@@ -12,9 +12,9 @@ namespace agent {
 
 std::string readAddress(const Request& request, size_t offset, bool isIpv6)
 {
-    const HBA_NAME halves[] = {request.name(offset), request.name(offset + 8)};
+    const Bytes address = request.paddedBytes(offset, sizeof(in6_addr));
     char text[INET6_ADDRSTRLEN];
-    return inet_ntop(isIpv6 ? AF_INET6 : AF_INET, halves, text, sizeof text);
+    return inet_ntop(isIpv6 ? AF_INET6 : AF_INET, address.data(), text, sizeof text);
 }
 
 bool writeAddress(Reply& reply, size_t offset, const std::string& address)
@@ -36,6 +36,12 @@ void writePortal(Reply& reply, size_t offset, const Node& node, const char* addr
 {
     const bool isIpv6 = writeAddress(reply, offset, node.text(address));
     reply.writeNumber(offset + 16, uint32_t(node.number(port)) << 16 | uint32_t(isIpv6) << 8);
+}
+
+void writeAddressAsPortal(Reply& reply, size_t offset, const Node& node, const char* address)
+{
+    constexpr char NO_TCP_PORT[] = "";  // the name of a property that does not exist, so 0 is written
+    writePortal(reply, offset, node, address, NO_TCP_PORT);
 }
 
 // ---- Login options

@@ -8,7 +8,10 @@ namespace agent {
 // The record of a portal has 20 bytes: the IP address, the TCP port, and a byte that is 1 for IPv6. `address` and
 // `port` are the names of the properties that contain these values.
 service::Portal readPortal(const Request& request, size_t offset);
-void writePortal(Reply& reply, size_t offset, const Node& node, const char* address, const char* port = "");
+void writePortal(Reply& reply, size_t offset, const Node& node, const char* address, const char* port);
+// Writes an IP address without a TCP port. Most records contain such an address in the format of a portal, with the TCP
+// port 0.
+void writeAddressAsPortal(Reply& reply, size_t offset, const Node& node, const char* address);
 // In a record, an IP address has 16 bytes, even if it is an IPv4 address.
 std::string readAddress(const Request& request, size_t offset, bool isIpv6);
 bool writeAddress(Reply& reply, size_t offset, const std::string& address);  // returns whether the address is IPv6

@@ -208,7 +208,8 @@ static void writeConnection(Reply& reply, size_t record, const Node& connection)
     writePortal(reply, record + 348, connection, "RedirectedDestinationIPAddress", "RedirectedDestinationPort");
     writeNumbers(reply, record + 368, negotiated, {"MaxSendDataSegmentLength", "TCPMSS"});
     reply.writeNumber(record + 376, parseChapMethod(negotiated.text("AuthenticationMethod")));
-    writeLoginOptions(reply, record + 380, negotiated);  // only the digests can be negotiated for a connection
+    // The record has four login options. A connection has only two of them, the digests, so the others are 0.
+    writeLoginOptions(reply, record + 380, negotiated);
     writeNumbers(reply, record + 384, connection, {"iSCSIConnectionID"});
     reply.writeNumber(record + 388, connection.text("Status") != "LoggedIn");
 }
@@ -224,20 +225,21 @@ static RM_STATUS replySession(Node& target, const Request& request, Reply& reply
     const Node &login = session->at("SessionNegotiatedLoginOptions"), &counters = session->at("iSCSISessionStatistics");
     reply.writeZeros(RECORD, 668);
     writeNumbers(reply, RECORD, login, {"MaxConnections", "MaxOutstandingR2T", "FirstBurstLength", "MaxBurstLength"});
-    writeFlags(reply, RECORD + 16, login, {"InitialR2T", "ImmediateData"}, 1);
+    writeFlags(reply, RECORD + 16, login, {"InitialR2T", "ImmediateData"}, sizeof(uint8_t));
     writeNumbers(
         reply, RECORD + 18, login,
-        {"DefaultTime2Wait", "DefaultTime2Retain", "ErrorRecoveryLevel", "DataPDUInOrder", "DataSequenceInOrder"}, 1);
+        {"DefaultTime2Wait", "DefaultTime2Retain", "ErrorRecoveryLevel", "DataPDUInOrder", "DataSequenceInOrder"},
+        sizeof(uint8_t));
     writeNumbers(reply, RECORD + 24, counters,
                  {"CmdPdus", "RspPdus", "TxDataOctetsHigh", "RxDataOctetsHigh", "DigestErrors", "CxnTimeoutErrors"});
     reply.writeText(RECORD + 48, counters.text("SessionTargetAlias"), NAME_SIZE);
     reply.writeNumber(RECORD + 304, uint32_t(findWord(counters.text("SessionDirection"), DIRECTIONS)));
     writeConnection(reply, RECORD, session->at("Connection0"));
-    writeNumbers(reply, RECORD + 392, *session, {"ISID"}, 8);
+    writeNumbers(reply, RECORD + 392, *session, {"ISID"}, sizeof(uint64_t));
     writeNumbers(reply, RECORD + 400, *session, {"ISIDQualifier"});
-    writeNumbers(reply, RECORD + 408, *session, {"SessionTSIH"}, 2);
+    writeNumbers(reply, RECORD + 408, *session, {"SessionTSIH"}, sizeof(uint16_t));
     reply.writeText(RECORD + 410, session->text("SessionInitiatorName"), NAME_SIZE);
-    writeFlags(reply, RECORD + 666, *session, {"iSCSIBoot"}, 1);
+    writeFlags(reply, RECORD + 666, *session, {"iSCSIBoot"}, sizeof(uint8_t));
     return RM_STATUS_OK;
 }
 
@@ -254,16 +256,16 @@ static RM_STATUS setBootSession(Node& target, const Request& request, Reply&)
 
 // ---- LUNs
 
-// The property "LUNNumber" contains the number of a LUN as 16 hexadecimal digits. The last byte contains the six high
-// bits of the number, and the byte before it the eight low bits. The two highest bits of the last byte do not belong to
-// the number.
-static constexpr uint32_t HIGH_BITS_OF_LUN = 0x3F;
+// The property "LUNNumber" contains the eight bytes of a LUN in reverse order, as 16 hexadecimal digits. The first two
+// bytes of a LUN contain the addressing method (2 bits) and the number (14 bits). In the property, these two bytes are
+// the last four digits.
+static constexpr uint32_t NUMBER_BITS = 0x3FFF;
 
 // Returns the number of a LUN, as messages contain it.
 static uint32_t getLunNumber(const Node* lun)
 {
-    const auto lastBytes = uint32_t(std::stoull(lun->text("LUNNumber"), nullptr, 16) & 0xFFFF);
-    return (lastBytes & HIGH_BITS_OF_LUN) << 8 | lastBytes >> 8;
+    const auto lastDigits = uint16_t(std::stoull(lun->text("LUNNumber"), nullptr, 16));
+    return __builtin_bswap16(lastDigits) & NUMBER_BITS;
 }
 
 // Request 0x306: byte 4 contains the capacity of the caller's list. The reply contains the number and the type of each
@@ -324,8 +326,9 @@ static void addInventedLun(Node& target)
     constexpr uint32_t FIRST_INVENTED = 1000;
     Node& lun = target.add("LUN");
     const uint32_t number = FIRST_INVENTED + lun.instance();
+    const uint32_t lastDigits = __builtin_bswap16(uint16_t(number & NUMBER_BITS));  // see getLunNumber()
     char text[17];
-    snprintf(text, sizeof text, "%014X%02X", number & 0xFF, number >> 8 & HIGH_BITS_OF_LUN);  // see HIGH_BITS_OF_LUN
+    snprintf(text, sizeof text, "%016X", lastDigits);
     lun.copyDefaultValues("lun");
     lun.set("LUNNumber", text);
 }

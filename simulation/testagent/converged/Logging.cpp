@@ -11,9 +11,9 @@ static constexpr size_t MODULE_SIZE = 112, MODULE_NAME = 80;
 static constexpr size_t DESTINATION_SIZE = 20, FUNCTION_MASK = 4, LEVEL = 8, DESTINATION_NAME = 12;
 static constexpr char MODULE[] = "ExtFATModule", DESTINATION[] = "ExtFATMode";
 
-// The log levels in the description of the adapter. Messages contain the index in this list. Index 0
-// leaves the level unchanged.
+// The log levels in the description of the adapter. Messages contain the index in this list.
 static constexpr const char* LEVELS[] = {"", "255", "0", "1", "4", "5", "8", "16", "32", "48", "64", "128"};
+static constexpr uint32_t UNCHANGED = 0;  // with this index, a request leaves the level of a destination unchanged
 
 using LoggingHandler = RM_STATUS (*)(Node& logging, const Request& request, Reply& reply);
 
@@ -72,7 +72,8 @@ static RM_STATUS setLogModule(Node& logging, const Request& request, Reply&)
             continue;
         destination->setHex("PortMask", request.number(at));
         destination->setHex("PCIFunctionMask", request.number(at + FUNCTION_MASK));
-        if (const uint32_t level = request.number(at + LEVEL))
+        const uint32_t level = request.number(at + LEVEL);
+        if (level != UNCHANGED)
             destination->set("TraceLevel", LEVELS[level]);
     }
     return RM_STATUS_OK;
@@ -83,7 +84,7 @@ static RM_STATUS setLogModule(Node& logging, const Request& request, Reply&)
 static RM_STATUS setLogLevel(Node& logging, const Request& request, Reply&)
 {
     const uint32_t level = request.number(8);
-    if (level == 0 || level >= std::size(LEVELS))
+    if (level == UNCHANGED || level >= std::size(LEVELS))
         return RM_STATUS_ERROR_PARAM_VALUE;
     RM_STATUS status = RM_STATUS_ERROR_PARAM_VALUE;  // the result if the request selects no destination
     for (size_t i = 0; i < std::size(service::LOG_DESTINATIONS); ++i) {

@@ -79,10 +79,12 @@ static RM_STATUS listVirtualFunctions(const Function& function, const Request& r
 {
     const std::vector<Node*>& virtuals = function.node.childrenOfType("NICLogicalHBA");
     reply.writeCount(8, uint32_t(virtuals.size()));
+    // Normally, the agent sends all entries, even if the caller's list is too small. A test can change this with the
+    // order "tight".
     if (virtuals.size() > request.number(24) && orders().refusesShortLists)
         return RM_STATUS_ERROR_MORE_DATA;
     for (size_t i = 0; i < virtuals.size(); ++i) {
-        const HBA_NAME address = parseMac(virtuals[i]->text("MACAddress"));
+        const HBA_NAME address = parseMacAsPortName(virtuals[i]->text("MACAddress"));
         reply.writeBytes(12 + 8 * i, &address, sizeof address);
     }
     return RM_STATUS_OK;

@@ -64,7 +64,7 @@ static void writePort(Reply& reply, size_t offset, const Node& port, bool isConf
     for (size_t i = 0; i < functions.size(); ++i) {
         const Node& function = *functions[i];
         const size_t entry = offset + 8 + FUNCTION_SIZE * i;
-        const HBA_NAME mac = parseMac(function.text("MACAddress"));
+        const HBA_NAME mac = parseMacAsPortName(function.text("MACAddress"));
         reply.writeNumber(entry, uint32_t(findWord(function.text("Protocol"), PROTOCOLS)));
         const bool canBeDisabled = function.number("FunctionNumber") != 0;
         reply.writeNumberOfWidth(entry + 4, getFunctionFlags(function, isConfigured, canBeDisabled), 1);
@@ -108,7 +108,7 @@ static void writeProfile(Reply& reply, size_t offset, const Node& profile)
     for (size_t i = 0; i < ports.size(); ++i) {
         const size_t portOffset = offset + 12 + PORT_SIZE * i;
         writePort(reply, portOffset, *ports[i], isConfigured);
-        writeNumbers(reply, portOffset + PORT_NUMBER, *physical.at(i), {"PortName"}, 1);
+        writeNumbers(reply, portOffset + PORT_NUMBER, *physical.at(i), {"PortName"}, sizeof(uint8_t));
     }
 }
 
@@ -211,7 +211,7 @@ static uint64_t countFunctions(const Node& profile, const char* protocol)
 }
 
 // Request 0x706: the reply contains the profiles from byte 20 on, with 72 bytes each. The list only contains profiles
-// whose ids are between 16 and 99.
+// whose ids are between 16 and 99, like the list that the management library creates for a local adapter.
 static RM_STATUS listProfiles(Node&, Node& profiles, const Request&, Reply& reply)
 {
     constexpr uint32_t FIRST_LISTED_ID = 16, LAST_LISTED_ID = 99;

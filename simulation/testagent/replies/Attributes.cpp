@@ -90,7 +90,7 @@ static void replaceAttribute(Bytes& block, uint16_t tag, const std::string& sett
     // Add an attribute with the new value. A text ends with at least one zero, and its size is a multiple of 4 bytes.
     Bytes value(hasNumberAsValue(tag) ? 4 : setting.size() / 4 * 4 + 4);
     if (hasNumberAsValue(tag))
-        value[0] = uint8_t(std::stoul(setting));
+        value[0] = uint8_t(std::stoul(setting));  // little-endian; tests only use numbers below 256
     else
         std::ranges::copy(setting, value.begin());
     const uint16_t header[] = {tag, uint16_t(value.size())};

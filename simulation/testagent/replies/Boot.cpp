@@ -12,43 +12,45 @@ static constexpr size_t RECORD_OFFSET = 32;
 enum : uint32_t { X86 = 1, EFI = 2, OPEN_BOOT = 3 };
 
 // These functions list the fields of a record that contain numbers, because the byte order of numbers must be
-// converted.
+// converted. The gaps between them contain names, texts and reserved bytes. RmBoot.h describes the records.
 static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_X86&)
 {
-    return {{.offset = 0, .width = 4, .count = 17},
-            {.offset = 100, .width = 4, .count = 32},
-            {.offset = 236, .width = 4, .count = 8, .stride = 16},
-            {.offset = 240, .width = 4, .count = 8, .stride = 16}};
+    return {{.offset = 0, .width = 4, .count = 17},                  // Configured to Topology
+            {.offset = 100, .width = 4, .count = 32},                // AutoBootSectorEnabled to StartUnitCommandEnabled
+            {.offset = 236, .width = 4, .count = 8, .stride = 16},   // TargetDid of each boot device
+            {.offset = 240, .width = 4, .count = 8, .stride = 16}};  // Lun of each boot device
 }
 
 static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_OB&)
 {
-    return {{.offset = 0, .width = 4, .count = 17},
-            {.offset = 100, .width = 4, .count = 12},
-            {.offset = 160, .width = 4, .count = 2},
-            {.offset = 168, .width = 8},
-            {.offset = 176, .width = 4}};
+    return {{.offset = 0, .width = 4, .count = 17},    // Configured to Topology
+            {.offset = 100, .width = 4, .count = 12},  // DefaultAlpa to SfsEnabled
+            {.offset = 160, .width = 4, .count = 2},   // TargetDid and Lun
+            {.offset = 168, .width = 8},               // EightByteLun
+            {.offset = 176, .width = 4}};              // TargetId
 }
 
 static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_EFI&)
 {
-    return {{.offset = 0, .width = 4, .count = 17},
-            {.offset = 100, .width = 4, .count = 28},
-            {.offset = 224, .width = 4, .count = 8, .stride = 24},
-            {.offset = 232, .width = 8, .count = 8, .stride = 24}};
+    return {{.offset = 0, .width = 4, .count = 17},                  // Configured to Topology
+            {.offset = 100, .width = 4, .count = 28},                // FABLEnabled to ResetDelayTimer
+            {.offset = 224, .width = 4, .count = 8, .stride = 24},   // TargetDid of each boot device
+            {.offset = 232, .width = 8, .count = 8, .stride = 24}};  // Lun of each boot device
 }
 
 static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_EFI_V2& params)
 {
     // A record of the second version begins with a record of the first version.
     std::vector<NumberFields> numbers = listNumberFields(params.Efi);
-    numbers.insert(numbers.end(), {{.offset = 212, .width = 4},
-                                   {.offset = 536, .width = 4, .count = 3},
-                                   {.offset = 564, .width = 4, .count = 8, .stride = 558},
-                                   {.offset = 568, .width = 2, .count = 8, .stride = 558},
-                                   {.offset = 570, .width = 4, .count = 8, .stride = 558},
-                                   {.offset = 1102, .width = 4, .count = 8, .stride = 558},
-                                   {.offset = 5654, .width = 2}});
+    // The boot devices below are NVMe devices.
+    numbers.insert(numbers.end(),
+                   {{.offset = 212, .width = 4},                              // Efi.reserved2
+                    {.offset = 536, .width = 4, .count = 3},                  // signature, version and NVME_Enable
+                    {.offset = 564, .width = 4, .count = 8, .stride = 558},   // NVME_DeviceId of each boot device
+                    {.offset = 568, .width = 2, .count = 8, .stride = 558},   // reserved
+                    {.offset = 570, .width = 4, .count = 8, .stride = 558},   // NameSpaceID
+                    {.offset = 1102, .width = 4, .count = 8, .stride = 558},  // reserved2
+                    {.offset = 5654, .width = 2}});                           // NvmeObjectRegionEndSig
     return numbers;
 }
 
@@ -88,7 +90,7 @@ static void replyBootSettings(const Request& request, Reply& reply)
         status = replyRecord(READ_EFI, request, reply);
     else if (type == OPEN_BOOT)
         status = replyRecord(LRM_GetBootParamsOB, request, reply);
-    reply.refuseInVendorByteOnFailure(status);
+    reply.refuseWithStatusByteOnFailure(status);
 }
 static const Handler get(0x1E9, replyBootSettings<LRM_GetBootParamsEFI>);
 static const Handler getV2(0x773, replyBootSettings<LRM_GetBootParamsEFI_V2>);
@@ -106,7 +108,7 @@ static void writeSettings(const Request& request, Reply& reply)
         status = writeRecord(WRITE_EFI, request);
     else if (type == OPEN_BOOT)
         status = writeRecord(LRM_SetBootParamsOB, request);
-    reply.refuseInVendorByteOnFailure(status);
+    reply.refuseWithStatusByteOnFailure(status);
 }
 static const Handler set(0x1EA, writeSettings<LRM_SetBootParamsEFI>);
 static const Handler setV2(0x774, writeSettings<LRM_SetBootParamsEFI_V2>);

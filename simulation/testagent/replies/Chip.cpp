@@ -87,9 +87,8 @@ static void replyAdditionalParameters(const Request& request, Reply& reply)
 }
 static const Handler additional(0x134, replyAdditionalParameters);
 
-// Request 0x135 returns the operational and the configured priority groups. For both, the reply contains the number of
-// groups twice, and then the bitmaps and the bandwidths of the groups. The reply ends with three rows of 8 bytes, which
-// RM_ETS_PG_INFO describes.
+// Request 0x135 returns the fields of RM_ETS_PG_INFO in their order. But the number of groups is sent twice for the
+// operational and for the configured groups, because the library expects it before their record, too.
 static void replyPriorityGroups(const Request& request, Reply& reply)
 {
     RM_ETS_PG_INFO info;
@@ -99,8 +98,8 @@ static void replyPriorityGroups(const Request& request, Reply& reply)
     out.writeNumber(info.groupCount);
     out.writeNumber(info.inSync);
     for (const RM_ETS_PG& groups : {info.operational, info.configured}) {
-        out.writeNumber(groups.groupCount);
-        out.writeNumber(groups.groupCount);
+        out.writeNumber(groups.groupCount);  // before the record
+        out.writeNumber(groups.groupCount);  // in the record
         out.writeBytes(groups.PgBitMap, 8);
         out.writeBytes(groups.PgBandwidth, 8);
     }
@@ -176,6 +175,7 @@ static void replyForwarderList(const Request& request, Reply& reply)
     if (status)
         return;
     out.writeNumber(list->value);
+    // The meaning of the fields that are called "value" is not known.
     for (const RM_CHIP_FCF_ENTRY& entry : std::span(list->entries, list->count)) {
         out.writeBytes(entry.Mac, 6);
         out.writeNumber(entry.value, 2);

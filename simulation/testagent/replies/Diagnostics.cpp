@@ -66,14 +66,14 @@ static RM_STATUS startTest(const Request& request, uint32_t* handle)
 }
 
 // Request 0x125: byte 4 contains the code of the test. The reply contains the handle of the test at byte 4.
-static void replyStartedTest(const Request& request, Reply& reply)
+static void startTestAndReplyHandle(const Request& request, Reply& reply)
 {
     uint32_t handle;
     const RM_STATUS status = startTest(request, &handle);
     if (!reply.refuseOnFailure(status))
         reply.writeNumber(4, handle);
 }
-static const Handler startHandler(0x125, replyStartedTest);
+static const Handler startHandler(0x125, startTestAndReplyHandle);
 
 // Request 0x131 starts a loopback test on one lane of a trunk. Byte 8 contains the lane.
 static void startLoopbackOnLane(const Request& request, Reply& reply)
@@ -113,13 +113,14 @@ static void replyResults(const Request& request, Reply& reply)
 }
 static const Handler resultsHandler(0x128, replyResults);
 
-// Request 0x720: the results of a D_Port test have 512 bytes, and begin at byte 8.
+// Request 0x720: the reply contains a record _RM_DIAG_RESULTS_DPORT (see RmDiag.h) of 512 bytes at byte 8.
 static void replyDPortResults(const Request& request, Reply& reply)
 {
     _RM_DIAG_RESULTS_DPORT record{};
     if (reply.refuseOnFailure(LRM_DiagGetResultsDPort(request.name(8), request.number(4), &record)))
         return;
-    writeWords(reply, 8, &record.results, 11);
+    constexpr size_t USED_RESULTS = 11;  // the last word of rm_diag_results, TrunkLink, has no meaning for this test
+    writeWords(reply, 8, &record.results, USED_RESULTS);
     reply.writeNumber(56, uint32_t(record.OverallTestResult) << 24 | uint32_t(record.NumPhases) << 16);
     reply.writeNumber(60, record.RoundTripLatency);
     reply.writeNumber(64, record.LinkDistance);
@@ -132,12 +133,14 @@ static void replyDPortResults(const Request& request, Reply& reply)
         reply.writeNumber(entry + 4, phase.PhaseLatency);
         reply.writeNumber(entry + 8, phase.RemDetErrs);
     }
-    reply.writeNumber(516, 0);
+    constexpr size_t LAST_WORD = 516;  // reserved; writing it makes the reply long enough for the whole record
+    reply.writeNumber(LAST_WORD, 0);
 }
 static const Handler dportResultsHandler(0x720, replyDPortResults);
 
 // Request 0x721: the results begin with the same twelve words as for other tests. Byte 56 contains the number of hops.
-// From byte 60 on, each hop has 44 bytes: three entries of 12 bytes, and 8 reserved bytes.
+// From byte 60 on, the reply has space for 20 hops with 44 bytes each: three entries of 12 bytes, and 8 reserved bytes.
+// Two reserved words follow.
 static void replyRoute(const Request& request, Reply& reply)
 {
     rm_diag_results results;
@@ -154,7 +157,7 @@ static void replyRoute(const Request& request, Reply& reply)
             reply.writeNumber(entry + 8, route.hops[hop].entries[i].value);
         }
     }
-    constexpr size_t LAST_WORD = 944;  // reserved; the reply always has space for 20 hops
+    constexpr size_t LAST_WORD = 944;  // reserved; writing it makes the reply long enough for all 20 hops
     reply.writeNumber(LAST_WORD, 0);
 }
 static const Handler routeHandler(0x721, replyRoute);

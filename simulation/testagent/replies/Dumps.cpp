@@ -18,29 +18,29 @@ namespace agent {
 static void replyRetentionCount(const Request& request, Reply& reply)
 {
     int32_t count = 0;
-    reply.refuseInVendorByteOnFailure(LRM_GetDumpRetentionCount(request.name(8), &count));
+    reply.refuseWithStatusByteOnFailure(LRM_GetDumpRetentionCount(request.name(8), &count));
     reply.writeNumber(4, uint32_t(count));
 }
 static const Handler retention(0x10B, replyRetentionCount);
 
 static const Handler newRetention(0x119, [](const Request& request, Reply& reply) {
-    reply.refuseInVendorByteOnFailure(LRM_SetDumpRetentionCount(request.name(8), request.number(4)));
+    reply.refuseWithStatusByteOnFailure(LRM_SetDumpRetentionCount(request.name(8), request.number(4)));
 });
 
 // Request 0x10C: the reply contains the path at byte 4, even if the request is refused.
 static void replyDumpDirectory(const Request& request, Reply& reply)
 {
     char directory[256] = "";
-    reply.refuseInVendorByteOnFailure(LRM_GetDumpDirectoryA(request.name(8), directory, sizeof directory));
+    reply.refuseWithStatusByteOnFailure(LRM_GetDumpDirectoryA(request.name(8), directory, sizeof directory));
     reply.writeText(4, directory, sizeof directory);
 }
 static const Handler directory(0x10C, replyDumpDirectory);
 
 static const Handler newDirectory(0x11D, [](const Request& request, Reply& reply) {
-    reply.refuseInVendorByteOnFailure(LRM_SetDumpDirectory(request.name(260), request.text(4, 256).c_str()));
+    reply.refuseWithStatusByteOnFailure(LRM_SetDumpDirectory(request.name(260), request.text(4, 256).c_str()));
 });
 
-// The agent accepts this request even after a failure, and sends the status in the vendor byte.
+// The agent accepts this request even after a failure, and sends the status in the header of the reply.
 static const Handler deletion(0x11A, [](const Request& request, Reply& reply) {
     reply.acceptAndReportStatus(statusByte(LRM_DeleteDumpFiles(request.name(8))));
 });
@@ -53,7 +53,7 @@ static void replyFileNames(const Request& request, Reply& reply)
     const std::unique_ptr<RM_DUMP_FILE_LIST, decltype(&free)> list(
         static_cast<RM_DUMP_FILE_LIST*>(calloc(1, 8 + 256 * PAGE)), free);
     uint32_t stored = 0;
-    if (reply.refuseInVendorByteOnFailure(
+    if (reply.refuseWithStatusByteOnFailure(
             CRM_GetDumpFileNames(request.name(12), list.get(), PAGE, request.number(4), &stored)))
         return;
     reply.writeCount(4, stored);
@@ -79,9 +79,9 @@ static void replyPieceOfFile(const Request& request, Reply& reply)
 }
 static const Handler piece(0x110, replyPieceOfFile);
 
-// ---- Dumps and logs. The agent accepts these requests even after a failure, and sends the status in the vendor byte.
-// The reason is that the library would take a refusal with status 34 for a failure of secure management, and would
-// repeat the request.
+// ---- Dumps and logs. The agent accepts these requests even after a failure, and sends the status in the header of the
+// reply. The reason is that the library would take a refusal with status 34 for a failure of secure management, and
+// would repeat the request.
 
 // Request 0x11B: byte 4 contains a word. If its upper 24 bits are 0xEFD000, the request is for a dump of the
 // controller's processor (EFD), and the lower 8 bits are the mode. Byte 8 contains the port, byte 16 the host.
@@ -109,13 +109,15 @@ static const Handler firmwareLog(0x771, [](const Request& request, Reply& reply)
 static void replyCaptureState(const Request& request, Reply& reply)
 {
     uint8_t stateAndLevel[4] = {};
-    reply.refuseInVendorByteOnFailure(LRM_GetFWLogConfig(request.name(8), &stateAndLevel[0], &stateAndLevel[1]));
+    reply.refuseWithStatusByteOnFailure(LRM_GetFWLogConfig(request.name(8), &stateAndLevel[0], &stateAndLevel[1]));
     reply.writeBytes(4, stateAndLevel, sizeof stateAndLevel);
 }
 static const Handler captureState(0x772, replyCaptureState);
 
 // ---- Settings
 
+// Refuses the request after a failure. RM_STATUS_ERROR_REBOOT_REQUIRED is no failure: the setting has been stored, and
+// takes effect after a reboot. Then the agent accepts the request, and reports the reboot in the header of the reply.
 static void replyStatus(RM_STATUS status, Reply& reply)
 {
     constexpr uint32_t REBOOT_NEEDED = 0x00FF0018;  // the reason is VENDOR_SPECIFIC, and the vendor byte is 0x18
@@ -131,8 +133,10 @@ static void setAttribute(const Request& request, Reply& reply)
     const uint32_t tag = request.number(24);
     Bytes value = request.bytesFrom(32);
     value.resize(std::min<size_t>(value.size(), request.number(28)));
-    if (value.size() >= 4 &&
-        (tag == PfcThrottleState || tag == VNTagState || tag == IscsiBootBiosState || tag == FecEnabled))
+    // The library sends only the values of these four attributes in network byte order.
+    const bool isInNetworkOrder =
+        tag == PfcThrottleState || tag == VNTagState || tag == IscsiBootBiosState || tag == FecEnabled;
+    if (value.size() >= 4 && isInNetworkOrder)
         convertByteOrder(value.data(), {{.offset = 0, .width = 4}});
     replyStatus(LRM_SetAdapterAttribute(request.name(8), tag, value.data(), uint32_t(value.size())), reply);
 }
@@ -160,7 +164,7 @@ static void replyLogSettings(const Request& request, Reply& reply)
 {
     constexpr size_t RECORD_SIZE = 7220;
     RM_EVENTLOG_CONFIG_ALL config{};
-    if (reply.refuseInVendorByteOnFailure(LRM_Get_BC_EventLogConfigDataAll(request.name(8), &config)))
+    if (reply.refuseWithStatusByteOnFailure(LRM_Get_BC_EventLogConfigDataAll(request.name(8), &config)))
         return;
     convertByteOrder(&config, {{.offset = 0, .width = 4, .count = 5}});
     for (RM_EVENTLOG_MODULE& module : config.modules)
@@ -174,7 +178,7 @@ static void setLogModule(const Request& request, Reply& reply)
 {
     auto module = loadLe<RM_EVENTLOG_MODULE>(request.paddedBytes(24, 112).data());
     convertModuleByteOrder(module);
-    reply.refuseInVendorByteOnFailure(LRM_Set_BC_EventLogConfigDataModule(request.name(8), &module));
+    reply.refuseWithStatusByteOnFailure(LRM_Set_BC_EventLogConfigDataModule(request.name(8), &module));
 }
 static const Handler logModule(0x45A, setLogModule);
 
@@ -182,14 +186,14 @@ static const Handler logModule(0x45A, setLogModule);
 // whether its level changes. Byte 28 contains the port.
 static void setLogLevel(const Request& request, Reply& reply)
 {
-    reply.refuseInVendorByteOnFailure(LRM_Set_BC_EventLogTraceLevel(request.name(28), request.number(8),
-                                                                    request.number(12), request.number(16),
-                                                                    request.number(20), request.number(24)));
+    reply.refuseWithStatusByteOnFailure(LRM_Set_BC_EventLogTraceLevel(request.name(28), request.number(8),
+                                                                      request.number(12), request.number(16),
+                                                                      request.number(20), request.number(24)));
 }
 static const Handler level(0x45B, setLogLevel);
 
 static const Handler defaults(0x45C, [](const Request& request, Reply& reply) {
-    reply.refuseInVendorByteOnFailure(LRM_Set_BC_DefaultLoggingConfig(request.name(8)));
+    reply.refuseWithStatusByteOnFailure(LRM_Set_BC_DefaultLoggingConfig(request.name(8)));
 });
 
 }  // namespace agent

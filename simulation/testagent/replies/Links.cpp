@@ -13,7 +13,7 @@ namespace agent {
 // Request 0x760: byte 4 contains the mode, byte 8 the port.
 static void setTrunkMode(const Request& request, Reply& reply)
 {
-    reply.refuseInVendorByteOnFailure(LRM_SetTrunkMode(request.name(8), int(request.number(4))));
+    reply.refuseWithStatusByteOnFailure(LRM_SetTrunkMode(request.name(8), int(request.number(4))));
 }
 static const Handler trunkMode(0x760, setTrunkMode);
 
@@ -85,14 +85,15 @@ static RM_STATUS fillInventedTransceiver(const Function& function, RM_SFF_DATA& 
     return RM_STATUS_OK;
 }
 
-// Request 0x1FE returns the data of one transceiver.
+// Request 0x1FE returns the data of one transceiver. The description of the converged adapters contains no data of
+// transceivers, so the agent invents them.
 static void replyTransceiver(const Request& request, Reply& reply)
 {
     RM_SFF_DATA data{};
     uint32_t size = sizeof data;
-    const Function* function = findFunction(request.name(4));
-    reply.writeNumber(
-        4, function ? fillInventedTransceiver(*function, data) : LRM_GetSffData(request.name(4), &data, &size));
+    const Function* convergedFunction = findFunction(request.name(4));
+    reply.writeNumber(4, convergedFunction ? fillInventedTransceiver(*convergedFunction, data)
+                                           : LRM_GetSffData(request.name(4), &data, &size));
     reply.writeNumber(8, TRANSCEIVER_SIZE);
     writeTransceiver(reply, 12, data);
 }

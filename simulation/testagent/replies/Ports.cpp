@@ -35,6 +35,7 @@ static HBA_NAME createInventedName(uint32_t index)
     return {{0x10, 0, 0, 0, 0xFA, 0xCE, uint8_t(index >> 8), uint8_t(index)}};
 }
 
+// Returns whether the name is one that createInventedName() has created. The host has no port with this name.
 static bool isInventedPort(HBA_NAME port)
 {
     return port == createInventedName(uint32_t(port.wwn[6]) << 8 | port.wwn[7]);

@@ -10,11 +10,12 @@ namespace agent {
 
 static constexpr size_t DATA_POSITION = 108;  // position of the data in the message, whatever the size of its header
 
-static RM_STATUS readProductDataFromDescription(const Function& function, bool isUnitData, Bytes& data,
-                                                uint32_t& length)
+// Reads the product data of the function, or those of the field-replaceable unit (FRU) to which the function belongs.
+// `length` is the size of the whole buffer `data`, whose unused bytes are 0.
+static RM_STATUS readProductDataFromDescription(const Function& function, bool isFru, Bytes& data, uint32_t& length)
 {
-    const std::string propertyPrefix = isUnitData ? "FRUVPD/FRUVPDData" : "VPD/VPDData";
-    const Node& node = isUnitData ? function.controller : function.node;
+    const std::string propertyPrefix = isFru ? "FRUVPD/FRUVPDData" : "VPD/VPDData";
+    const Node& node = isFru ? function.controller : function.node;
     if (!node.hasProperty(propertyPrefix + "0"))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     std::string digits;
@@ -22,7 +23,7 @@ static RM_STATUS readProductDataFromDescription(const Function& function, bool i
         digits += node.text(propertyPrefix + std::to_string(i));
     for (size_t i = 0; i < std::min(digits.size() / 2, data.size()); ++i)
         data[i] = uint8_t(std::stoul(digits.substr(2 * i, 2), nullptr, 16));
-    return isUnitData ? CRM_ConvertFRUVPD(data.data(), &length) : CRM_ConvertVPD(data.data(), int(length));
+    return isFru ? CRM_ConvertFRUVPD(data.data(), &length) : CRM_ConvertVPD(data.data(), int(length));
 }
 
 static RM_STATUS readProductData(HBA_NAME port, int32_t kind, Bytes& data, uint32_t& length)
@@ -58,21 +59,22 @@ static void replyProductData(const Request& request, Reply& reply)
     reply.writeBytes(4, data.data(), data.size());
 }
 
-// Request 0x605: byte 4 contains the kind of product data, little-endian, and byte 8 the port. This request and its
-// reply have the long header of 240 bytes. Nevertheless, the data begin at byte 108 of the reply, as after a plain
-// header. So they overwrite the end of the long header. The library converts the words of the header, and the word
-// after it, as numbers. Therefore the bytes of these words are sent in reverse order.
+// Request 0x605: byte 4 contains the kind of product data, little-endian, and byte 8 the port.
+//
+// The reply has the long header of 240 bytes. But the product data already begin at DATA_POSITION, so they overwrite
+// the end of this header. When the library receives the reply, it reverses the bytes of each word up to position 244.
+// Therefore the agent sends these words in reverse byte order, and only the words after them unchanged.
 static void replyProductDataOfKind(const Request& request, Reply& reply)
 {
-    constexpr size_t LONG_HEADER_END = 244;  // position after the word that follows the header
-    constexpr size_t REVERSED_SIZE = LONG_HEADER_END - DATA_POSITION;
+    constexpr size_t REVERSED_END = 244, REVERSED_SIZE = REVERSED_END - DATA_POSITION;
     Bytes data = readProductDataOrRefuse(request.name(8), int32_t(request.numberLe(4)), reply);
     if (data.empty())
         return;
     data.resize(std::max(data.size(), REVERSED_SIZE));
     for (size_t at = 0; at < REVERSED_SIZE; at += 4)
         reply.writeMessageWord(DATA_POSITION + at, __builtin_bswap32(numberAt(data, at)));
-    reply.writeBytes(4, data.data() + REVERSED_SIZE, data.size() - REVERSED_SIZE);
+    constexpr size_t REST_OFFSET = REVERSED_END - LONG_HEADER_SIZE;  // counts from the start of the payload
+    reply.writeBytes(REST_OFFSET, data.data() + REVERSED_SIZE, data.size() - REVERSED_SIZE);
 }
 
 static const Handler HANDLERS[] = {{0x10D, replyProductData}, {0x605, replyProductDataOfKind}};

@@ -53,7 +53,7 @@ static void runHandlerForMachines(const Request& request, Reply& reply)
     const sim::Port* port = findPort(request.name(PORT_OFFSET));
     if (!port || port->setting("virtual-machines").empty())
         return reply.refuseWith(RM_STATUS_ERROR_NOT_SUPPORTED);
-    constexpr int DEFAULT_CHARACTER_SIZE = 4;
+    constexpr int DEFAULT_CHARACTER_SIZE = 4;  // in bytes; a test can set another size in "virtual-machine-unit"
     const Hypervisor host{uint32_t(port->getNumericSetting("virtual-machines")),
                           size_t(port->getNumericSetting("virtual-machine-unit", DEFAULT_CHARACTER_SIZE))};
     HANDLE(host, request, reply);
@@ -85,17 +85,21 @@ static void listMachines(const Hypervisor& host, const Request& request, Reply& 
         reply.refuse(MORE_DATA);
         return reply.writeNumber(8, host.machines);
     }
+    constexpr size_t ENTRIES = 12, ENTRY_SIZE = 512;
     const uint32_t count = std::min(machinesLeft, PAGE);
     reply.writeCount(8, count + pageMark);
-    reply.writeNumber(524, first);  // a second entry of the list overwrites this field
+    // If the page has only one entry, the index of this entry follows. In a longer page, the second entry is at this
+    // place, so it overwrites the index.
+    reply.writeNumber(ENTRIES + ENTRY_SIZE, first);
     for (uint32_t i = 0; i < count; ++i)
-        host.writeText(reply, 12 + 512 * i, getMachineName(first + i), 512);
+        host.writeText(reply, ENTRIES + ENTRY_SIZE * i, getMachineName(first + i), ENTRY_SIZE);
 }
 
 // Request 0x204 returns the properties of the machine whose name is at byte 16.
 static void replyMachine(const Hypervisor& host, const Request& request, Reply& reply)
 {
-    constexpr size_t RECORD = 8;
+    constexpr size_t RECORD = 8, HOST = RECORD + 4, NAME = RECORD + 776, MEMORY = RECORD + 1032, STATE = RECORD + 1036,
+                     GUEST_SYSTEM = RECORD + 1040;
     constexpr uint32_t RUNNING = 5;
     const auto machine = findMachine(host.readText(request, 16), host.machines, reply);
     if (!machine)
@@ -103,11 +107,11 @@ static void replyMachine(const Hypervisor& host, const Request& request, Reply& 
     // Each machine has a different number and a different size of its memory. Both are invented.
     const uint32_t number = 100 + *machine, memory = 1024 * (*machine + 1);
     reply.writeNumber(RECORD, number);
-    writeHost(reply, RECORD + 4, host);
-    host.writeText(reply, RECORD + 776, getMachineName(*machine));
-    reply.writeNumber(RECORD + 1032, memory);
-    reply.writeNumber(RECORD + 1036, RUNNING);
-    host.writeText(reply, RECORD + 1040, "Guest");
+    writeHost(reply, HOST, host);
+    host.writeText(reply, NAME, getMachineName(*machine));
+    reply.writeNumber(MEMORY, memory);
+    reply.writeNumber(STATE, RUNNING);
+    host.writeText(reply, GUEST_SYSTEM, "Guest");
 }
 
 // Request 0x205 returns the machine that owns a virtual port. Byte 24 contains the name of the virtual port.

@@ -65,7 +65,7 @@ static void removeVirtualPort(const Request& request, Reply& reply)
     refuseOnFailure(reply, STATUS, LRM_VPDelete(request.name(8), request.name(24)));
 }
 
-static void replyNextNames(const Request& request, Reply& reply)
+static void replyNamesForNextVirtualPort(const Request& request, Reply& reply)
 {
     constexpr size_t STATUS = 128;
     HBA_NAME names[2];
@@ -114,6 +114,13 @@ private:
 };
 }  // namespace
 
+// Returns whether the agent must refuse a request because the caller's list is too small. Normally, the agent sends all
+// entries, and the library copies as many as fit. With the order "tight", a test makes the agent refuse such requests.
+static bool mustRefuseList(uint32_t count, uint32_t capacity)
+{
+    return count > capacity && orders().refusesShortLists;
+}
+
 // Request 0x1D7: byte 24 contains the capacity of the caller's list.
 static void listVirtualPorts(const Request& request, Reply& reply)
 {
@@ -122,7 +129,7 @@ static void listVirtualPorts(const Request& request, Reply& reply)
     if (refuseOnFailure(reply, STATUS, all.status))
         return;
     reply.writeCount(8, all->count);
-    if (all->count > request.number(24) && orders().refusesShortLists)
+    if (mustRefuseList(all->count, request.number(24)))
         return reply.refuse(MORE_DATA);
     for (size_t i = 0; i < all->count; ++i) {
         const size_t entry = 12 + i * ENTRY_SIZE;
@@ -155,7 +162,7 @@ static void listTargets(const Request& request, Reply& reply)
         [&](auto* list) { return LRM_VPListTargets(request.name(8), request.name(24), list); });
     if (refuseOnFailure(reply, STATUS, all.status))
         return;
-    if (all->count > request.number(32) && orders().refusesShortLists) {
+    if (mustRefuseList(all->count, request.number(32))) {
         reply.refuse(MORE_DATA);
         return reply.writeNumber(8, all->count);
     }
@@ -171,14 +178,14 @@ static const Handler HANDLERS[] = {
     {0x1D6, removeVirtualPort},
     {0x1D7, listVirtualPorts},
     {0x1D8, listTargets},
-    {0x1DB, replyNextNames},
+    {0x1DB, replyNamesForNextVirtualPort},
     {0x1DC, createVirtualPort<LRM_VPAutoGenCreate>},
     {0x1DD, replyVirtualPortAttributes},
     {0x1DE, replyVirtualPortReadiness},
 };
 
-// ---- Request 0x501: byte 8 contains a function. The reply lists its virtual functions. They are invented: the
-// setting "virtual-functions" of the port is their number.
+// ---- Request 0x501: byte 8 contains a function, byte 24 the capacity of the caller's list. The reply lists the
+// virtual functions of this function. They are invented: the setting "virtual-functions" of the port is their number.
 
 static void listVirtualFunctions(const Request& request, Reply& reply)
 {
@@ -186,11 +193,11 @@ static void listVirtualFunctions(const Request& request, Reply& reply)
     const uint32_t count = port ? uint32_t(port->getNumericSetting("virtual-functions")) : 0;
     if (count == 0)
         return reply.refuseWith(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    const bool fits = count <= request.number(24) || !orders().refusesShortLists;
-    if (!fits)
+    const bool isRefused = mustRefuseList(count, request.number(24));
+    if (isRefused)
         reply.refuseWith(RM_STATUS_ERROR_MORE_DATA);
     reply.writeCount(8, count);
-    for (uint32_t i = 0; i < count && fits; ++i) {
+    for (uint32_t i = 0; i < count && !isRefused; ++i) {
         const uint8_t address[8] = {0x02, 0, 0, 0, uint8_t(i >> 8), uint8_t(i)};
         reply.writeBytes(12 + i * sizeof address, address, sizeof address);
     }

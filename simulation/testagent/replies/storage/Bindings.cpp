@@ -125,16 +125,17 @@ static std::string reloadDriver(const std::string&)
 }
 static const ControlCommand reloadOrder("reload-driver", reloadDriver);
 
-// ---- Automatic binding. The library cannot change this setting of a local port, so the agent only stores it.
+// ---- Automatic binding. The library does not support this setting for local ports, so the agent stores the values
+// that other hosts set.
 
-static std::map<HBA_NAME, uint32_t> automaticBinding;
+static std::map<HBA_NAME, uint32_t> storedStates;
 
 static void replyAutomaticBinding(const Request& request, Reply& reply)
 {
     const HBA_NAME port = request.name(8);
-    int32_t state = 0;
+    int32_t state = 0;  // LRM_AutoPBState() always reports that the setting is not supported
     if (!reply.refuseOnFailure(LRM_AutoPBState(port, &state)))
-        reply.writeNumber(4, automaticBinding.contains(port) ? automaticBinding[port] : uint32_t(state));
+        reply.writeNumber(4, storedStates.contains(port) ? storedStates[port] : uint32_t(state));
 }
 static const Handler automaticState(0x17A, replyAutomaticBinding);
 
@@ -143,7 +144,7 @@ static void setAutomaticBinding(const Request& request, Reply& reply)
 {
     if (!findPort(request.name(12)))
         return reply.refuseWith(RM_STATUS_ERROR_WWN_FORMAT);
-    automaticBinding[request.name(12)] = request.number(8);
+    storedStates[request.name(12)] = request.number(8);
 }
 static const Handler newAutomatic(0x17B, setAutomaticBinding);
 

@@ -33,24 +33,27 @@ bool containsSecret(const Bytes& record)
 }
 
 // The settings with which a port authenticates itself to a remote entity.
-struct Pair {
+struct AuthenticationSettings {
     Bytes config;  // a record of CONFIG_SIZE bytes, in network byte order
     Bytes secrets[2] = {createEmptySecret(), createEmptySecret()};  // secret of the port, secret of the remote entity
 
-    // A request that changes the pair must contain the current secret of the port, if the port has a secret.
+    // A request that changes these settings must contain the current secret of the port, if the port has a secret.
     bool allowsChangeWithSecret(const Bytes& secret) const
     {
         return !containsSecret(secrets[0]) || secret == secrets[0];
     }
 };
 
-std::map<HBA_NAME, std::map<HBA_NAME, Pair>> pairs;  // the first key is the port, the second key the remote entity
+// The first key is the port, the second key the remote entity.
+std::map<HBA_NAME, std::map<HBA_NAME, AuthenticationSettings>> storedSettings;
 
-Pair* findPair(const Request& request, size_t entity)
+// Returns the settings for the port at byte 4 of the request and the remote entity at `entityOffset`, or null if there
+// are none.
+AuthenticationSettings* findSettings(const Request& request, size_t entityOffset)
 {
-    auto& pairsOfPort = pairs[request.name(4)];
-    const auto found = pairsOfPort.find(request.name(entity));
-    return found == pairsOfPort.end() ? nullptr : &found->second;
+    auto& settingsOfPort = storedSettings[request.name(4)];
+    const auto found = settingsOfPort.find(request.name(entityOffset));
+    return found == settingsOfPort.end() ? nullptr : &found->second;
 }
 
 // Calls `handle`, and writes the status that it returns into the reply.
@@ -63,10 +66,10 @@ void handleAndReplyStatus(const Request& request, Reply& reply)
 // Request 0x1EE lists the remote entities of a port. Byte 12 contains the capacity of the caller's list.
 RM_STATUS listRemoteEntities(const Request& request, Reply& reply)
 {
-    const auto& pairsOfPort = pairs[request.name(4)];
-    reply.writeCount(8, uint32_t(pairsOfPort.size()));
+    const auto& settingsOfPort = storedSettings[request.name(4)];
+    reply.writeCount(8, uint32_t(settingsOfPort.size()));
     size_t count = 0;
-    for (const auto& [entity, pair] : pairsOfPort) {
+    for (const auto& [entity, settings] : settingsOfPort) {
         if (count == request.number(12))
             break;
         reply.writeBytes(12 + 8 * count, entity.wwn, 8);
@@ -79,10 +82,10 @@ const Handler list(0x1EE, handleAndReplyStatus<listRemoteEntities>);
 // Request 0x1F0: the record at byte 12 only contains the names of the port and the remote entity.
 RM_STATUS replyAuthenticationSettings(const Request& request, Reply& reply)
 {
-    const Pair* pair = findPair(request, 20);
-    if (!pair)
+    const AuthenticationSettings* settings = findSettings(request, 20);
+    if (!settings)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    reply.writeBytes(8, pair->config.data(), CONFIG_SIZE);
+    reply.writeBytes(8, settings->config.data(), CONFIG_SIZE);
     return RM_STATUS_OK;
 }
 const Handler config(0x1F0, handleAndReplyStatus<replyAuthenticationSettings>);
@@ -92,37 +95,38 @@ const Handler config(0x1F0, handleAndReplyStatus<replyAuthenticationSettings>);
 RM_STATUS setAuthenticationSettings(const Request& request, Reply&)
 {
     const HBA_NAME port = request.name(4), remoteEntity = request.name(20);
-    Pair& pair = pairs[port][remoteEntity];
-    if (!pair.allowsChangeWithSecret(request.paddedBytes(52, SECRET_SIZE)))
+    AuthenticationSettings& settings = storedSettings[port][remoteEntity];
+    if (!settings.allowsChangeWithSecret(request.paddedBytes(52, SECRET_SIZE)))
         return WRONG_SECRET;
-    pair.config = request.paddedBytes(12, CONFIG_SIZE);
+    settings.config = request.paddedBytes(12, CONFIG_SIZE);
     return RM_STATUS_OK;
 }
 const Handler newConfig(0x1F1, handleAndReplyStatus<setAuthenticationSettings>);
 
 // Request 0x1F2: byte 12 contains the remote entity, byte 20 the current secret of the port.
-RM_STATUS removePair(const Request& request, Reply&)
+RM_STATUS removeAuthenticationSettings(const Request& request, Reply&)
 {
-    const Pair* pair = findPair(request, 12);
-    if (!pair)
+    const AuthenticationSettings* settings = findSettings(request, 12);
+    if (!settings)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    if (!pair->allowsChangeWithSecret(request.paddedBytes(20, SECRET_SIZE)))
+    if (!settings->allowsChangeWithSecret(request.paddedBytes(20, SECRET_SIZE)))
         return WRONG_SECRET;
-    pairs[request.name(4)].erase(request.name(12));
+    storedSettings[request.name(4)].erase(request.name(12));
     return RM_STATUS_OK;
 }
-const Handler deletion(0x1F2, handleAndReplyStatus<removePair>);
+const Handler deletion(0x1F2, handleAndReplyStatus<removeAuthenticationSettings>);
 
 // Request 0x1F4: the record in the reply consists of the two names and four secrets. The first two secrets are the
 // current ones. The other two are empty.
 RM_STATUS replySecrets(const Request& request, Reply& reply)
 {
-    const Pair* pair = findPair(request, 20);
-    if (!pair)
+    const AuthenticationSettings* settings = findSettings(request, 20);
+    if (!settings)
         return DHCHAP_STATUS_NOT_CONFIGURED;
     reply.writeBytes(8, request.paddedBytes(12, 16).data(), 16);
     for (size_t i = 0; i < 4; ++i)
-        reply.writeBytes(24 + i * SECRET_SIZE, (i < 2 ? pair->secrets[i] : createEmptySecret()).data(), SECRET_SIZE);
+        reply.writeBytes(24 + i * SECRET_SIZE, (i < 2 ? settings->secrets[i] : createEmptySecret()).data(),
+                         SECRET_SIZE);
     return RM_STATUS_OK;
 }
 const Handler password(0x1F4, handleAndReplyStatus<replySecrets>);
@@ -131,14 +135,14 @@ const Handler password(0x1F4, handleAndReplyStatus<replySecrets>);
 // port. The last two secrets are the new ones.
 RM_STATUS setSecrets(const Request& request, Reply&)
 {
-    Pair* pair = findPair(request, 20);
-    if (!pair)
+    AuthenticationSettings* settings = findSettings(request, 20);
+    if (!settings)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    if (!pair->allowsChangeWithSecret(request.paddedBytes(28, SECRET_SIZE)))
+    if (!settings->allowsChangeWithSecret(request.paddedBytes(28, SECRET_SIZE)))
         return WRONG_SECRET;
     for (size_t i = 0; i < 2; ++i)
         if (const Bytes secret = request.paddedBytes(28 + (2 + i) * SECRET_SIZE, SECRET_SIZE); containsSecret(secret))
-            pair->secrets[i] = secret;
+            settings->secrets[i] = secret;
     return RM_STATUS_OK;
 }
 const Handler newPassword(0x1F5, handleAndReplyStatus<setSecrets>);
@@ -150,30 +154,32 @@ _RM_DHCHAP_SECRET convertSecret(const Bytes& bytes)
     return secret;
 }
 
-// Passes the settings and the secrets of this pair to the driver.
-RM_STATUS configureDriver(HBA_NAME port, HBA_NAME entity, const Pair& pair)
+// Passes these settings, including the secrets, to the driver.
+RM_STATUS configureDriver(HBA_NAME port, HBA_NAME entity, const AuthenticationSettings& settings)
 {
     uint32_t buffer[16] = {};  // the list has a head of 16 bytes, and one entry of 48 bytes
     auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(buffer);
     list->version = 1;
     list->count = 1;
     _RM_DHCHAP_CONFIG_V2& entry = list->entries[0];
-    entry = {port, entity, uint16_t(numberAt(pair.config, TIMEOUT) >> 16), pair.config[MODE], pair.config[FLAGS]};
-    std::copy_n(&pair.config[TYPE_PRIORITY], 4, entry.typePriority);
-    std::copy_n(&pair.config[HASH_PRIORITY], 4, entry.hashPriority);
-    std::copy_n(&pair.config[GROUP_PRIORITY], 8, entry.groupPriority);
-    entry.reauthInterval = numberAt(pair.config, REAUTHENTICATION_INTERVAL);
+    entry = {port, entity, uint16_t(numberAt(settings.config, TIMEOUT) >> 16), settings.config[MODE],
+             settings.config[FLAGS]};
+    std::copy_n(&settings.config[TYPE_PRIORITY], 4, entry.typePriority);
+    std::copy_n(&settings.config[HASH_PRIORITY], 4, entry.hashPriority);
+    std::copy_n(&settings.config[GROUP_PRIORITY], 8, entry.groupPriority);
+    entry.reauthInterval = numberAt(settings.config, REAUTHENTICATION_INTERVAL);
     if (const RM_STATUS status = LRM_SetAuthenticationConfigV2(port, list))
         return status;
-    const _RM_DHCHAP_SECRETS_V2 secrets{port, entity, convertSecret(pair.secrets[0]), convertSecret(pair.secrets[1])};
+    const _RM_DHCHAP_SECRETS_V2 secrets{port, entity, convertSecret(settings.secrets[0]),
+                                        convertSecret(settings.secrets[1])};
     return LRM_SetAuthenticationSecret(port, &secrets);
 }
 
 // Request 0x1F3: byte 12 contains the remote entity.
 RM_STATUS authenticate(const Request& request, Reply&)
 {
-    if (const Pair* pair = findPair(request, 12))
-        if (const RM_STATUS status = configureDriver(request.name(4), request.name(12), *pair))
+    if (const AuthenticationSettings* settings = findSettings(request, 12))
+        if (const RM_STATUS status = configureDriver(request.name(4), request.name(12), *settings))
             return status;
     return LRM_InitiateAuthentication(request.name(4), request.name(12));
 }

@@ -63,6 +63,12 @@ std::optional<std::vector<uint32_t>> listLunNumbers(HBA_NAME name, HBA_NAME targ
     return numbers;
 }
 
+// Refuses the request if there is no such port or target. Returns whether the request was refused.
+bool refuseIfTargetIsUnknown(HBA_NAME port, HBA_NAME target, Reply& reply)
+{
+    return !listLunNumbers(port, target, reply);
+}
+
 // Request 0x1E1: byte 4 selects the active or the stored list. Byte 16 contains the port, byte 24 the target. The list
 // begins at byte 8 of the reply. The list is cut if it does not fit into one reply.
 void listLuns(const Request& request, Reply& reply)
@@ -86,8 +92,9 @@ void listLuns(const Request& request, Reply& reply)
 }
 const Handler list(0x1E1, listLuns);
 
-// Request 0x1E2: the request contains the scope, the first LUN, the number of LUNs and the operation from byte 4 on,
-// the port at byte 32 and the target at byte 40. The scope selects the lists to change.
+// Request 0x1E2 masks or unmasks single LUNs, all LUNs of a target, or all LUNs of a port. From byte 4 on, the request
+// contains the scope, the first LUN, the number of LUNs and the level. The scope selects the lists to change. The level
+// says which LUNs to change, and its bit MASK says whether to mask them. Byte 32 contains the port, byte 40 the target.
 void setMask(const Request& request, Reply& reply)
 {
     enum Level : uint32_t { LUNS = 1, TARGET = 2, PORT = 4 };
@@ -97,7 +104,7 @@ void setMask(const Request& request, Reply& reply)
     const HBA_NAME port = request.name(32), target = request.name(40);
     if (scope == 0 || scope > (STORED_SCOPE | ACTIVE_SCOPE) || !findPort(port))
         return reply.refuseWith(RM_STATUS_ERROR_LUN_MASK_SET);
-    if (level != PORT && !listLunNumbers(port, target, reply))
+    if (level != PORT && refuseIfTargetIsUnknown(port, target, reply))
         return;
     for (const Selector selector : {ACTIVE, STORED}) {
         if (!(scope & (selector == STORED ? STORED_SCOPE : ACTIVE_SCOPE)))
@@ -125,7 +132,7 @@ void replyMask(const Request& request, Reply& reply)
         reply.refuseWith(RM_STATUS_ERROR_WWN_FORMAT);
     else if (request.opcode() == PORT_MASK)
         reply.writeNumber(4, masks.unmasked);
-    else if (listLunNumbers(request.name(16), request.name(24), reply))
+    else if (!refuseIfTargetIsUnknown(request.name(16), request.name(24), reply))
         reply.writeNumber(4, masks.isUnmasked(request.name(24)));
 }
 const Handler ofPort(PORT_MASK, replyMask), ofTarget(0x1E4, replyMask);
@@ -135,7 +142,7 @@ const Handler ofPort(PORT_MASK, replyMask), ofTarget(0x1E4, replyMask);
 void rescanTarget(const Request& request, Reply& reply)
 {
     const HBA_NAME port = request.name(16), target = request.name(24);
-    if (!listLunNumbers(port, target, reply))
+    if (refuseIfTargetIsUnknown(port, target, reply))
         return;
     Masks& stored = getMasks(port, STORED);
     getMasks(port, ACTIVE).targets[target] = {stored.isUnmasked(target), stored.targets[target].luns};

@@ -16,7 +16,8 @@ static void setLunState(const Request& request, Reply& reply)
 static const Handler state(0x1E6, setLunState);
 
 // Request 0x1EB: the request contains the version at byte 4, the priority at byte 5, the LUN at byte 8, the state at
-// byte 12, the option at byte 16, the port at byte 20, the initiator at byte 36 and the target at byte 44.
+// byte 12, the option at byte 16, the port at byte 20, the initiator at byte 36 and the target at byte 44. The library
+// sends the option in little-endian byte order, unlike the LUN and the state.
 static void setLunInfo(const Request& request, Reply& reply)
 {
     const RM_OAS_LUN_INFO info{request.byte(4), request.byte(5), {}, request.number(8), request.number(12)};

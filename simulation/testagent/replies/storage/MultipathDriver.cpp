@@ -26,7 +26,7 @@ void appendNumber(Bytes& record, uint32_t value, size_t width)
 
 void appendText(Bytes& record, const std::string& text, size_t width)
 {
-    append(record, copyPart({text.begin(), text.end()}, 0, width));
+    append(record, copyPartAndPad({text.begin(), text.end()}, 0, width));
 }
 
 uint32_t numberLeAt(const Bytes& record, size_t position)
@@ -34,7 +34,7 @@ uint32_t numberLeAt(const Bytes& record, size_t position)
     return __builtin_bswap32(numberAt(record, position));
 }
 
-Bytes copyPart(const Bytes& record, size_t position, size_t size)
+Bytes copyPartAndPad(const Bytes& record, size_t position, size_t size)
 {
     Bytes result(size);
     for (size_t i = 0; i < size && position + i < record.size(); ++i)
@@ -49,12 +49,12 @@ static Bytes reverseWordBytes(Bytes record)
     return record;
 }
 
-Bytes readRecordAsWords(const Request& request, size_t offset, size_t size)
+Bytes readByteSwappedRecord(const Request& request, size_t offset, size_t size)
 {
-    return reverseWordBytes(copyPart(request.message(), request.headerSize() + offset, size));
+    return reverseWordBytes(copyPartAndPad(request.message(), request.headerSize() + offset, size));
 }
 
-void writeRecordAsWords(Reply& reply, size_t offset, Bytes record)
+void writeByteSwappedRecord(Reply& reply, size_t offset, Bytes record)
 {
     const Bytes bytes = reverseWordBytes(std::move(record));
     reply.writeBytes(offset, bytes.data(), bytes.size());
@@ -73,7 +73,7 @@ static Identifier createIdentifier(IdType type, const Bytes& value)
     appendNumber(id, type, 2);
     appendNumber(id, type == NAME ? BINARY : 0, 2);
     appendNumber(id, type == NAME ? uint32_t(value.size()) : 0);
-    append(id, copyPart(value, 0, IDENTIFIER_SIZE - id.size()));
+    append(id, copyPartAndPad(value, 0, IDENTIFIER_SIZE - id.size()));
     return id;
 }
 
@@ -157,8 +157,9 @@ static std::string restartDriverAsType(const std::string& type)
 {
     sim::Store::get()->reset();
     sim::Store::get()->findPortByBoard(0)->changeSetting("multipath.type", type);
-    constexpr char NO_INVENTED_ROUTES[] = "0";
-    return restartDriverWithRoutes(NO_INVENTED_ROUTES);
+    // The driver reads its type only when it starts. After this restart, it has no routes.
+    constexpr char NO_ROUTES[] = "0";
+    return restartDriverWithRoutes(NO_ROUTES);
 }
 static const ControlCommand typeOrder("multipath", restartDriverAsType);
 

@@ -30,13 +30,13 @@ void append(Bytes& record, const Bytes& more);
 void appendNumber(Bytes& record, uint32_t value, size_t width = 4);
 void appendText(Bytes& record, const std::string& text, size_t width);
 uint32_t numberLeAt(const Bytes& record, size_t position);
-Bytes copyPart(const Bytes& record, size_t position, size_t size);
+// Returns `size` bytes of the record from `position` on. Bytes after the end of the record are 0.
+Bytes copyPartAndPad(const Bytes& record, size_t position, size_t size);
 
-// These functions read a record from a request, and write a record into a reply. The management library sends these
-// records as a sequence of 32-bit numbers. So the bytes of each word are in reverse order on the network, even in
-// texts.
-Bytes readRecordAsWords(const Request& request, size_t offset, size_t size);
-void writeRecordAsWords(Reply& reply, size_t offset, Bytes record);
+// These functions read a record from a request, and write a record into a reply. They reverse the bytes of each word,
+// because the management library sends these records as a sequence of 32-bit numbers, even if they contain texts.
+Bytes readByteSwappedRecord(const Request& request, size_t offset, size_t size);
+void writeByteSwappedRecord(Reply& reply, size_t offset, Bytes record);
 
 struct Route {
     Identifier id;

@@ -19,7 +19,7 @@ void listControlTypes(const Request&, Reply& reply)
         appendNumber(types, i + 1);
         appendText(types, names[i], 36);
     }
-    writeRecordAsWords(reply, 4, types);
+    writeByteSwappedRecord(reply, 4, types);
     reply.writeCount(4, std::size(names));
 }
 const Handler controlTypes(0x198, listControlTypes);
@@ -30,7 +30,7 @@ void replyDriverVersion(const Request&, Reply& reply)
     appendText(version, driver().type ? "Rendlow 2.2.44" : "", 128);
     reply.writeNumber(4, RM_STATUS_OK);
     reply.writeNumber(8, driver().type);
-    writeRecordAsWords(reply, 12, version);
+    writeByteSwappedRecord(reply, 12, version);
 }
 const Handler kind(0x1A5, replyDriverVersion);
 
@@ -42,9 +42,9 @@ void listPorts(const Request& request, Reply& reply)
     for (HBA_NAME name; LRM_mplGetAdapterWwn({}, int32_t(count), &name) == RM_STATUS_OK; ++count) {
         Bytes port;
         appendNumber(port, count);
-        append(port, copyPart({name.wwn, name.wwn + 8}, 0, 76));
+        append(port, copyPartAndPad({name.wwn, name.wwn + 8}, 0, 76));
         if (count < request.number(4))
-            writeRecordAsWords(reply, 12 + 80 * count, port);
+            writeByteSwappedRecord(reply, 12 + 80 * count, port);
     }
     reply.writeCount(4, count);
     reply.writeNumber(8, 0);
@@ -55,7 +55,7 @@ const Handler ports(0x1A6, listPorts);
 void replyPortInstance(const Request& request, Reply& reply)
 {
     HBA_NAME name;
-    std::ranges::copy(readRecordAsWords(request, 4, 8), name.wwn);
+    std::ranges::copy(readByteSwappedRecord(request, 4, 8), name.wwn);
     int32_t instance = 0;
     reply.writeNumber(4, LRM_mplGetAdapterDriverDeviceInstance(name, &instance));
     reply.writeNumber(8, uint32_t(instance));
@@ -67,7 +67,7 @@ void replyPortName(const Request& request, Reply& reply)
 {
     HBA_NAME name{};
     reply.writeNumber(4, LRM_mplGetAdapterWwn({}, int32_t(request.number(4)), &name));
-    writeRecordAsWords(reply, 8, {name.wwn, name.wwn + 8});
+    writeByteSwappedRecord(reply, 8, {name.wwn, name.wwn + 8});
 }
 const Handler name(0x1A8, replyPortName);
 
@@ -75,7 +75,7 @@ const Handler name(0x1A8, replyPortName);
 // address. The reply contains the length of the name at byte 8, and the name at byte 12.
 void replyUdevName(const Request& request, Reply& reply)
 {
-    const Bytes address = copyPart(readRecordAsWords(request, 8, 32), 0, std::min(request.number(4), 32u));
+    const Bytes address = copyPartAndPad(readByteSwappedRecord(request, 8, 32), 0, std::min(request.number(4), 32u));
     const auto path = std::ranges::find(driver().paths, std::string(address.begin(), address.end()), &Path::address);
     if (path == driver().paths.end())
         return reply.writeNumber(4, RM_STATUS_ERROR_NO_ENTITY);
@@ -83,7 +83,7 @@ void replyUdevName(const Request& request, Reply& reply)
     appendText(text, path->udevName, (path->udevName.size() + 3) / 4 * 4);
     reply.writeNumber(4, RM_STATUS_OK);
     reply.writeNumber(8, uint32_t(path->udevName.size()));
-    writeRecordAsWords(reply, 12, text);
+    writeByteSwappedRecord(reply, 12, text);
 }
 const Handler udevName(0x1A9, replyUdevName);
 
@@ -106,7 +106,7 @@ void listParameters(const Request&, Reply& reply)
     }
     reply.writeNumber(4, RM_STATUS_OK);
     reply.writeCount(8, std::size(parameters));
-    writeRecordAsWords(reply, 12, records);
+    writeByteSwappedRecord(reply, 12, records);
 }
 const Handler parameters(0x1AA, listParameters);
 

@@ -10,7 +10,9 @@ namespace agent::multipath {
 namespace {
 
 constexpr size_t ROUTE_SIZE = 148, PATH_SIZE = 152;  // size of an entry in a list
-constexpr size_t PATH_LIST_HEAD = 80;                // size of an identifier, the number of paths, and an unused word
+// Sizes of the heads of the lists. Each head ends with the number of entries and an unused word. The head of a list of
+// paths begins with an identifier.
+constexpr size_t ROUTE_LIST_HEAD = 8, PATH_LIST_HEAD = IDENTIFIER_SIZE + 8;
 constexpr size_t MAX_PIECE_SIZE = MAX_PAYLOAD_SIZE - 8;
 constexpr uint8_t LIST_TOO_SMALL = 2;
 constexpr RM_STATUS UNKNOWN = RM_STATUS_ERROR_NO_ENTITY;
@@ -43,7 +45,7 @@ void replyPieceOfList(const Request& request, Reply& reply, size_t head, size_t 
     }
     const size_t bytesLeft = storedList.size() - std::min(offset, storedList.size());
     reply.writeNumber(4, uint32_t(offset));
-    writeRecordAsWords(reply, 8, copyPart(storedList, offset, std::min(maxSize, bytesLeft)));
+    writeByteSwappedRecord(reply, 8, copyPartAndPad(storedList, offset, std::min(maxSize, bytesLeft)));
 }
 
 // Appends the number of entries, an unused word, and the entries. With the order "surplus", a test makes the agent
@@ -79,7 +81,7 @@ Bytes createRouteList(const std::function<bool(const Route&)>& isWanted)
 void listRoutes(const Request& request, Reply& reply)
 {
     const auto isAnyRoute = [](const Route&) { return true; };
-    replyPieceOfList(request, reply, 8, ROUTE_SIZE, [&] { return createRouteList(isAnyRoute); });
+    replyPieceOfList(request, reply, ROUTE_LIST_HEAD, ROUTE_SIZE, [&] { return createRouteList(isAnyRoute); });
 }
 const Handler routes(0x190, listRoutes);
 
@@ -95,8 +97,8 @@ void listFreeRoutes(const Request& request, Reply& reply)
 {
     constexpr uint32_t MAX_ROUTES = (MAX_PAYLOAD_SIZE - 12) / ROUTE_SIZE;
     Bytes list = createRouteList(isFree);
-    list.resize(std::min(list.size(), 8 + ROUTE_SIZE * std::min(request.number(4), MAX_ROUTES)));
-    writeRecordAsWords(reply, 4, list);
+    list.resize(std::min(list.size(), ROUTE_LIST_HEAD + ROUTE_SIZE * std::min(request.number(4), MAX_ROUTES)));
+    writeByteSwappedRecord(reply, 4, list);
 }
 const Handler freeRoutes(0x192, listFreeRoutes);
 
@@ -127,11 +129,12 @@ Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
     for (const Path& path : driver().paths) {
         if (!isListed(path, opcode, owner))
             continue;
+        // A control record of type ONE_PATH contains the identifier of the primary path. A path without a route has no
+        // control record. Its type is then 0, because numberLeAt() returns 0 for an empty record.
         const Bytes& control = path.route ? path.route->control : Bytes();
-        // A control record of type ONE_PATH contains the identifier of the primary path.
         constexpr size_t TYPE = 0, PRIMARY_PATH = 16;
         const bool isPrimary =
-            numberLeAt(control, TYPE) == ONE_PATH && copyPart(control, PRIMARY_PATH, IDENTIFIER_SIZE) == path.id;
+            numberLeAt(control, TYPE) == ONE_PATH && copyPartAndPad(control, PRIMARY_PATH, IDENTIFIER_SIZE) == path.id;
         append(entries, path.id);
         append(entries, path.device);
         appendNumber(entries, path.number);
@@ -146,7 +149,7 @@ Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
 // paths.
 void listPaths(const Request& request, Reply& reply)
 {
-    const Identifier owner = readRecordAsWords(request, 8, IDENTIFIER_SIZE);
+    const Identifier owner = readByteSwappedRecord(request, 8, IDENTIFIER_SIZE);
     const bool isFirstPiece = request.number(4) == 0;
     if (isFirstPiece && request.opcode() == ROUTE_PATHS && !driver().findRoute(owner))
         return reply.refuseWith(UNKNOWN);
@@ -167,7 +170,7 @@ const Handler pathLists[] = {
 // paths of the host (0x197).
 void countPaths(const Request& request, Reply& reply)
 {
-    const Identifier device = readRecordAsWords(request, 4, IDENTIFIER_SIZE);
+    const Identifier device = readByteSwappedRecord(request, 4, IDENTIFIER_SIZE);
     const Bytes entries = createPathEntries(request.opcode(), device);
     reply.writeCount(4, uint32_t(entries.size() / PATH_SIZE));
 }
@@ -182,7 +185,7 @@ std::vector<Path*> findPaths(const Request& request, size_t list, const std::fun
     std::vector<Path*> paths;
     for (uint32_t i = 0; i < request.number(list + IDENTIFIER_SIZE); ++i) {
         Path* path =
-            driver().findPath(readRecordAsWords(request, list + PATH_LIST_HEAD + i * PATH_SIZE, IDENTIFIER_SIZE));
+            driver().findPath(readByteSwappedRecord(request, list + PATH_LIST_HEAD + i * PATH_SIZE, IDENTIFIER_SIZE));
         if (!path || !isAllowed(*path))
             return {};
         paths.push_back(path);
@@ -199,7 +202,7 @@ Bytes readControlRecord(const Request& request, size_t offset)
         size = ONE_PATH_SIZE;
     else if (type == PATH_SET)
         size = PATH_SET_SIZE;
-    return readRecordAsWords(request, offset, size);
+    return readByteSwappedRecord(request, offset, size);
 }
 
 RM_STATUS addPathsToRoute(const Request& request, const Route& route)
@@ -226,7 +229,7 @@ RM_STATUS removePathsFromRoute(const Request& request, const Route& route)
 // which begins with the identifier of the route. The reply contains the status at byte 4.
 void changeRoute(const Request& request, Reply& reply)
 {
-    const Route* route = driver().findRoute(readRecordAsWords(request, 4, IDENTIFIER_SIZE));
+    const Route* route = driver().findRoute(readByteSwappedRecord(request, 4, IDENTIFIER_SIZE));
     RM_STATUS status = UNKNOWN;
     if (route && request.opcode() == ADD_PATHS)
         status = addPathsToRoute(request, *route);
@@ -240,8 +243,8 @@ const Handler addition(ADD_PATHS, changeRoute), removal(0x19A, changeRoute);
 // contains the control record. The reply contains the status at byte 8.
 void createRoute(const Request& request, Reply& reply)
 {
-    const Identifier id = readRecordAsWords(request, 4, IDENTIFIER_SIZE);
-    const Path* first = driver().findPath(readRecordAsWords(request, 4 + PATH_LIST_HEAD, IDENTIFIER_SIZE));
+    const Identifier id = readByteSwappedRecord(request, 4, IDENTIFIER_SIZE);
+    const Path* first = driver().findPath(readByteSwappedRecord(request, 4 + PATH_LIST_HEAD, IDENTIFIER_SIZE));
     if (!first || driver().findRoute(id) || driver().findRoute(first->device))
         return reply.writeNumber(8, first ? CONFLICT : UNKNOWN);
     const RM_STATUS status =
@@ -257,7 +260,7 @@ const Handler creation(0x19B, createRoute);
 template <void (*handle)(const Request&, Route&, Reply&)>
 void runHandlerForRoute(const Request& request, Reply& reply)
 {
-    Route* route = driver().findRoute(readRecordAsWords(request, 4, IDENTIFIER_SIZE));
+    Route* route = driver().findRoute(readByteSwappedRecord(request, 4, IDENTIFIER_SIZE));
     if (route)
         handle(request, *route, reply);
     else
@@ -276,7 +279,7 @@ const Handler deletion(0x19C, runHandlerForRoute<deleteRoute>);
 
 void replyRouteControl(const Request&, Route& route, Reply& reply)
 {
-    writeRecordAsWords(reply, 4, route.control);
+    writeByteSwappedRecord(reply, 4, route.control);
 }
 const Handler control(0x19D, runHandlerForRoute<replyRouteControl>);
 
@@ -303,20 +306,21 @@ void exportOrImportPaths(const Request& request, Reply& reply)
 }
 const Handler exporting(EXPORT_PATHS, exportOrImportPaths), importing(0x1A4, exportOrImportPaths);
 
-// ---- Requests for one path. Bytes 4 and 76 contain two identifiers: either those of a route and one of its paths, or
-// those of a path and its device.
+// ---- Requests for one path
 
-// Calls `handle` with the path that the two identifiers describe. Refuses the request if there is no such path.
+// Calls `handle` with the path that the request describes: either byte 4 contains the identifier of its route and byte
+// 76 that of the path, or byte 4 contains that of the path and byte 76 that of its device. Refuses the request if there
+// is no such path.
 template <void (*handle)(const Request&, Path&, Reply&)>
 void runHandlerForPath(const Request& request, Reply& reply)
 {
-    const Identifier first = readRecordAsWords(request, 4, IDENTIFIER_SIZE),
-                     second = readRecordAsWords(request, 76, IDENTIFIER_SIZE);
-    Path* path = driver().findPath(second);
-    const bool areRouteAndPath = path && path->route && path->route->id == first;
+    const Identifier routeOrPath = readByteSwappedRecord(request, 4, IDENTIFIER_SIZE),
+                     pathOrDevice = readByteSwappedRecord(request, 76, IDENTIFIER_SIZE);
+    Path* path = driver().findPath(pathOrDevice);
+    const bool areRouteAndPath = path && path->route && path->route->id == routeOrPath;
     if (!areRouteAndPath)
-        path = driver().findPath(first);
-    const bool arePathAndDevice = path && (path->id == second || path->device == second);
+        path = driver().findPath(routeOrPath);
+    const bool arePathAndDevice = path && (path->id == pathOrDevice || path->device == pathOrDevice);
     if (areRouteAndPath || arePathAndDevice)
         handle(request, *path, reply);
     else
@@ -356,7 +360,7 @@ void replyPathInfo(const Request&, Path& path, Reply& reply)
     appendText(info, "path " + std::to_string(path.number), 16);
     appendText(info, path.address, 20);
     appendText(info, path.udevName, 80);
-    writeRecordAsWords(reply, 4, info);
+    writeByteSwappedRecord(reply, 4, info);
 }
 const Handler info(0x1A1, runHandlerForPath<replyPathInfo>);
 

@@ -8,8 +8,7 @@
 
 namespace agent {
 
-// ---- Request 0x161: byte 4 contains 0 to get the number of entries, or 1 to get the entries from the index at byte 8
-// on. Byte 16 contains the port.
+// ---- The mapping of targets: which LUN has which device name on the host
 
 static constexpr uint32_t PADDING = 0xEEEEEEEE;  // fills unused fields
 
@@ -28,6 +27,8 @@ static void writeMapping(Reply& reply, size_t offset, const RM_FcpScsiEntry& ent
     reply.writeNumber(offset + 300, uint32_t(entry.FcpLun));
 }
 
+// Request 0x161: byte 4 contains 0 to get the number of entries, or 1 to get a page of entries. The page begins at the
+// index in byte 8 of the request. Byte 16 contains the port. The number or the page begins at byte 16 of the reply.
 static void listMappings(const Request& request, Reply& reply)
 {
     constexpr uint32_t FIRST_ENTRY = 16, ENTRY_SIZE = 304, PAGE = (MAX_PAYLOAD_SIZE - FIRST_ENTRY) / ENTRY_SIZE;
@@ -37,10 +38,11 @@ static void listMappings(const Request& request, Reply& reply)
                       [&](RM_FcpTargetMapping* buffer) { return LRM_GetFcpTargetMapping(request.name(16), buffer); });
     if (reply.refuseOnFailure(status))
         return;
-    if (!request.number(4))
+    const bool wantsPage = request.number(4) != 0;
+    if (!wantsPage)
         return reply.writeCount(16, list->NumberOfEntries);
     const uint32_t index = request.number(8);
-    reply.writeNumber(12, 0);
+    reply.writeNumber(12, 0);  // a reserved field
     for (uint32_t i = 0; i < PAGE && index + i < list->NumberOfEntries; ++i)
         writeMapping(reply, FIRST_ENTRY + i * ENTRY_SIZE, list->entries[index + i]);
 }
