@@ -137,7 +137,8 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
         all.remove(number);
         return status;
     }
-    // The registration is missing if another thread has just ended all registrations.
+    // The registration is missing if another thread has just ended all registrations. In this case, the driver library
+    // can still report events, but notifyPortEvent() ignores them.
     if (Registration* added = all.find(number))
         added->driver = driver;
     *handle = reinterpret_cast<void*>(number);
@@ -197,6 +198,8 @@ RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
     }
     const Registration ended = *found;
     Call* const ownCall = all.findCallbackOfThisThread();
+    // If a callback calls this function, another callback may be waiting for the end of this callback. It must not wait
+    // any longer, because this callback may now have to wait for the other one (see endRegistration()).
     if (ownCall) {
         ownCall->isUnregistering = true;
         all.callsChanged.notify_all();

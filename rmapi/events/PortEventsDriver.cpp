@@ -22,7 +22,8 @@ static void process_dump_events(uint32_t board, void* data, uint32_t size)
     const RM_STATUS status = Dump_DriverDumpEpt(int(board), data, size);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARTIAL_DATA)
         return;
-    // Do not call the callback if the process is ending. The callback may need objects that are already destroyed.
+    // Do not call the callback if the process is ending, which is when canBegin() returns false. The callback may need
+    // objects that are already destroyed.
     if (!UncutWork::canBegin())
         return;
     const std::string text = std::string("Driver Initiated dump has been collected at ") + DUMP_PATH_DEFAULT;
@@ -117,7 +118,8 @@ RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, Dr
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     // Of all converged adapters, only those of the Direzov family support dumps.
-    if (event->writesDump && IsDrusselUsingBoardNum(board) && !isDirezovCnaUsingBoardNum(board))
+    const bool isConverged = IsDrusselUsingBoardNum(board);
+    if (event->writesDump && isConverged && !isDirezovCnaUsingBoardNum(board))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     constexpr uint32_t RESERVED = 0;
     id = {board, KDL_RegisterForEvent(board, event->mask, RESERVED, event->payloadSize, event->handler, RESERVED)};

@@ -88,7 +88,7 @@ static void* allocateBuffer(const BufferName& name, uint32_t size)
 {
     void* buffer = calloc(1, std::max<size_t>((size_t(size) + 3) & ~size_t(3), CT_GS4_HEADER_SIZE));
     if (isTracing(TRACE_CT_MEMORY)) {
-        LogMessage(LogFp, "");
+        LogMessage(LogFp, "");  // starts a new line in the log
         rm_fprintf(LogFp, TRACE01_MALLOC, name.id, name.text, (unsigned long)buffer, (unsigned long)size);
     }
     if (!buffer)
@@ -99,7 +99,7 @@ static void* allocateBuffer(const BufferName& name, uint32_t size)
 static void releaseBuffer(const BufferName& name, void* buffer)
 {
     if (buffer && isTracing(TRACE_CT_MEMORY)) {
-        LogMessage(LogFp, "");
+        LogMessage(LogFp, "");  // starts a new line in the log
         rm_fprintf(LogFp, TRACE02_FREE, name.id, name.text, (unsigned long)buffer);
     }
     free(buffer);

@@ -20,9 +20,9 @@ enum CtRequestType : uint8_t {
     CT_PLAIN = 2,          // not used
     CT_GS3_FDMI = 3,       // not used
     CT_NAME_SERVER = 4,    // to the name server of the fabric
-    CT_GS4 = 5,            // to the agent of a remote host, with a login
-    CT_FABRIC_OBJECT = 6,  // to the fabric, for priority levels
-    CT_TRACE_ROUTE = 7,    // to the fabric, for a route
+    CT_GS4 = 5,            // to the agent of a remote host, with the login for secure management
+    CT_FABRIC_OBJECT = 6,  // to the fabric, to read its priority levels (see GetFabricObject())
+    CT_TRACE_ROUTE = 7,    // to the fabric, to trace a route (see FCTraceRoute())
 };
 
 struct CT_Req;

@@ -163,7 +163,10 @@ static RM_STATUS readPriorityLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& l
         if (!reply.ok() || !isValidEntry(tag, length))
             return RM_STATUS_ERROR;
         const uint32_t value = reply.u32be();
-        reply.skip(length - 2 * sizeof(uint32_t));
+        // `length` is the size of the whole entry: the tag, the length itself, the value, and sometimes more words,
+        // which are skipped.
+        constexpr size_t SIZE_OF_TAG_LENGTH_AND_VALUE = 8;
+        reply.skip(length - SIZE_OF_TAG_LENGTH_AND_VALUE);
         if (!reply.ok())
             return RM_STATUS_ERROR;
 

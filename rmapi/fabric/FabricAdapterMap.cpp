@@ -21,7 +21,8 @@ struct RemotePorts {
 }  // namespace
 
 // A forked child starts with an empty map. The map cannot be copied safely, because a thread of the parent may be
-// searching: fork() does not wait for this thread, since a search can take long.
+// changing it. fork() does not wait for this thread, because it can take long to find a local port that reaches a
+// remote port.
 static ProcessWide<RemotePorts, AfterFork::Recreate> gRemotePorts;
 
 enum class IfMissing { Add, ReturnNull };

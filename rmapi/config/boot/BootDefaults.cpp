@@ -1,4 +1,4 @@
-// Writes the default boot settings: regions that contain a signature, and no settings.
+// Writes the default boot settings. The default is a region that contains only its signature.
 #include <algorithm>
 #include <cstring>
 
@@ -10,8 +10,8 @@
 
 namespace {
 
-// Describes how to write a region without any settings.
-struct EmptyRegion {
+// Describes how to write the default settings of a region.
+struct DefaultRegion {
     ConfigRegion region;
     uint32_t size;
     const char* signature;
@@ -22,57 +22,60 @@ struct EmptyRegion {
     uint8_t topologyCode = 0;
 };
 
-const EmptyRegion X86{.region = REGION_BOOT,
-                      .size = REGION_SIZE_BOOT_X86,
-                      .signature = gSigRegion8_X86,
-                      .write = BFS_WriteConfigRegion8_X86,
-                      .topologyOffset = 9,
-                      .topologyCode = 0x04};
-const EmptyRegion X86_DEVICES{REGION_BOOT_DEVICES, REGION_SIZE_BOOT_DEVICES, gSigRegion9, BFS_WriteConfigRegion9};
-const EmptyRegion OPEN_BOOT{.region = REGION_BOOT,
-                            .size = REGION_SIZE_BOOT_OB,
-                            .signature = gSigRegion8_OB,
-                            .write = BFS_WriteConfigRegion8_OB,
-                            .topologyOffset = 10,
-                            .topologyCode = 4};
-const EmptyRegion EFI{.region = REGION_EFI,
-                      .size = REGION_SIZE_EFI,
-                      .signature = gSigRegion10,
-                      .write = BFS_WriteConfigRegion10,
-                      .topologyOffset = 204,
-                      .topologyCode = 2};
+const DefaultRegion X86{.region = REGION_BOOT,
+                        .size = REGION_SIZE_BOOT_X86,
+                        .signature = gSigRegion8_X86,
+                        .write = BFS_WriteConfigRegion8_X86,
+                        .topologyOffset = 9,
+                        .topologyCode = 0x04};
+const DefaultRegion X86_DEVICES{REGION_BOOT_DEVICES, REGION_SIZE_BOOT_DEVICES, gSigRegion9, BFS_WriteConfigRegion9};
+const DefaultRegion OPEN_BOOT{.region = REGION_BOOT,
+                              .size = REGION_SIZE_BOOT_OB,
+                              .signature = gSigRegion8_OB,
+                              .write = BFS_WriteConfigRegion8_OB,
+                              .topologyOffset = 10,
+                              .topologyCode = 4};
+const DefaultRegion EFI{.region = REGION_EFI,
+                        .size = REGION_SIZE_EFI,
+                        .signature = gSigRegion10,
+                        .write = BFS_WriteConfigRegion10,
+                        .topologyOffset = 204,
+                        .topologyCode = 2};
 
-// Creates the region again if the user has requested this by the bit DEBUG_RECREATE_REGIONS of DBG_MODE in rm.conf.
+// Creates the region again if the bit DEBUG_RECREATE_REGIONS is set in the option DBG_MODE of the file rm.conf.
 // Otherwise does nothing. Usually this step is not needed, because a write creates a region that is missing.
-RM_STATUS recreateRegionIfRequested(int board, const EmptyRegion& empty)
+RM_STATUS recreateRegionInDebugMode(int board, const DefaultRegion& defaults)
 {
     constexpr uint32_t DEBUG_RECREATE_REGIONS = 0x1000;
     if (!(Options.debugMode & DEBUG_RECREATE_REGIONS))
         return RM_STATUS_OK;
-    return BFS_ReconstructRegion(board, empty.region, empty.size);
+    return BFS_ReconstructRegion(board, defaults.region, defaults.size);
 }
 
-// Writes a region without settings. The image contains only a signature, the fill byte, and the topology if the adapter
-// supports only one.
-RM_STATUS writeEmptyRegion(int board, const EmptyRegion& empty, uint8_t fill = 0)
+// Writes a region that contains only its signature, and the topology if the adapter supports only one. All other bytes
+// are `fill`.
+RM_STATUS writeDefaultSettings(int board, const DefaultRegion& defaults, uint8_t fill = 0)
 {
     uint8_t image[REGION_SIZE_EFI];
-    initImage(image, empty.size, empty.signature, fill);
-    if (empty.topologyCode && isPointToPointOnly(board))
-        image[empty.topologyOffset] = empty.topologyCode;
-    return empty.write(board, image);
+    initImage(image, defaults.size, defaults.signature, fill);
+    if (defaults.topologyCode && isPointToPointOnly(board))
+        image[defaults.topologyOffset] = defaults.topologyCode;
+    return defaults.write(board, image);
 }
 
-// Resets the loop address and the D_ID (the address in the fabric) in region 0. The port names in this region do not
-// change. If the region contains no names, the function writes the factory names. It never writes the names that the
-// port is using now, because these can be temporary.
+// Resets the loop address and the D_ID (the address in the fabric) in region 0. Their default is the option FILLBYTE in
+// the file rm.conf, which is usually 0. The port names in this region do not change. If the region contains no names,
+// the function writes the factory names. It never writes the names that the port is using now, because these can be
+// temporary.
 RM_STATUS resetLoopAddressAndDid(int board)
 {
+    const uint8_t defaultByte = Options.fillByte;
     NvParams image;
-    const RM_STATUS status = BFS_BuildConfigRegion0(board, Options.fillByte, &image);
+    // Read region 0, and replace the loop address in the image.
+    const RM_STATUS status = BFS_BuildConfigRegion0(board, defaultByte, &image);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
         return status;
-    memset(image.dId, Options.fillByte, sizeof image.dId);
+    memset(image.dId, defaultByte, sizeof image.dId);
     if (status != RM_STATUS_OK || std::ranges::all_of(image.wwpn, [](uint8_t byte) { return byte == 0; }))
         if (const RM_STATUS failed = fillDefaultNvParams(board, image))
             return failed;
@@ -85,34 +88,34 @@ RM_STATUS resetLoopAddressAndDid(int board)
 // is one of these settings, but it is stored in region 0.
 RM_STATUS XLRM_SetBootParamsX86Init(int board)
 {
-    if (const RM_STATUS failed = recreateRegionIfRequested(board, X86))
+    if (const RM_STATUS failed = recreateRegionInDebugMode(board, X86))
         return failed;
-    if (const RM_STATUS failed = recreateRegionIfRequested(board, X86_DEVICES))
+    if (const RM_STATUS failed = recreateRegionInDebugMode(board, X86_DEVICES))
         return failed;
     if (const RM_STATUS failed = resetLoopAddressAndDid(board))
         return failed;
-    if (const RM_STATUS failed = writeEmptyRegion(board, X86))
+    if (const RM_STATUS failed = writeDefaultSettings(board, X86))
         return failed;
-    return writeEmptyRegion(board, X86_DEVICES);
+    return writeDefaultSettings(board, X86_DEVICES);
 }
 
 // Replaces the settings for OpenBoot by the default settings.
 RM_STATUS XLRM_SetBootParamsOBInit(int board)
 {
-    if (const RM_STATUS failed = recreateRegionIfRequested(board, OPEN_BOOT))
+    if (const RM_STATUS failed = recreateRegionInDebugMode(board, OPEN_BOOT))
         return failed;
-    return writeEmptyRegion(board, OPEN_BOOT);
+    return writeDefaultSettings(board, OPEN_BOOT);
 }
 
 // Replaces the settings for EFI by the default settings. The loop address of the port is one of these settings, but it
-// is stored in region 0.
+// is stored in region 0. All other EFI settings are set to the option FILLBYTE of the file rm.conf, which is usually 0.
 RM_STATUS XLRM_SetBootParamsEFIInit(int board)
 {
-    if (const RM_STATUS failed = recreateRegionIfRequested(board, EFI))
+    if (const RM_STATUS failed = recreateRegionInDebugMode(board, EFI))
         return failed;
     if (const RM_STATUS failed = resetLoopAddressAndDid(board))
         return failed;
-    return writeEmptyRegion(board, EFI, Options.fillByte);
+    return writeDefaultSettings(board, EFI, Options.fillByte);
 }
 
 // Like XLRM_SetBootParamsEFIInit(), but also removes the NVMe boot devices.

@@ -53,6 +53,7 @@ RM_STATUS printRegions(int board, std::initializer_list<PrintedRegion> regions)
             continue;
         rm_printf("\n\nRegion %d Dump:", printed.region);
         DumpWords(image, printed.size / sizeof(uint32_t));
+        // The wake-up parameters are 32-bit numbers. Only the other regions contain texts and single bytes.
         if (printed.region != REGION_WAKEUP)
             DumpBytesAscii(image, printed.size);
     }

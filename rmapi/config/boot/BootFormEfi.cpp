@@ -61,25 +61,26 @@ constexpr size_t DEVICES = 4, DEVICE_SIZE = 24;
 constexpr size_t LUN = 8;
 constexpr ImageField DID = numberAt(16, DID_MASK), HAS_WWPN = flagAt(19, 0x01), HAS_DID = flagAt(19, 0x02);
 
-// Reads a boot device from its entry in the image of region 10.
+// Reads a boot device from its entry in the image of the adapter's configuration region 10.
 void loadBootDevice(RM_BOOT_DEVICE_EFI& device, const uint8_t* entry)
 {
-    BFS_SwapLEWwpnParam(&device.TargetWwpn, entry);
+    BFS_SwapLEWwpnParam(&device.TargetWwpn, entry);  // copies the WWPN, and converts its byte order
     BFS_SwapEfiLunParam(&device.Lun, entry + LUN);
     device.TargetDid = uint32_t(DID.load(entry));
 }
 
-// Writes a boot device to its entry in the image of region 10.
+// Writes a boot device to its entry in the image of the adapter's configuration region 10.
 void storeBootDevice(const RM_BOOT_DEVICE_EFI& device, uint8_t* entry)
 {
-    BFS_SwapLEWwpnParam(entry, &device.TargetWwpn);
+    BFS_SwapLEWwpnParam(entry, &device.TargetWwpn);  // copies the WWPN, and converts its byte order
     BFS_SwapEfiLunParam(entry + LUN, &device.Lun);
     DID.store(entry, int32_t(device.TargetDid));
     HAS_WWPN.store(entry, device.TargetWwpn != HBA_NAME{});
     HAS_DID.store(entry, device.TargetDid != 0);
 }
 
-bool isValid(const Efi& params)
+// Checks all settings except for the speed, the topology and the loop address.
+bool areOtherSettingsValid(const Efi& params)
 {
     return areValidSettings(params, SETTINGS) &&
            std::ranges::all_of(params.BootDevices, isValidDid, &RM_BOOT_DEVICE_EFI::TargetDid);
@@ -106,8 +107,9 @@ void BFS_InitBootStructEFI_V2(RM_BOOT_PARAMS_EFI_V2* params)
     BFS_InitBootStructEFI(&params->Efi);
 }
 
-// Converts the images of region 0 (for the loop address) and region 10 into a record of EFI settings.
-RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8_t* region10, const uint8_t* wakeup,
+// Converts the images of the adapter's regions 0 (for the loop address) and 10 into a record of EFI settings. bootState
+// says whether the boot code is enabled.
+RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8_t* region10, const uint8_t* bootState,
                                  Efi* params)
 {
     BFS_InitBootStructEFI(params);
@@ -123,7 +125,7 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
     // default value.
     if (params->MaxLunsPerTarget.Value == 0)
         params->MaxLunsPerTarget.Value = params->MaxLunsPerTarget.Default;
-    applyBoardRules(*params, board, wakeup);
+    setBootStateAndMarkMissingSettings(*params, board, bootState);
     if (isDirezov(board) || isZevude(board))  // these families have no reset delay
         params->ResetDelayTimer.Value = BOOT_NOT_APPLICABLE;
     if (IsDrusselUsingBoardNum(board))  // true for all converged adapters
@@ -132,13 +134,13 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
 }
 
 // Like BFS_BuildBootStructEFI(). The caller must add the NVMe boot devices, because they are not stored in a region.
-RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const uint8_t* region10, const uint8_t* wakeup,
-                                    RM_BOOT_PARAMS_EFI_V2* params)
+RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const uint8_t* region10,
+                                    const uint8_t* bootState, RM_BOOT_PARAMS_EFI_V2* params)
 {
-    printEntry(" \n Board=%u, pRegion0=%p, pRegion10=%p, pWUP=%p, pBootStruct=%p", board, region0, region10, wakeup,
+    printEntry(" \n Board=%u, pRegion0=%p, pRegion10=%p, pWUP=%p, pBootStruct=%p", board, region0, region10, bootState,
                params);
     BFS_InitBootStructEFI_V2(params);
-    return BFS_BuildBootStructEFI(board, region0, region10, wakeup, &params->Efi);
+    return BFS_BuildBootStructEFI(board, region0, region10, bootState, &params->Efi);
 }
 
 // Converts EFI settings into the image of region 10.
@@ -153,11 +155,11 @@ RM_STATUS BFS_BuildConfigRegion10(int board, const Efi* params, uint8_t* image)
 
 RM_STATUS BFS_ValidateBootParamsEFI(HBA_NAME port, const Efi* params)
 {
-    return checkRecordAndLink(port, *params, isValid(*params));
+    return checkSpeedAndTopology(port, *params, areOtherSettingsValid(*params));
 }
 
 RM_STATUS BFS_ValidateBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry("");  // prints only the name of this function, without arguments
-    return checkRecordAndLink(port, params->Efi, isValid(params->Efi) && isValid(params->Nvme));
+    return checkSpeedAndTopology(port, params->Efi, areOtherSettingsValid(params->Efi) && isValid(params->Nvme));
 }

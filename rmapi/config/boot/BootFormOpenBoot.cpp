@@ -43,8 +43,8 @@ void BFS_InitBootStructOB(OpenBoot* params)
     initSettings(*params, SETTINGS);
 }
 
-// Converts the image of region 8 into a record of OpenBoot settings.
-RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t* wakeup, OpenBoot* params)
+// Converts the image of region 8 into a record of OpenBoot settings. `bootState` says whether the boot code is enabled.
+RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t* bootState, OpenBoot* params)
 {
     BFS_InitBootStructOB(params);
     if (hasSignature(region8, gSigRegion8_OB)) {
@@ -57,7 +57,7 @@ RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t
     }
     if (isPointToPointOnly(board))
         params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
-    applyBoardRules(*params, board, wakeup);
+    setBootStateAndMarkMissingSettings(*params, board, bootState);
     if (IsDrusselUsingBoardNum(board))  // true for all converged adapters
         params->DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
     return RM_STATUS_OK;
@@ -84,5 +84,5 @@ RM_STATUS BFS_BuildConfigRegion8_OB(const OpenBoot* params, uint8_t* image)
 RM_STATUS BFS_ValidateBootParamsOB(HBA_NAME port, const OpenBoot* params)
 {
     const bool isDeviceValid = isValidDid(params->TargetDid) && params->TargetId <= TARGET_ID.mask;
-    return checkRecordAndLink(port, *params, areValidSettings(*params, SETTINGS) && isDeviceValid);
+    return checkSpeedAndTopology(port, *params, areValidSettings(*params, SETTINGS) && isDeviceValid);
 }

@@ -47,7 +47,7 @@ constexpr ImageField DID = numberAt(8, DID_MASK), LUN = numberAt(11, BYTE_MASK);
 // Reads a boot device from its entry in the image of region 8 or 9.
 void loadBootDevice(RM_BOOT_DEVICE_X86& device, const uint8_t* entry)
 {
-    BFS_SwapLEWwpnParam(&device.TargetWwpn, entry);
+    BFS_SwapLEWwpnParam(&device.TargetWwpn, entry);  // copies the WWPN, and converts its byte order
     device.TargetDid = uint32_t(DID.load(entry));
     device.Lun = uint32_t(LUN.load(entry));
 }
@@ -55,7 +55,7 @@ void loadBootDevice(RM_BOOT_DEVICE_X86& device, const uint8_t* entry)
 // Writes a boot device to its entry in the image of region 8 or 9.
 void storeBootDevice(const RM_BOOT_DEVICE_X86& device, uint8_t* entry)
 {
-    BFS_SwapLEWwpnParam(entry, &device.TargetWwpn);
+    BFS_SwapLEWwpnParam(entry, &device.TargetWwpn);  // copies the WWPN, and converts its byte order
     DID.store(entry, int32_t(device.TargetDid));
     LUN.store(entry, int32_t(device.Lun));
 }
@@ -78,9 +78,10 @@ void BFS_InitBootStructX86(X86* params)
 }
 
 // Converts the images of the regions into a record of x86 settings. Region 0 contains the loop address, region 8 the
-// settings and the first boot device, and region 9 the other boot devices.
+// settings and the first boot device, and region 9 the other boot devices. `bootState` says whether the boot code is
+// enabled.
 RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8_t* region8, const uint8_t* region9,
-                                 const uint8_t* wakeup, X86* params)
+                                 const uint8_t* bootState, X86* params)
 {
     BFS_InitBootStructX86(params);
     params->DefaultAlpa.Value = region0->alPa;
@@ -96,7 +97,7 @@ RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8
     }
     if (isPointToPointOnly(board))
         params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
-    applyBoardRules(*params, board, wakeup);
+    setBootStateAndMarkMissingSettings(*params, board, bootState);
     return RM_STATUS_OK;
 }
 
@@ -130,6 +131,6 @@ RM_STATUS BFS_BuildConfigRegion9(const X86* params, uint8_t* image)
 
 RM_STATUS BFS_ValidateBootParamsX86(HBA_NAME port, const X86* params)
 {
-    return checkRecordAndLink(port, *params,
-                              areValidSettings(*params, SETTINGS) && std::ranges::all_of(params->BootDevices, isValid));
+    return checkSpeedAndTopology(
+        port, *params, areValidSettings(*params, SETTINGS) && std::ranges::all_of(params->BootDevices, isValid));
 }

@@ -19,7 +19,7 @@ struct Images {
     uint8_t region8[REGION_SIZE_BOOT_X86] = {};
     uint8_t region9[REGION_SIZE_BOOT_DEVICES] = {};
     uint8_t region10[REGION_SIZE_EFI] = {};
-    uint8_t wakeup[REGION_SIZE_WAKEUP] = {};
+    uint8_t bootState[REGION_SIZE_WAKEUP] = {};
 };
 
 // Converts the status of a read, so that a region that was never written does not count as a failure.
@@ -48,7 +48,7 @@ RM_STATUS readImages(int board, RM_STATUS (*readRegions)(int board, Images& imag
         return failed;
     if (const RM_STATUS failed = readRegions(board, images))
         return failed;
-    return acceptEmptyRegion(readBootState(board, images.wakeup));
+    return acceptEmptyRegion(readBootState(board, images.bootState));
 }
 
 // Reads the setting FABLEnabled: whether the fabric assigns the boot LUN.
@@ -72,7 +72,7 @@ RM_STATUS readX86Settings(int board, RM_BOOT_PARAMS_X86& params)
     Images images;
     if (const RM_STATUS failed = readImages(board, readX86Regions, images))
         return failed;
-    return BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.wakeup, &params);
+    return BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.bootState, &params);
 }
 
 RM_STATUS readOpenBootSettings(int board, RM_BOOT_PARAMS_OB& params)
@@ -80,9 +80,9 @@ RM_STATUS readOpenBootSettings(int board, RM_BOOT_PARAMS_OB& params)
     Images images;
     if (const RM_STATUS failed = acceptEmptyRegion(BFS_ReadConfigRegion8_OB(board, images.region8)))
         return failed;
-    if (const RM_STATUS failed = acceptEmptyRegion(readBootState(board, images.wakeup)))
+    if (const RM_STATUS failed = acceptEmptyRegion(readBootState(board, images.bootState)))
         return failed;
-    return BFS_BuildBootStructOB(board, images.region8, images.wakeup, &params);
+    return BFS_BuildBootStructOB(board, images.region8, images.bootState, &params);
 }
 
 RM_STATUS readEfiSettings(int board, RM_BOOT_PARAMS_EFI& params)
@@ -90,7 +90,7 @@ RM_STATUS readEfiSettings(int board, RM_BOOT_PARAMS_EFI& params)
     Images images;
     if (const RM_STATUS failed = readImages(board, readEfiRegion, images))
         return failed;
-    BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.wakeup, &params);
+    BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.bootState, &params);
     return readFabricAssignedBoot(board, params.FABLEnabled);
 }
 
@@ -99,7 +99,7 @@ RM_STATUS readEfiV2Settings(int board, RM_BOOT_PARAMS_EFI_V2& params)
     Images images;
     if (const RM_STATUS failed = readImages(board, readEfiRegion, images))
         return failed;
-    BFS_BuildBootStructEFI_V2(board, &images.region0, images.region10, images.wakeup, &params);
+    BFS_BuildBootStructEFI_V2(board, &images.region0, images.region10, images.bootState, &params);
     if (const RM_STATUS failed = readFabricAssignedBoot(board, params.Efi.FABLEnabled))
         return failed;
     bool hasNvme;
@@ -159,13 +159,13 @@ void copySharedSettings(const From& from, To& to)
 // if this fails.
 bool copySettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 {
-    // Only the EFI region is read. Settings from other regions are missing in `efi`, but writeRegions() does not write
-    // these settings either.
+    // Only the EFI region is read. The images of other regions stay zero, because their settings are not needed:
+    // copySharedSettings() replaces the loop address, and writeRegions() does not write AdapterBootEnabled.
     Images images;
     if (readEfiRegion(board, images) != RM_STATUS_OK)
         return false;
     RM_BOOT_PARAMS_EFI efi;
-    BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.wakeup, &efi);
+    BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.bootState, &efi);
     copySharedSettings(x86, efi);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
         const RM_BOOT_DEVICE_X86& from = x86.BootDevices[i];
@@ -183,11 +183,13 @@ bool copySettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 // if this fails.
 bool copySettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 {
+    // Only the x86 regions are read. The images of other regions stay zero, because their settings are not needed:
+    // copySharedSettings() replaces the loop address, and writeRegions() does not write AdapterBootEnabled.
     Images images;
     if (readX86Regions(board, images) != RM_STATUS_OK)
         return false;
     RM_BOOT_PARAMS_X86 x86;
-    BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.wakeup, &x86);
+    BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.bootState, &x86);
     copySharedSettings(efi, x86);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
         const RM_BOOT_DEVICE_EFI& device = efi.BootDevices[i];
@@ -216,6 +218,7 @@ RM_STATUS writeX86Settings(int board, const RM_BOOT_PARAMS_X86& params)
         return RM_STATUS_OK;
     if (const RM_STATUS failed = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value))
         return failed;
+    // The host should boot from the same devices with the x86 BIOS and with EFI.
     return copySettingsToEfi(board, params) ? RM_STATUS_OK : RM_STATUS_ERROR_BOOT_SYNC;
 }
 
@@ -281,7 +284,7 @@ RM_STATUS checkBootSettingsAccess(int board, const void* record)
 
 // Reads the settings into `record`. If `record` is null, prints the adapter's regions with the settings instead.
 template <typename Record>
-RM_STATUS readOrPrintSettings(int board, Record* record, RM_STATUS (*read)(int, Record&), RM_STATUS (*print)(int))
+RM_STATUS readSettingsOrPrintIfNull(int board, Record* record, RM_STATUS (*read)(int, Record&), RM_STATUS (*print)(int))
 {
     if (const RM_STATUS refused = checkBootSettingsAccess(board, record))
         return refused;
@@ -291,8 +294,8 @@ RM_STATUS readOrPrintSettings(int board, Record* record, RM_STATUS (*read)(int, 
 // Acquires the port's semaphore, and writes the settings in `record`. If `record` is null, writes the
 // default settings instead.
 template <typename Record>
-RM_STATUS writeSettingsOrDefaults(int board, const Record* record, RM_STATUS (*write)(int, const Record&),
-                                  RM_STATUS (*writeDefaults)(int), const char* caller = __builtin_FUNCTION())
+RM_STATUS writeSettingsOrDefaultsIfNull(int board, const Record* record, RM_STATUS (*write)(int, const Record&),
+                                        RM_STATUS (*writeDefaults)(int), const char* caller = __builtin_FUNCTION())
 {
     if (const RM_STATUS refused = checkBootSettingsAccess(board, record))
         return refused;
@@ -306,42 +309,42 @@ RM_STATUS writeSettingsOrDefaults(int board, const Record* record, RM_STATUS (*w
 
 RM_STATUS CRM_GetBootParamsX86(int board, RM_BOOT_PARAMS_X86* params)
 {
-    return readOrPrintSettings(board, params, readX86Settings, XLRM_GetBootParamsX86Raw);
+    return readSettingsOrPrintIfNull(board, params, readX86Settings, XLRM_GetBootParamsX86Raw);
 }
 
 RM_STATUS CRM_GetBootParamsOB(int board, RM_BOOT_PARAMS_OB* params)
 {
-    return readOrPrintSettings(board, params, readOpenBootSettings, XLRM_GetBootParamsOBRaw);
+    return readSettingsOrPrintIfNull(board, params, readOpenBootSettings, XLRM_GetBootParamsOBRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI(int board, RM_BOOT_PARAMS_EFI* params)
 {
-    return readOrPrintSettings(board, params, readEfiSettings, XLRM_GetBootParamsEFIRaw);
+    return readSettingsOrPrintIfNull(board, params, readEfiSettings, XLRM_GetBootParamsEFIRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI_V2(int board, RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return readOrPrintSettings(board, params, readEfiV2Settings, XLRM_GetBootParamsEFIRaw_V2);
+    return readSettingsOrPrintIfNull(board, params, readEfiV2Settings, XLRM_GetBootParamsEFIRaw_V2);
 }
 
 RM_STATUS CRM_SetBootParamsX86(int board, const RM_BOOT_PARAMS_X86* params)
 {
-    return writeSettingsOrDefaults(board, params, writeX86Settings, XLRM_SetBootParamsX86Init);
+    return writeSettingsOrDefaultsIfNull(board, params, writeX86Settings, XLRM_SetBootParamsX86Init);
 }
 
 RM_STATUS CRM_SetBootParamsOB(int board, const RM_BOOT_PARAMS_OB* params)
 {
-    return writeSettingsOrDefaults(board, params, writeOpenBootSettings, XLRM_SetBootParamsOBInit);
+    return writeSettingsOrDefaultsIfNull(board, params, writeOpenBootSettings, XLRM_SetBootParamsOBInit);
 }
 
 RM_STATUS CRM_SetBootParamsEFI(int board, const RM_BOOT_PARAMS_EFI* params)
 {
-    return writeSettingsOrDefaults(board, params, writeEfiSettings, XLRM_SetBootParamsEFIInit);
+    return writeSettingsOrDefaultsIfNull(board, params, writeEfiSettings, XLRM_SetBootParamsEFIInit);
 }
 
 RM_STATUS CRM_SetBootParamsEFI_V2(int board, const RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return writeSettingsOrDefaults(board, params, writeEfiV2Settings, XLRM_SetBootParamsEFIInit_V2);
+    return writeSettingsOrDefaultsIfNull(board, params, writeEfiV2Settings, XLRM_SetBootParamsEFIInit_V2);
 }

@@ -52,8 +52,8 @@ int isValidAlpa(uint32_t value);  // returns whether BFS_ValidAlpaTable contains
 // the port's semaphore.
 int GetSupportedLinkSpeedv2(HBA_NAME port);
 // Checks a speed in Gbit/s against a mask from GetSupportedLinkSpeedv2(). Speed 0 (automatic) is always valid. Returns
-// RM_STATUS_ERROR_PARAM_VALUE if the port does not support the speed. If the mask is -1, accepts only 1, 2, 4, 8 and
-// 16 Gbit/s, and returns RM_STATUS_ERROR for all other speeds.
+// RM_STATUS_ERROR_PARAM_VALUE if the port does not support the speed. If the speeds of the port are unknown (mask -1),
+// accepts the Fibre Channel speeds up to 16 Gbit/s, and returns RM_STATUS_ERROR for all other speeds.
 RM_STATUS ValidateLinkSpeed(int supported, int speed);
 
 // ---- Conversion between the images of regions and the records of RmBoot.h
@@ -64,15 +64,15 @@ RM_API void BFS_InitBootStructOB(RM_BOOT_PARAMS_OB* params);
 RM_API void BFS_InitBootStructEFI(RM_BOOT_PARAMS_EFI* params);
 RM_API void BFS_InitBootStructEFI_V2(RM_BOOT_PARAMS_EFI_V2* params);
 // These functions convert the images of regions into a record. They ignore an image that does not begin with its
-// signature. `wakeup` comes from readBootState(). The functions always return RM_STATUS_OK.
+// signature. `bootState` comes from readBootState(). The functions always return RM_STATUS_OK.
 RM_API RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8_t* region8,
-                                        const uint8_t* region9, const uint8_t* wakeup, RM_BOOT_PARAMS_X86* params);
-RM_API RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t* wakeup,
+                                        const uint8_t* region9, const uint8_t* bootState, RM_BOOT_PARAMS_X86* params);
+RM_API RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t* bootState,
                                        RM_BOOT_PARAMS_OB* params);
 RM_API RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8_t* region10,
-                                        const uint8_t* wakeup, RM_BOOT_PARAMS_EFI* params);
+                                        const uint8_t* bootState, RM_BOOT_PARAMS_EFI* params);
 RM_API RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const uint8_t* region10,
-                                           const uint8_t* wakeup, RM_BOOT_PARAMS_EFI_V2* params);
+                                           const uint8_t* bootState, RM_BOOT_PARAMS_EFI_V2* params);
 // These functions convert a record into the image of one region. ConfigRegions.h defines the sizes of the images. The
 // functions always return RM_STATUS_OK.
 RM_API RM_STATUS BFS_BuildConfigRegion8_X86(const RM_BOOT_PARAMS_X86* params, uint8_t* image);

@@ -42,6 +42,8 @@ static uint32_t convertToBits(const ImageField& field, int32_t value)
 
 void ImageField::store(uint8_t* image, int32_t value) const
 {
+    // The bits of this field are still zero in the image. The bytes can also contain bits of other fields, so keep
+    // them.
     for (size_t byte = 0; byte < getSizeInBytes(mask); ++byte)
         image[offset + byte] |= uint8_t(convertToBits(*this, value) >> 8 * byte);
 }

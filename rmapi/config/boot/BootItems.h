@@ -68,7 +68,7 @@ struct Limits {
 
 constexpr Limits ON_OR_OFF{1}, FOUR_CHOICES{3};
 // The speed, the topology and the loop address depend on each other, so areValidLinkSettings() checks them together.
-// Their own limits accept every value.
+// Therefore `acceptedMax` lets every value pass. Callers only receive `max` as information, in RM_BOOT_PARAM::Max.
 constexpr Limits SPEED_LIMITS{.max = 8, .acceptedMax = UINT32_MAX},
     TOPOLOGY_LIMITS{.max = 3, .acceptedMax = UINT32_MAX}, LOOP_ADDRESS_LIMITS{.max = 239, .acceptedMax = UINT32_MAX};
 

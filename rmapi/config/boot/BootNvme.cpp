@@ -58,6 +58,7 @@ RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object)
     printEntry(" \n Board=%u, pEfiNvmeParams=%p", board, object);
     *object = {};
     RM_STATUS status = checkNvmeObjectExists(board);
+    // The adapter does not have a list of NVMe boot devices yet. So create an empty list, which is then read below.
     if (status == OBJECT_NOT_FOUND)
         status = createNvmeObject(board);
     if (status != RM_STATUS_OK)

@@ -42,26 +42,28 @@ RM_STATUS checkNvmeBootSupport(int board, bool& isSupported)
 // The bytes 12 to 19 of region 4 contain the id of the boot program. All of them are zero if booting is disabled.
 constexpr size_t BOOT_PROGRAM = 12, BOOT_PROGRAM_END = 20;
 
-RM_STATUS readBootState(int board, uint8_t* wakeup)
+RM_STATUS readBootState(int board, uint8_t* bootState)
 {
     // Some adapters do not use region 4. They have a command that returns 1 if booting is enabled, or else 0. This
-    // value is written in place of the program id, so that isBootEnabled() can evaluate `wakeup` like the content of
+    // value is written in place of the program id, so that isBootEnabled() can evaluate `bootState` like the content of
     // region 4.
     if (isDirezovCnaUsingBoardNum(board) && !IsDrusselUsingBoardNum(board))
-        return SC_PerformCommonGetBootConfig(board, wakeup + BOOT_PROGRAM);
-    return BFS_ReadWakeupParams(board, wakeup);
+        return SC_PerformCommonGetBootConfig(board, bootState + BOOT_PROGRAM);
+    return BFS_ReadWakeupParams(board, bootState);
 }
 
-bool isBootEnabled(int board, const uint8_t* wakeup)
+bool isBootEnabled(int board, const uint8_t* bootState)
 {
-    // The image `wakeup` contains the id of the boot program, or only zeros if booting is disabled. Converged adapters
-    // do not have this id.
+    // The image `bootState` contains the id of the boot program, or only zeros if booting is disabled. Converged
+    // adapters do not have this id.
     const bool isConverged = IsDrusselUsingBoardNum(board);
     if (!isConverged)
-        return std::any_of(wakeup + BOOT_PROGRAM, wakeup + BOOT_PROGRAM_END, [](uint8_t byte) { return byte != 0; });
-    // On converged adapters, users can disable the boot code only if the adapter belongs to the Direzov family. On all
-    // other converged adapters, the boot code is always enabled.
-    if (!isDirezov(board) || isDirezovFC(board))
+        return std::any_of(bootState + BOOT_PROGRAM, bootState + BOOT_PROGRAM_END,
+                           [](uint8_t byte) { return byte != 0; });
+    // Users can disable the boot code of a converged adapter only if it belongs to the Direzov family. On all other
+    // converged adapters, the boot code is always enabled.
+    const bool isConvergedDirezov = isDirezov(board) && !isDirezovFC(board);
+    if (!isConvergedDirezov)
         return true;
     uint8_t enabled = 0;
     return SC_PerformCommonGetBootConfig(board, &enabled) == RM_STATUS_OK && enabled;
@@ -86,6 +88,7 @@ int isValidAlpa(uint32_t value)
 
 bool isValidDid(uint32_t did)
 {
+    // The last byte of a D_ID is the address of the port in its loop, or 0 if the port is not in a loop.
     return isValidAlpa(did & 0xFF);
 }
 
@@ -138,7 +141,8 @@ RM_STATUS ValidateLinkSpeed(int supported, int speed)
         int bit;
     } BITS[] = {{1, 0x1},   {2, 0x2},   {4, 0x8},     {8, 0x10},   {16, 0x20},
                 {32, 0x40}, {64, 0x80}, {128, 0x100}, {256, 0x200}};
-    constexpr int AUTOMATIC = 0, MAX_IF_UNKNOWN = 16;
+    constexpr int AUTOMATIC = 0;
+    constexpr int MAX_IF_UNKNOWN = 16;  // the limit if the supported speeds of the port cannot be read
     if (speed == AUTOMATIC)
         return RM_STATUS_OK;
     const Speed* found = std::ranges::find(BITS, speed, &Speed::speed);

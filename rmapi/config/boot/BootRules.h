@@ -14,36 +14,37 @@ bool supportsFabricAssignedBoot(int board);
 // supported, and the function returns RM_STATUS_OK.
 [[nodiscard]] RM_STATUS checkNvmeBootSupport(int board, bool& isSupported);
 
-// An adapter can offer its boot code when the host starts. The image of region 4 says whether this is enabled.
-// readBootState() writes this image to `wakeup`, and isBootEnabled() evaluates it. If an adapter does not use region 4,
-// readBootState() creates an equivalent image.
-RM_STATUS readBootState(int board, uint8_t* wakeup);
-bool isBootEnabled(int board, const uint8_t* wakeup);
+// An adapter can offer its boot code when the host starts. The image of region 4 (the wake-up record) says whether this
+// is enabled. readBootState() writes this image to `bootState`, and isBootEnabled() evaluates it. If an adapter does
+// not use region 4, readBootState() creates an equivalent image.
+RM_STATUS readBootState(int board, uint8_t* bootState);
+bool isBootEnabled(int board, const uint8_t* bootState);
 
 // Completes a record after its other settings were read from the regions of the adapter. Sets AdapterBootEnabled, and
 // sets the values of settings that the adapter does not have to BOOT_NOT_APPLICABLE.
 template <typename Record>
-void applyBoardRules(Record& record, int board, const uint8_t* wakeup)
+void setBootStateAndMarkMissingSettings(Record& record, int board, const uint8_t* bootState)
 {
-    record.AdapterBootEnabled.Value = isBootEnabled(board, wakeup);
+    record.AdapterBootEnabled.Value = isBootEnabled(board, bootState);
     if (isPointToPointOnly(board) || isDirezovCnaUsingBoardNum(board))
         record.DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
     if (IsDrusselUsingBoardNum(board))  // true for all converged adapters
         record.LinkSpeed.Value = record.Topology.Value = BOOT_NOT_APPLICABLE;
 }
 
-// Checks the D_ID of a boot device (the address of the target in the fabric). The last byte must be a valid loop
-// address. 0 is valid too, and means that the boot device has no D_ID.
+// Checks the D_ID of a boot device (the address of the target in the fabric). The last byte of a D_ID is the address of
+// the port in its loop, or 0 if the port is not in a loop. The D_ID 0 is valid, and means that the boot device has
+// none.
 bool isValidDid(uint32_t did);
 // Checks whether these settings of the link are valid for the port. Acquires the port's semaphore. If the port has no
 // loop address (`alPa` is BOOT_NOT_APPLICABLE), accepts every speed and topology. The reason for this is unknown.
 bool areValidLinkSettings(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology);
 
-// Checks the settings of the link in a record, after the caller has checked all other settings. Returns RM_STATUS_OK if
-// all settings are valid, and otherwise RM_STATUS_ERROR_PARAM_VALUE. If another setting is already invalid, the check
-// of the link is skipped, because it sends commands to the adapter.
+// Checks the speed, the topology and the loop address in a record, after the caller has checked all other settings.
+// Returns RM_STATUS_OK if all settings are valid, and otherwise RM_STATUS_ERROR_PARAM_VALUE. If another setting is
+// already invalid, the check of these three settings is skipped, because it sends commands to the adapter.
 template <typename Record>
-RM_STATUS checkRecordAndLink(HBA_NAME port, const Record& record, bool areOtherSettingsValid)
+RM_STATUS checkSpeedAndTopology(HBA_NAME port, const Record& record, bool areOtherSettingsValid)
 {
     const bool isValid = areOtherSettingsValid && areValidLinkSettings(port, record.DefaultAlpa.Value,
                                                                        record.LinkSpeed.Value, record.Topology.Value);

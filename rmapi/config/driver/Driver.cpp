@@ -21,7 +21,7 @@ RM_STATUS GetDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type)
 
 RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE, uint32_t* type)
 {
-    constexpr size_t MAX_VERSION_LENGTH = 64;  // real versions are shorter
+    constexpr size_t MAX_VERSION_LENGTH = 64;
     constexpr int LAST_LEGACY_MAJOR = 7;
     *type = LINUX_UP_TO_7;
     std::string version;
@@ -29,7 +29,7 @@ RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE, uint32_t* type)
         trace(TRACE_DETAIL, "error back from  buildHbaAttributes; status = %x\n", failed);
         return failed;
     }
-    // The major number ends at the first dot. Without a dot, the text does not count as a version.
+    // The major number ends at the first dot. If the first 64 characters contain no dot, the text is not a version.
     const bool hasMajorNumber = version.find('.') < MAX_VERSION_LENGTH;
     if (hasMajorNumber && atoi(version.c_str()) > LAST_LEGACY_MAJOR)
         *type = LINUX_FROM_8;
@@ -46,7 +46,7 @@ RM_STATUS GetDriverTypeByBoard(int, uint32_t* type)
 RM_STATUS findDriverType(HBA_NAME port, uint32_t* type)
 {
     const LocalAdapterHandle adapter(port);
-    if (!adapter)
+    if (!adapter)  // this host has no port with this name
         return RM_STATUS_ERROR_WWN_FORMAT;
     const RM_STATUS status = GetDriverType(port, adapter.handle(), type);
     return status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_DRIVER_TYPE;
@@ -89,8 +89,8 @@ static std::string normalizeParamName(std::string name)
 RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
 {
     {
-        // The type of the driver is not needed. But if it cannot be read, the caller receives the status of
-        // this failure.
+        // The type of the driver is not needed. But this call checks whether the port is available. For example, it
+        // fails if another process holds the port's semaphore.
         uint32_t unusedType = 0;
         const LocalAdapterHandle adapter(port);
         if (!adapter)
@@ -127,7 +127,8 @@ static RM_STATUS readDriverParams(HBA_NAME port, uint32_t& count)
 
 RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value)
 {
-    // The type of the driver is not needed. But if it cannot be read, the caller receives the status of this failure.
+    // The type of the driver is not needed. But this call checks whether the port is available. For example, it fails
+    // if another process holds the port's semaphore.
     uint32_t unusedType = 0, count = 0;
     if (const RM_STATUS failed = findDriverType(port, &unusedType))
         return failed;

@@ -110,7 +110,8 @@ int32_t* readVMwareConfFile(const char* name, int32_t* value);
 #define DRIVER_CONF_LOCK "driverconf_lock"
 
 // A symbolic link to the driver's configuration file. When the library writes the configuration file, it replaces the
-// file to which this link leads, and not the link. The library never replaces a file that is in place of the link.
+// file to which this link leads, and not the link. If this path is a file and not a link, the library cannot write the
+// configuration.
 #define FRFC_CONF_FILE "/etc/frfc.conf"
 
 // Changes options in FRFC_CONF_FILE, and keeps a copy of the old file with the ending
@@ -156,8 +157,9 @@ int getDriverParamFileType(uint32_t* kind);
 // than two words.
 int updateEntry(std::string& optionsLine, const char* key, uint32_t value);
 int removeEntry(std::string& optionsLine, const char* key);
-// Merges two lines: copies all entries of `furtherLine` into `optionsLine`, except for the entry `key`. If both lines
-// contain the same key, the entry in `optionsLine` remains.
+// Merges two lines: copies the entries of `furtherLine` into `optionsLine`. Does not copy the entry `key`, which the
+// caller has already set or removed in `optionsLine`. If both lines contain another key, the entry in `optionsLine`
+// remains.
 int mergeEntry(std::string& optionsLine, const std::string& furtherLine, const char* key);
 
 // ---- Sysfs

@@ -22,7 +22,7 @@ static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request, 
     isMissingOnBoard = param.record.flags & PARAM_EXCLUDED;
     if (isMissingOnBoard)
         return RM_STATUS_OK;
-    if (!param.isInRange() && !param.isDefault())
+    if (!param.isInRange() && !param.isDefault())  // some parameters have a default value outside their limits
         return RM_STATUS_ERROR_PARAM_RANGE;
 
     // With SET_PARAM_GLOBAL, the queue depth is set on each disk, which needs no restart of the driver. Nevertheless,
@@ -57,6 +57,8 @@ static RM_STATUS setParamOnAllBoards(const char* request, uint32_t flags, bool& 
     return RM_STATUS_OK;
 }
 
+// Makes a temporary change for SetDriverParam() ("Sdp"): changes a parameter in the running driver, for one port or for
+// all ports.
 RM_STATUS SdpLinuxDynamic(HBA_NAME port, const char* request, uint32_t flags, uint32_t)
 {
     // The request is for all boards, or only for the board of the port. It fails if the parameter is missing on all of

@@ -96,7 +96,8 @@ static bool hasHexValue(const std::string& line)
     return line.find("0x") != std::string::npos;
 }
 
-// Replaces the value in a line. Afterwards the line is for example "int frfc_nodev_tmo = 45;".
+// Replaces the value in a line. Afterwards the line is for example "int frfc_nodev_tmo = 45;". A decimal number above
+// 0x7FFFFFFF is written as a negative number, for example 0xFFFFFFFF as -1.
 static void setValue(std::string& line, uint32_t value, bool useHex)
 {
     char text[16];

@@ -20,7 +20,7 @@
 #include "rmapi/config/driver/DriverParamsFiles.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
-static constexpr char HEADER[] = "# Dovove frfc options";
+static constexpr char OPTIONS_HEADER[] = "# Dovove frfc options";
 
 // ---- Finding the file
 
@@ -66,7 +66,8 @@ int getDriverParamFileType(uint32_t* kind)
 const char* findOrCreateOptionsFile()
 {
     uint32_t kind;
-    return getDriverParamFileType(&kind) == 0 ? FILES[kind - 1].path : nullptr;
+    const bool isFoundOrCreated = getDriverParamFileType(&kind) == 0;
+    return isFoundOrCreated ? FILES[kind - 1].path : nullptr;
 }
 
 // ---- Reading
@@ -137,21 +138,22 @@ RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME port, uint32_t* count)
 
 // ---- Writing
 
-static bool isHeader(const std::string& line)
+// Returns whether a line is the comment that the library writes above the driver's options.
+static bool isOptionsHeader(const std::string& line)
 {
-    return IsCommentLine(line.c_str()) && line.find(HEADER) != std::string::npos;
+    return IsCommentLine(line.c_str()) && line.find(OPTIONS_HEADER) != std::string::npos;
 }
 
-// Returns the new content of the file: `lines`, and `optionsLine` after a header. If `useExistingHeader` is true, this
-// is the header in `lines`. Otherwise the function adds a new header at the end, because the caller has already removed
-// the old one.
+// Returns the new content of the file: `lines`, and `optionsLine` directly after the comment OPTIONS_HEADER. If
+// `useExistingHeader` is true, `lines` already contains this comment. Otherwise the function adds the comment at the
+// end.
 static std::string formatOptionsFile(Lines lines, bool useExistingHeader, const std::string& optionsLine)
 {
-    const auto header = std::find_if(lines.begin(), lines.end(), isHeader);
+    const auto header = std::find_if(lines.begin(), lines.end(), isOptionsHeader);
     if (useExistingHeader && header != lines.end())
         lines.insert(header + 1, optionsLine);
     else
-        lines.insert(lines.end(), {std::string(HEADER) + '\n', optionsLine});
+        lines.insert(lines.end(), {std::string(OPTIONS_HEADER) + '\n', optionsLine});
     return joinLines(lines);
 }
 
@@ -159,6 +161,8 @@ static std::string formatOptionsFile(Lines lines, bool useExistingHeader, const 
 RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int useExistingHeader,
                                  const std::string& optionsLine)
 {
+    // If `optionsLine` is empty, no options follow the header. LinuxCleanupModprobeFile() then removes the header
+    // again.
     if (!writeOptionFile(NEW_FILE, formatOptionsFile(lines, useExistingHeader, optionsLine)) ||
         LinuxCleanupModprobeFile(NEW_FILE) != RM_STATUS_OK)
         return RM_STATUS_ERROR_PARAM_FILE_WRITE;
@@ -174,19 +178,20 @@ RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int useE
     return isWritten ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
-// Removes the header from a modprobe file if the file contains no options for the driver.
+// Removes the comment OPTIONS_HEADER from a modprobe file if the file contains no options for the driver.
 RM_STATUS LinuxCleanupModprobeFile(const char* path)
 {
     Lines lines;
     if (!readModprobeLines(path, lines))
         return RM_STATUS_ERROR_PARAM_FILE_WRITE;
-    if (std::any_of(lines.begin(), lines.end(), isOptionsLine) || std::erase_if(lines, isHeader) == 0)
+    if (std::any_of(lines.begin(), lines.end(), isOptionsLine) || std::erase_if(lines, isOptionsHeader) == 0)
         return RM_STATUS_OK;
     return writeOptionFile(path, joinLines(lines)) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
-// Removes all headers and all options of the driver from `lines`. Returns the options in one new line, which contains
-// the requested value. If the requested value is the default value, the new line does not contain the parameter.
+// Removes all options of the driver from `lines`, and also the comment OPTIONS_HEADER above them. Returns the options
+// in one new line, which contains the requested value. If the requested value is the default value, the new line does
+// not contain the parameter. The caller writes the new line and the comment to the file.
 static std::string mergeOptions(Lines& lines, const RequestedParam& param)
 {
     const std::string key = "frfc_" + formatConfParamName(param.record);
@@ -201,12 +206,12 @@ static std::string mergeOptions(Lines& lines, const RequestedParam& param)
     std::string options;
     bool hasOptions = false;
     for (std::string& line : lines) {
-        if (isHeader(line))
+        if (isOptionsHeader(line))
             line.clear();
         if (!isOptionsLine(line))
             continue;
         if (hasOptions) {
-            mergeEntry(options, line, key.c_str());
+            mergeEntry(options, line, key.c_str());  // skips `key`, because `options` already has the requested value
         } else {
             options = line;
             applyRequest(options);
@@ -230,8 +235,8 @@ static RM_STATUS changeOptionsFile(const RequestedParam& param)
     if (const RM_STATUS status = readOptionsFile(lines))
         return status;
     const std::string options = mergeOptions(lines, param);
-    constexpr int ADD_NEW_HEADER = 0;  // mergeOptions() has removed the old header
-    return LinuxWriteModprobeFile(lines, ADD_NEW_HEADER, options);
+    constexpr bool USE_EXISTING_HEADER = false;  // mergeOptions() has removed the header from `lines`
+    return LinuxWriteModprobeFile(lines, USE_EXISTING_HEADER, options);
 }
 
 // Makes a permanent change for SetDriverParam() ("Sdp") if the driver is of version 8 or later ("V2"): changes a
@@ -242,7 +247,7 @@ RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t)
     RequestedParam param;
     if (const RM_STATUS status = parseParamRequest(BOARD_OF_PORT, port, request, param))
         return status;
-    if (!param.isInRange() && !param.isDefault())
+    if (!param.isInRange() && !param.isDefault())  // some parameters have a default value outside their limits
         return RM_STATUS_ERROR_PARAM_RANGE;
     const RM_STATUS status = changeOptionsFile(param);
     if (status == RM_STATUS_OK)

@@ -52,15 +52,15 @@ struct OptionsLine {
 };
 }  // namespace
 
-// Sets the value of `key` in a line of the form "options frfc KEY=VALUE ...". The new entry replaces a comment at the
-// end of the line.
+// Sets the value of `key` in a line of the form "options frfc KEY=VALUE ...". A comment at the end of the line is lost.
 int updateEntry(std::string& optionsLine, const char* key, uint32_t value)
 {
     OptionsLine options;
     if (!options.parse(optionsLine))
         return RM_STATUS_ERROR_PARAM_INTERNAL;
+    const bool useHex = strstr(key, "log_verbose");  // this parameter is a bit mask
     char number[16];
-    snprintf(number, sizeof number, strstr(key, "log_verbose") ? "=0x%x" : "=%u", value);
+    snprintf(number, sizeof number, useHex ? "=0x%x" : "=%u", value);
     options.remove(key);
     options.entries.push_back(key + std::string(number));
     options.comment.clear();
@@ -79,9 +79,9 @@ int removeEntry(std::string& optionsLine, const char* key)
     return RM_STATUS_OK;
 }
 
-// Merges two lines: adds all entries of `furtherLine` to `optionsLine`, except for the entry `key`. If both lines
-// contain the same key, the entry in `optionsLine` remains. If `optionsLine` ends with a comment, the new entries
-// replace the comment.
+// Merges two lines: adds the entries of `furtherLine` to `optionsLine`. Does not add the entry `key`, which the caller
+// has already set or removed in `optionsLine`. If both lines contain another key, the entry in `optionsLine` remains. A
+// comment at the end of `optionsLine` is lost.
 int mergeEntry(std::string& optionsLine, const std::string& furtherLine, const char* key)
 {
     OptionsLine options, further;

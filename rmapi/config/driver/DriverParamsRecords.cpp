@@ -13,7 +13,7 @@ thread_local RM_DriverParam gDriverParamsBuf1[MAX_DRIVER_PARAMS];
 
 RM_STATUS findBoardOfPort(HBA_NAME port, int& board)
 {
-    const LocalAdapterHandle adapter(port);
+    const LocalAdapterHandle adapter(port);  // only checks whether the HBA API lists the port
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     board = RizGetBoardNumber(&port);
@@ -79,6 +79,8 @@ RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
     return fillDriverParamsBuffer(port, count, [kind](RM_DriverParam& param) {
         param.activation = convertActivation(param.activation);
+        // A running driver has separate values for each port, but no global value. The caller then replaces the default
+        // value by the value in the configuration file.
         if (kind == PARAM_GLOBAL)
             param.current = param.defaultValue;
         return isUserChangeable(param, kind);

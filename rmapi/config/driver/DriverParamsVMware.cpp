@@ -39,13 +39,13 @@ int32_t* readVMwareConfFile(const char* name, int32_t* value)
     return value;
 }
 
-// The next two functions are for permanent changes by SetDriverParam() ("Sdp") on a VMware host: for all ports, and for
-// one port. They are not supported.
+// Not supported. The function is for permanent changes by SetDriverParam() ("Sdp") for all ports of a VMware host.
 RM_STATUS SdpVMwarePermGlobal(HBA_NAME, const char*, uint32_t)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
+// Not supported. The function is for permanent changes by SetDriverParam() ("Sdp") for one port of a VMware host.
 RM_STATUS SdpVMwarePermSpecific(HBA_NAME, const char*, uint32_t)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

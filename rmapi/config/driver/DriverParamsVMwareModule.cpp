@@ -2,7 +2,8 @@
 //
 //     frfc enabled = 1 options = 'frfc_nodev_tmo=60 frfc_log_verbose=0x10'
 //
-// The library for local ports (libadmlocal) does not run this tool. It has its own version of this file.
+// The library for local ports (libadmlocal) must not run programs. So it has its own version of this file, which does
+// not read the options.
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -32,7 +33,7 @@ static std::string readModuleToolOutput(const std::string& module)
     return {};
 }
 
-// Returns the options of a module. In the output of the tool, they stand between apostrophes.
+// Returns the options of a module. In the output of esxcfg-module, they stand between apostrophes.
 static Lines readModuleOptions(const std::string& module)
 {
     const std::string line = readModuleToolOutput(module);

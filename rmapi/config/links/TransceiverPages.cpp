@@ -83,7 +83,7 @@ void decodeVendor(const uint8_t* page, const VendorArea& area, RM_SFF_SUMMARY& s
 
 }  // namespace
 
-void identifyAndCleanPages(TransceiverPages& pages)
+void detectQsfpAndClearUnreadablePages(TransceiverPages& pages)
 {
     constexpr uint8_t QSFP_IDENTIFIER = 0x0D;
     pages.isQsfp = !pages.a0.isMissing && pages.a0.bytes[0] == QSFP_IDENTIFIER;
@@ -111,6 +111,7 @@ void decodePages(const TransceiverPages& pages, RM_SFF_SUMMARY& summary)
         decodeIdentity(a0.bytes, layout, summary);
     if (summary.DiagnosticsValid)
         decodeDiagnostics(diagnosticsPage.bytes, layout, summary);
+    // The texts of the vendor are in page A0. If this page is missing, use the second copy in page A2.
     if (summary.VendorValid)
         decodeVendor(a0.isMissing ? a2.bytes : a0.bytes, a0.isMissing ? VENDOR_AREA_IN_PAGE_A2 : layout.vendor,
                      summary);

@@ -26,7 +26,7 @@ struct TransceiverPages {
 // Finds out whether the pages belong to a QSFP, and sets isQsfp. Marks page A0 as missing if several of its texts
 // contain characters that cannot be printed, because such a page was not read correctly. Fills missing pages with
 // zeros. Call this function before you convert the byte order of the pages.
-void identifyAndCleanPages(TransceiverPages& pages);
-// Copies the values in the pages to the summary. Call identifyAndCleanPages() first, and then convert the numbers in
-// the pages to the byte order of the host.
+void detectQsfpAndClearUnreadablePages(TransceiverPages& pages);
+// Copies the values in the pages to the summary. Call detectQsfpAndClearUnreadablePages() first, and then convert the
+// numbers in the pages to the byte order of the host.
 void decodePages(const TransceiverPages& pages, RM_SFF_SUMMARY& summary);

@@ -70,7 +70,7 @@ void BFS_ProcessLmsdByteOrder_Qsfp(int a0Failed, uint8_t* pageA0)
 }
 
 // Returns true for converged adapters whose transceivers are read by the management service.
-static bool isReadByService(uint32_t family)
+static bool areTransceiversReadByService(uint32_t family)
 {
     return isBandcoreBoard(family) || isDirezovNICBoard(family);
 }
@@ -83,7 +83,7 @@ static void convertByteOrder(uint32_t family, TransceiverPages& pages)
         return BFS_ProcessLmsdByteOrder_Tamrel(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
     // The firmware of the families Direzov and Zevude already returns little-endian numbers.
     const bool hasLittleEndianNumbers = isDirezovFCBoard(family) || isDirezovFCoEBoard(family) || isZevudeBoard(family);
-    if (!hasLittleEndianNumbers && !isReadByService(family))
+    if (!hasLittleEndianNumbers && !areTransceiversReadByService(family))
         return BFS_ProcessLmsdByteOrder_Normal(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
     // A big-endian host would receive the bytes of each 32-bit word in reverse order. No such host is supported at
     // present.
@@ -94,6 +94,8 @@ static void convertByteOrder(uint32_t family, TransceiverPages& pages)
     }
     if (hasLittleEndianNumbers)  // the numbers already have the byte order of the supported hosts
         return;
+    // Only converged adapters remain. The management service returns the numbers of their transceivers in big-endian
+    // order, as adapters of the Tamrel family do.
     if (isQsfp)
         BFS_ProcessLmsdByteOrder_Qsfp(a0.isMissing, a0.bytes);
     else
@@ -120,7 +122,7 @@ static TransceiverPages readBothPages(ReadPage readPage)
 static TransceiverPages readPages(int board)
 {
     const uint32_t family = AdapterFamily(board);
-    if (!isTamrelBoard(family) && !isReadByService(family)) {
+    if (!isTamrelBoard(family) && !areTransceiversReadByService(family)) {
         return readBothPages([=](int address, uint32_t* length, uint8_t* bytes) {
             return BFS_GenericDumpV2(board, KDL_DUMP_TRANSCEIVER, address, SFF_PAGE_SIZE, length, bytes);
         });
@@ -139,7 +141,7 @@ static RM_STATUS copyAndDecodePages(int board, TransceiverPages pages, uint8_t* 
 {
     if (pages.a0.isMissing && pages.a2.isMissing)
         return RM_STATUS_ERROR;
-    identifyAndCleanPages(pages);
+    detectQsfpAndClearUnreadablePages(pages);
     convertByteOrder(AdapterFamily(board), pages);
     if (!pages.a0.isMissing)
         memcpy(pageA0, pages.a0.bytes, SFF_PAGE_SIZE);

@@ -166,8 +166,8 @@ RM_STATUS findFirstLinkOfTrunk(HBA_NAME port, uint32_t& link)
     return RM_STATUS_OK;
 }
 
-// A substitute for KDL_GetTrunkInfo(), which reads the links from the adapter and not from the driver. At present, no
-// code calls this function.
+// Can replace KDL_GetTrunkInfo() in experiments: reads the links from the adapter, and not from the driver. At present,
+// no code calls this function.
 int MOCK_KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)
 {
     uint8_t topology[TOPOLOGY_SIZE] = {};

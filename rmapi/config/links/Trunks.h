@@ -16,6 +16,6 @@ RM_API RM_STATUS CRM_IsTrunkingActive(HBA_NAME port, int* active);
 // read.
 RM_STATUS findFirstLinkOfTrunk(HBA_NAME port, uint32_t& link);
 
-// A substitute for KDL_GetTrunkInfo(), which reads the links from the adapter and not from the driver. At present, no
-// code calls this function.
+// Can replace KDL_GetTrunkInfo() in experiments: reads the links from the adapter, and not from the driver. At present,
+// no code calls this function.
 int MOCK_KDL_GetTrunkInfo(int board, KdlTrunkInfo* info);

@@ -59,7 +59,7 @@ static RM_STATUS checkAndCallEncryptionLibrary(const RizSecEntry<Function>& entr
 // capacity of the caller's buffer. If the status is RM_STATUS_OK, `count` receives the number of entries in the buffer.
 // If it is RM_STATUS_ERROR_MORE_DATA, `count` receives the capacity that the list needs. `reportedCount` is the count
 // that the library has returned.
-static RM_STATUS convertListStatus(int32_t status, int32_t reportedCount, int32_t& count)
+static RM_STATUS convertStatusAndSetCount(int32_t status, int32_t reportedCount, int32_t& count)
 {
     if (status == RIZSEC_OK) {
         count = std::clamp(reportedCount, 0, count);
@@ -92,7 +92,7 @@ static RM_STATUS readList(const RizSecEntry<Function>& entry, bool isFirstArgume
         return RM_STATUS_ERROR_MEMORY;
     int32_t reportedCount = *count;
     const int32_t libraryStatus = callEncryptionLibrary(entry, firstArgument..., &reportedCount, found.get());
-    const RM_STATUS status = convertListStatus(libraryStatus, reportedCount, *count);
+    const RM_STATUS status = convertStatusAndSetCount(libraryStatus, reportedCount, *count);
     for (int32_t i = 0; status == RM_STATUS_OK && i < *count; ++i)
         copyEntry(entries[i], found.get()[i]);
     return status;
@@ -220,7 +220,7 @@ RM_STATUS CRM_GetELunInformation(const char* lunName, RM_ELunInfo* info)
         return RM_STATUS_ERROR_MEMORY;
     found->count = count;
     const int32_t libraryStatus = callEncryptionLibrary(pRizSec_GetELunInformation, &*lun, found.get());
-    const RM_STATUS status = convertListStatus(libraryStatus, found->count, count);
+    const RM_STATUS status = convertStatusAndSetCount(libraryStatus, found->count, count);
     info->count = uint32_t(count);
     if (status == RM_STATUS_OK)
         copyLunInfo(*info, *found);
@@ -281,6 +281,7 @@ RM_STATUS CRM_StopELunMigration(const char* lun)
     return callWithLun(pRizSec_StopELunMigration, lun);
 }
 
+// Copies the state of a migration. Only the documentation of the encryption library explains the numbers.
 static void copyMigration(RM_ELunMigration& to, const RizSecMigration& from)
 {
     copyLun(to.name, from.lun);
@@ -305,9 +306,9 @@ RM_STATUS CRM_GetELunMigrationStatus(const char* lunName, int32_t* count, RM_ELu
 constexpr uint32_t CryptoModeTable[] = {0x0,     0x10210, 0x10220,   0x1010210, 0x1010220, 0x10010,  0x10020,
                                         0x10120, 0x10140, 0x2010010, 0x2010020, 0x2010120, 0x2010140};
 
-// Converts a value of the encryption library into a crypto mode. Compares only the low 24 bits, and returns the first
-// mode that matches. So some modes are reported as a different mode, for example mode 3 as mode 1. The description of
-// RM_ListCryptoParams() tells callers about this.
+// Converts a value of the encryption library into a crypto mode. For an unknown reason, compares only the low 24 bits,
+// and returns the first mode that matches. So some modes are reported as a different mode, for example mode 3 as
+// mode 1. The description of RM_ListCryptoParams() tells callers about this.
 static std::optional<int32_t> findCryptoMode(uint32_t value)
 {
     constexpr uint32_t COMPARED_BITS = 0xFFFFFF;
@@ -389,6 +390,7 @@ RM_STATUS CRM_ConfigureKeyManagerClient(const char* parameters)
     return callWithText(pRizSec_ConfigureKeyManagerClient, parameters);
 }
 
+// Writes the parameters of the selected client to `file`.
 RM_STATUS CRM_GetKeyManagerClientParamsFile(const char* file)
 {
     return callWithText(pRizSec_GetKeyManagerClientParameters, file);
@@ -407,6 +409,7 @@ RM_STATUS CRM_ApplyPolicy(const char* policy)
     return callWithText(pRizSec_ApplyPolicies, policy);
 }
 
+// Writes the current policies to `file`.
 RM_STATUS CRM_GetPolicyFile(const char* file)
 {
     return callWithText(pRizSec_ListCurrentPolicies, file);

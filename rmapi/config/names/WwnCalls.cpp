@@ -75,6 +75,8 @@ static RM_STATUS checkNameManagementSupport(const HBA_NAME& port)
     return lacksFeature(port, FEATURE_CHANGEWWN) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
+// Checks whether the names of the port can be managed. If they can, and `version` is not null, also returns the version
+// of the name management.
 RM_STATUS _IntWWNMgmtAvailable(HBA_NAME port, uint32_t* version)
 {
     if (lacksFeature(port, FEATURE_CHANGEWWN))

@@ -33,6 +33,7 @@ void CRizWWNMgmt::Stop()
     m_ChangeThread.Terminate();
 }
 
+// Returns true as soon as one of the threads has ended, or must end because of Stop().
 bool CRizWWNMgmt::ThreadsTerminated() const
 {
     return m_Terminating || m_InitializeThread.Terminated() || m_ChangeThread.Terminated();
@@ -58,11 +59,11 @@ CRizWWN* CRizWWNMgmt::GetWWNObject(uint32_t board)
 int CRizWWNMgmt::GetBoardNumber(HBA_NAME port)
 {
     const CRizWWN* record = GetWWNObject(port);
-    return record ? int(copyRecord(*record).m_Board) : -1;
+    return record ? int(copyRecordUnderLock(*record).m_Board) : -1;
 }
 
 // Copies a record under the lock, because other threads can change the record at any time.
-CRizWWN CRizWWNMgmt::copyRecord(const CRizWWN& record)
+CRizWWN CRizWWNMgmt::copyRecordUnderLock(const CRizWWN& record)
 {
     std::lock_guard lock(m_Lock);
     return record;
@@ -75,7 +76,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtAvailable(HBA_NAME port, uint32_t* version)
     const CRizWWN* record = GetWWNObject(port);
     if (!record)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    if (!copyRecord(*record).IsWWNMgmtAvail())
+    if (!copyRecordUnderLock(*record).IsWWNMgmtAvail())
         return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
     if (version)
         *version = GetMgmtVersion();
@@ -90,7 +91,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtGetCapability(HBA_NAME port, uint32_t* capability)
     if (!capability)
         return RM_STATUS_ERROR_NULL_BUFFER;
     initializeRecordIfNeeded(*record);
-    const CRizWWN recordCopy = copyRecord(*record);
+    const CRizWWN recordCopy = copyRecordUnderLock(*record);
     if (!recordCopy.IsWWNMgmtAvail())
         return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
     *capability = WWN_CAN_CHANGE | (recordCopy.IsRebootNeeded() ? WWN_NEEDS_REBOOT : 0) |
@@ -119,8 +120,8 @@ bool isNamedByFabric(const CRizWWN& record)
 
 NamesRead getVolatileNames(const CRizWWN& record)
 {
-    // The volatile names are not reported if a pending change will restore the factory WWPN, although the port still
-    // uses them until the restart.
+    // If a pending change will restore the factory WWPN, the volatile names are not reported, although the port still
+    // uses them until the restart. The reason is unknown.
     const bool isFactoryWwpnPending = *record.GetConfiguredWWPN() == *record.GetOriginalWWPN();
     if (!record.IsRunningVolatileWWNs() || isFactoryWwpnPending || isNamedByFabric(record))
         return {.status = RM_WWN_STATUS_NO_SUCH_NAMES};
@@ -129,6 +130,8 @@ NamesRead getVolatileNames(const CRizWWN& record)
 
 RM_WWN_STATUS getCurrentStatus(const CRizWWN& record)
 {
+    // IsRunningVolatileWWNs() returns true if the current names differ from the non-volatile names. So it also returns
+    // true if the fabric has assigned the current names.
     if (!record.IsRunningVolatileWWNs())
         return RM_WWN_STATUS_CURRENT_NON_VOLATILE;
     return isNamedByFabric(record) ? RM_WWN_STATUS_CURRENT_FROM_FABRIC : RM_WWN_STATUS_CURRENT_VOLATILE;
@@ -181,7 +184,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn,
     if (!status)
         return RM_STATUS_ERROR_NULL_BUFFER;
     *status = RM_WWN_STATUS_NONE;
-    if (!copyRecord(*record).IsWWNMgmtAvail())
+    if (!copyRecordUnderLock(*record).IsWWNMgmtAvail())
         return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
     // An unknown kind is not an error: the call succeeds, but returns no names.
     if (kind > WWN_READ_PENDING)
@@ -190,7 +193,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn,
         return RM_STATUS_ERROR_NULL_BUFFER;
 
     initializeRecordIfNeeded(*record);
-    CRizWWN recordCopy = copyRecord(*record);
+    CRizWWN recordCopy = copyRecordUnderLock(*record);
     if (kind == WWN_READ_VOLATILE && !recordCopy.IsVolatileSupported())
         return RM_STATUS_ERROR_WWN_NOT_SUPPORTED;
     // If the port has volatile names, they decide what its current and its pending names are. So for these two kinds,
@@ -200,7 +203,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn,
         return readFailure;
     if (kind == WWN_READ_PENDING) {
         refreshPendingChange(*record);
-        recordCopy = copyRecord(*record);
+        recordCopy = copyRecordUnderLock(*record);
     }
     const NamesRead result = getNames(recordCopy, kind);
     if (result.wwpn) {

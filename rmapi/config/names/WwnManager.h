@@ -77,7 +77,7 @@ private:
     {
         logEntry(m_pLog.get(), parts...);
     }
-    CRizWWN copyRecord(const CRizWWN& record);  // locks m_Lock during the copy
+    CRizWWN copyRecordUnderLock(const CRizWWN& record);  // locks m_Lock during the copy
 
     // ---- Requests for changes (WwnManagerChanges.cpp). If `needsCheck` is true, a change fails if another port has
     // the new WWPN.

@@ -30,7 +30,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATU
         return RM_STATUS_ERROR_NULL_BUFFER;
     *status = RM_WWN_STATUS_NONE;
     logComment(m_pLog.get(), "Restore WWN. Time: ", LogFile::todayDate());
-    if (!copyRecord(*record).IsWWNMgmtAvail()) {
+    if (!copyRecordUnderLock(*record).IsWWNMgmtAvail()) {
         log("[WWNMgmtRestore] Returning RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL");
         return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
     }
@@ -39,7 +39,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATU
         return RM_STATUS_OK;
 
     initializeRecordIfNeeded(*record);
-    const CRizWWN recordCopy = copyRecord(*record);
+    const CRizWWN recordCopy = copyRecordUnderLock(*record);
     const CRizWWN::Reading& restored =
         (kind & KIND_BITS) == WWN_RESTORE_FACTORY ? recordCopy.m_Factory : recordCopy.m_NonVolatile;
     if (restored.failure)
@@ -48,6 +48,8 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATU
     // be written over the unknown non-volatile names, unless the port is using the factory names anyway.
     if (restored.usesFactoryNames && restored.names != recordCopy.m_Current)
         return RM_STATUS_ERROR_REGION_UNREADABLE;
+    // The names are written also if they are already the non-volatile names. This cancels a pending change, and clears
+    // the volatile names of the port.
     const bool needsCheck = !(kind & WWN_UNCHECKED);
     return changeNames(*record, {restored.names, WWN_CHANGE_NON_VOLATILE}, needsCheck, status);
 }
@@ -110,9 +112,9 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findEarlierChangeResult(CR
     const bool isRecent = std::chrono::steady_clock::now() - record.m_ChangeDoneTime < RESULT_LIFETIME;
     if (record.m_ChangeDone && record.m_Change == change) {
         record.m_ChangeDone = false;
-        // Find out whether another process has replaced the names in the meantime. Normally, the data file contains the
-        // new names directly after the change. If the file could not be written, it still contains the names that it
-        // contained then (m_FileNamesAfterChange).
+        // Find out whether another process has replaced the names since the change. In this case, the data file
+        // contains other names. But if the change thread could not write the file, the file contains its old names
+        // (m_FileNamesAfterChange), and no other process has replaced anything.
         const std::optional<WwnPair> next = readNextNamesFromFile(record);
         const bool areNamesReplaced = next && next != change.names && next != record.m_FileNamesAfterChange;
         // If the names were replaced, make the change a second time. There is no third attempt: otherwise, two
@@ -205,9 +207,9 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const 
             return refuse("");
     }
     const bool areOriginalNames = record.areOriginalNames(change.names);
-    // A change that only restores names must wait until the initialisation thread has tried to read all ports. Other
-    // changes wait for this in checkOrRequestDiscovery(), unless the caller does not want a check. The log texts call
-    // m_Initialized "m_bInitialzied".
+    // Except for new names that need no check, a change must wait until the initialisation thread has tried to read all
+    // ports. For new names that need a check, checkOrRequestDiscovery() ensures this. A change that only restores names
+    // does not call that function, so it must wait here. The log texts call m_Initialized "m_bInitialzied".
     if (areOriginalNames && !m_Initialized) {
         log("[WWNMgmtChange(Restore)] m_bInitialzied == RIZ_FALSE. RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
         return {IN_PROGRESS};

@@ -44,6 +44,7 @@ static bool isProtectedFromOtherUsers(const Descriptor& file, const struct stat&
 // belongs to a directory or a FIFO, it counts as an empty file.
 bool CRizWWNMgmt::ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count)
 {
+    // A foreign link is a symbolic link that belongs to another user. This user could make it lead to any other file.
     std::string content;
     struct stat state;
     const Descriptor opened = openWithoutForeignLinks(m_DataPath, O_RDONLY | O_NONBLOCK);
@@ -102,8 +103,8 @@ void CRizWWNMgmt::writeStoredRecords(const std::vector<CRizWWN>& records)
     WriteExecute(records.data(), &buffer, records.size());
 }
 
-// Replaces the record of one board in the file. The records of the other boards do not change. The log names
-// WriteExecute() for all failures to write the file.
+// Replaces the record of one board in the file. The records of the other boards do not change. If the file cannot be
+// written, the log text begins with "[WriteExecute]", which is the function that usually writes the file.
 void CRizWWNMgmt::updateStoredRecord(uint32_t board, const CRizWWN& record)
 {
     const FileChangeLock lock(m_DataPath.c_str());
@@ -181,16 +182,16 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
         const bool isCredible = m_IsFileTrusted || oldNames == record.m_Current || record.m_Factory.matches(oldNames);
         if (isCredible && CRizWWN::CheckFormat(oldNames.wwpn, oldNames.wwnn))
             record.m_NonVolatile.names = oldNames;
-        record.setPendingChangeIfConfirmed(stored.m_Pending, stored.m_Configured);
+        record.determinePendingChange(stored.m_Pending, stored.m_Configured);
         record.m_IsPendingInFile = true;
     } else if (hasTakenEffect) {
         record.clearPendingChange();
     } else if (wasPending) {
         // The record contains a pending change, but the file does not. If the file contained the change before, another
         // process has undone the change. If not, this process could not write the change to the file, and the change is
-        // still pending.
+        // still pending. A change to the current names means that no change is pending.
         const bool isUndone = isSamePort && record.m_IsPendingInFile;
-        record.setPendingChangeIfConfirmed(record.m_Pending, isUndone ? record.m_Current : record.m_Configured);
+        record.determinePendingChange(record.m_Pending, isUndone ? record.m_Current : record.m_Configured);
     } else {
         return;
     }

@@ -47,6 +47,8 @@ RM_STATUS CRizWWNMgmt::WWNMgmtInit(int, HBA_NAME port)
         return RM_STATUS_OK;
     if (!createRecordsAndThreads())
         return RM_STATUS_ERROR;
+    // If the port is unknown or the threads have ended, there is nothing to initialise. The caller notices this because
+    // GetWWNObject() finds no record.
     const auto board = size_t(RizGetBoardNumber(&port));
     if (board >= m_Records.size() || ThreadsTerminated())
         return RM_STATUS_OK;
@@ -110,7 +112,9 @@ bool CRizWWNMgmt::readDriverInfo(CRizWWN& record, const InitLogTexts& texts) con
     if (info.features & KDL_FEATURE_VOLATILE_NAMES) {
         log(texts.beforeFeature, "drvInfo.featureList has bit VOLATILE_SUPPORTED turned ON.");
         record.SetSliMode(info.sliMode);
-        record.SetVolatileSupportFlag(info.sliMode >= KDL_SLI_4 || IsPCIExpressUsingBoardNum(board) > BUS_KETTIR);
+        // IsPCIExpressUsingBoardNum() returns a BusKind. The values above BUS_KETTIR belong to newer adapters.
+        const bool isNewerThanKettir = IsPCIExpressUsingBoardNum(board) > BUS_KETTIR;
+        record.SetVolatileSupportFlag(info.sliMode >= KDL_SLI_4 || isNewerThanKettir);
     }
     if (info.features & KDL_FEATURE_RESET)  // has no effect: a change of names always needs a restart of the host
         log(texts.beforeFeature, "drvInfo.featureList has bit RESET_SUPPORTED turned ON. Set back to REBOOT_REQUIRED");
@@ -131,7 +135,7 @@ void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
 {
     const int board = int(&record - m_Records.data());
     std::lock_guard initLock(m_InitLocks[size_t(board)]);
-    CRizWWN newRecord = copyRecord(record);
+    CRizWWN newRecord = copyRecordUnderLock(record);
     HBA_NAME port;
     if (!newRecord.mustReadNames() || hasUnfinishedChange(newRecord) || RizGetWwpn(board, &port) != RM_STATUS_OK)
         return;
@@ -143,7 +147,8 @@ void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
         newRecord.FillObject(ALL_NAMES);
     else
         newRecord.setReadFailure(ALL_NAMES, semaphore.status());
-    // If the driver does not report the node name (WWNN), read it from the adapter.
+    // If the driver does not report the node name (WWNN), read it from the adapter. RIZ_READ_WWN_VOLATILE returns the
+    // names that the port is using, whether they are volatile or not.
     const bool needsNodeName = !hasDriverReplied || newRecord.m_Current.wwnn == HBA_NAME{};
     WwnPair names;
     if (semaphore && needsNodeName &&
@@ -157,7 +162,7 @@ void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
     record.m_Current = newRecord.m_Current;
     record.m_SliMode = newRecord.m_SliMode;
     record.copyNamesReadFromAdapter(newRecord);
-    record.clearPendingChange();  // Resync() sets the pending change again
+    record.clearPendingChange();  // Resync() reads the pending change from the data file, and sets it again
     logComment(m_pLog.get(), texts.newRecord);
     log(record);
     Resync(record, bool(semaphore));
@@ -167,7 +172,7 @@ void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
 
 void CRizWWNMgmt::initializeRecordIfNeeded(CRizWWN& record)
 {
-    const CRizWWN recordCopy = copyRecord(record);
+    const CRizWWN recordCopy = copyRecordUnderLock(record);
     if (recordCopy.mustReadNames() && !hasUnfinishedChange(recordCopy))
         initializeRecord(record, InitLogTexts::CALLER);
 }
@@ -180,12 +185,12 @@ void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
     std::unique_lock initLock(m_InitLocks[size_t(board)], std::defer_lock);
     std::optional<AdapterLock> semaphore;
     CRizWWN newRecord;
-    if (!hasUnfinishedChange(copyRecord(record))) {
+    if (!hasUnfinishedChange(copyRecordUnderLock(record))) {
         initLock.lock();
         semaphore.emplace(board);
-        newRecord = copyRecord(record);
+        newRecord = copyRecordUnderLock(record);
         if (*semaphore) {
-            newRecord.FillObject(WWN_READ_NON_VOLATILE);
+            newRecord.FillObject(WWN_READ_NON_VOLATILE);  // also stores the names in m_FlashNames
             newRecord.FillObject(WWN_READ_VOLATILE);
         } else {
             newRecord.setReadFailure(WWN_READ_VOLATILE, semaphore->status());
@@ -195,7 +200,8 @@ void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
     if (record.m_ChangePending)
         return;
     if (semaphore) {
-        // While a change is pending, the adapter already reports the new names. m_NonVolatile must keep the old names.
+        // While a change is pending, the adapter already reports the new names. Only m_FlashNames receives these names,
+        // and m_NonVolatile must keep the old names.
         newRecord.m_NonVolatile = record.m_NonVolatile;
         record.copyNamesReadFromAdapter(newRecord);
     }

@@ -24,7 +24,7 @@ void CRizWWNMgmt::DiscoveryProc()
         for (CRizWWN& record : m_Records) {
             if (ThreadsTerminated() || GetPendingChangeCount() == 0)
                 break;
-            const CRizWWN before = copyRecord(record);
+            const CRizWWN before = copyRecordUnderLock(record);
             if (!before.m_ChangePending)
                 continue;
             const ChangeResult result = executeChange(record, before);
@@ -92,7 +92,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
         return {};
     log(THREAD, "Low-level error encountered on Board ", board, ". ReturnStat: ", failed);
     // The command has failed, for example with a timeout. But the adapter may have stored the new names nevertheless.
-    // So restore the old record in the file only if the adapter does not report the new names.
+    // So read the names from the adapter (FillObject()). Restore the old record in the file only if the adapter does
+    // not report the new names.
     CRizWWN current = planned;
     current.FillObject(kind == WWN_CHANGE_VOLATILE ? WWN_READ_VOLATILE : WWN_READ_NON_VOLATILE);
     const CRizWWN::Reading& reading = kind == WWN_CHANGE_VOLATILE ? current.m_Volatile : current.m_NonVolatile;
@@ -146,7 +147,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRiz
     if (isVolatile)
         return {RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};
     // findVolatileNames() finds volatile names only if they differ from the old non-volatile names. But they must also
-    // be cleared if they differ from the new non-volatile names. So check again.
+    // be cleared if they differ from the new ones. This could not be checked earlier: before the change, an adapter
+    // without volatile names has reported the old non-volatile names in their place.
     RM_STATUS clearStatus = mustClearVolatile ? RM_STATUS_OK : findOverridingNames(before, mustClearVolatile);
     if (mustClearVolatile) {
         const RM_STATUS result = ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE);

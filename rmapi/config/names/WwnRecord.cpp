@@ -12,6 +12,7 @@
 #include "rmapi/adapters/inventory/FeatureLog.h"
 #include "rmapi/config/names/IOBuffer.h"
 
+// Stores in this record to which port it belongs. Does not change the adapter.
 void CRizWWN::SetAdapterAddress(uint32_t board, HBA_NAME wwpn)
 {
     m_Board = board;
@@ -38,22 +39,25 @@ void CRizWWN::clearPendingChange()
 }
 
 // Sets the pending change of this record: the names that the port will use after the next restart. `kind` and `names`
-// describe the change that this process or the data file has recorded. The adapter may never have received this change,
-// for example because a process was killed. So the recorded change is pending only if the adapter cannot be read.
-// Otherwise, the names on the adapter are pending. No change is pending if these are the current names of the port.
-void CRizWWN::setPendingChangeIfConfirmed(uint32_t kind, WwnPair names)
+// describe the change that this process or the data file has recorded.
+//
+// If the names on the adapter were read, they decide what is pending, and not the recorded change. The adapter may
+// never have received this change, for example because a process was killed. If the adapter could not be read, the
+// function uses the recorded change. If the port already uses the resulting names, no change is pending.
+void CRizWWN::determinePendingChange(uint32_t kind, WwnPair names)
 {
     const bool isAdapterReadable = m_FlashNames && !m_Volatile.failure;
     // The adapter can lose the volatile names of the recorded change. This has happened if an earlier read has shown
-    // that the adapter will start with its non-volatile names.
+    // that the volatile names are the same as the non-volatile names. This only matters if the adapter cannot be read
+    // now.
     const bool isVolatileChangeLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE &&
                                       hasVolatileAndNonVolatileNames() && m_NonVolatile.matches(m_Volatile.names);
     if (isAdapterReadable) {
         // After the restart, the port uses its volatile names if it has any, and otherwise the names in flash.
         const WwnPair& startNames = hasVolatileAndNonVolatileNames() ? m_Volatile.names : *m_FlashNames;
-        // The port can have volatile names and also new names in flash. Only one pair can be reported as pending. These
-        // are the names in flash if the recorded change is non-volatile, or if the port is already using its volatile
-        // names.
+        // The port can have volatile names and also new names in flash, which differ from the old non-volatile names.
+        // Only one pair can be reported as pending. These are the names in flash if the recorded change is
+        // non-volatile, or if the port is already using its volatile names.
         const bool isFlashNew = *m_FlashNames != m_NonVolatile.names && *m_FlashNames != m_Current;
         const bool isFlashPending = isFlashNew && (kind == PENDING_NON_VOLATILE || startNames == m_Current);
         names = isFlashPending ? *m_FlashNames : startNames;
@@ -114,8 +118,9 @@ void CRizWWN::readNonVolatileNames()
 // Returns true if the family of the adapter supports volatile names, even if the driver does not report this feature.
 static bool isFamilyWithVolatileNames(int board)
 {
-    // IsPCIExpressUsingBoardNum() returns a BusKind, which depends on the family.
-    return IsPCIExpressUsingBoardNum(board) > BUS_KETTIR || isSilvarBoard(AdapterFamily(board));
+    // IsPCIExpressUsingBoardNum() returns a BusKind. The values above BUS_KETTIR belong to newer adapters.
+    const bool isNewerThanKettir = IsPCIExpressUsingBoardNum(board) > BUS_KETTIR;
+    return isNewerThanKettir || isSilvarBoard(AdapterFamily(board));
 }
 
 void CRizWWN::readVolatileNames()
@@ -132,7 +137,8 @@ void CRizWWN::readVolatileNames()
     }
 }
 
-// Reads one kind of names from the adapter into this record, or all kinds if `kind` is ALL_NAMES.
+// Reads one kind of names from the adapter into this record, or all kinds if `kind` is ALL_NAMES. For ALL_NAMES,
+// returns only the status of the volatile names, but m_Initialized says whether all names have been read.
 RM_STATUS CRizWWN::FillObject(uint32_t kind)
 {
     if (kind == WWN_READ_FACTORY || kind == ALL_NAMES)
@@ -150,7 +156,8 @@ RM_STATUS CRizWWN::FillObject(uint32_t kind)
     return getReadStatus(kind);
 }
 
-// Returns the result of the last read of these names. For ALL_NAMES, this is the result for the volatile names.
+// Returns the result of the last read of these names. For ALL_NAMES, this is only the result for the volatile names:
+// m_Initialized says whether all names have been read.
 RM_STATUS CRizWWN::getReadStatus(uint32_t kind) const
 {
     switch (kind) {
@@ -167,8 +174,8 @@ RM_STATUS CRizWWN::getReadStatus(uint32_t kind) const
     }
 }
 
-// Stores the reason why names could not be read. The volatile names are always affected, the others only if `kind` is
-// ALL_NAMES.
+// Stores the reason why names could not be read: only the volatile names if `kind` is WWN_READ_VOLATILE, or all names
+// if it is ALL_NAMES. No other kind is allowed.
 void CRizWWN::setReadFailure(uint32_t kind, RM_STATUS failure)
 {
     for (Reading* reading : {&m_Volatile, &m_NonVolatile, &m_Factory}) {
@@ -264,6 +271,7 @@ bool CRizWWN::pack(IOBuffer* buffer) const
     return visitStoredFields(*this, [&](const uint8_t* field, size_t) { return buffer->add(field); });
 }
 
+// Copies the fields from the buffer into this record. IOBuffer::remove() copies the next field.
 bool CRizWWN::unpack(IOBuffer* buffer)
 {
     return buffer && visitStoredFields(*this, [&](uint8_t* field, size_t) { return buffer->remove(field); });

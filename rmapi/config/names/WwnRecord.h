@@ -50,9 +50,9 @@ public:
     // not compare the other names.
     bool operator==(const CRizWWN& other) const;
 
-    // Reads one pair of names from the adapter into this record. If `kind` is ALL_NAMES, reads all pairs. The
-    // caller must hold the port's semaphore. Returns the status of reading the pair, or of the volatile names if
-    // `kind` is ALL_NAMES.
+    // Reads one pair of names from the adapter into this record, and returns the status. If `kind` is ALL_NAMES, reads
+    // all pairs, but returns only the status of the volatile names. IsInitialized() then returns true if all pairs were
+    // read. The caller must hold the port's semaphore.
     RM_STATUS FillObject(uint32_t kind);
     // Finds out whether the port supports volatile names. If the port is not using volatile names, the function sends
     // the command that clears them, because this command fails if they are not supported. Always returns RM_STATUS_OK:
@@ -163,7 +163,7 @@ private:
     // old volatile names instead of the new non-volatile names.
     bool areForbiddenAsVolatileNames(const WwnPair& names) const;
     void clearPendingChange();
-    void setPendingChangeIfConfirmed(uint32_t kind, WwnPair names);
+    void determinePendingChange(uint32_t kind, WwnPair names);
     // Returns true if these are the factory names or the non-volatile names of the port. A change to these names only
     // restores them, so it is not necessary to check whether another port has the same names.
     bool areOriginalNames(const WwnPair& names) const

@@ -112,7 +112,8 @@ RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count)
 // the value is invalid. The valid values are:
 // - 0: congestion management is off,
 // - 1: the adapter reacts to congestion without the driver,
-// - 2 to 4: the driver also reacts. It reacts least with 2, and most with 4 (the parameter ACR).
+// - 2 to 4: the driver also reacts, least with 2 and most with 4. The byte ACR of the object contains this level (0 to
+//   2).
 // - 5: congestion is only monitored.
 static bool setCongestionMode(std::vector<uint8_t>& object, int value)
 {
@@ -142,6 +143,8 @@ static bool setCongestionMode(std::vector<uint8_t>& object, int value)
 // the limits of this parameter.
 static bool setValueWithinLimits(HBA_NAME port, RM_FwParam param, uint8_t& byte)
 {
+    // This call fills in the limits, and does not change param.value. It cannot fail, because the caller has checked
+    // the name of the parameter.
     GetFwParamDefaultInfo(port, &param);
     if (param.value < param.minimum || param.value > param.maximum)
         return false;

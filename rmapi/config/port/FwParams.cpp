@@ -153,8 +153,9 @@ RM_STATUS SetFwParam(HBA_NAME port, RM_FwParam* param)
     return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 
-// Reads the value of a parameter. `name` can be shorter than the name of the parameter: if several names begin with
-// this text, the function reads the first of these parameters.
+// Reads the value of a parameter. In spite of the function's name, the result can be another number than 0 or 1. `name`
+// can be shorter than the name of the parameter: if several names begin with this text, the function reads the first of
+// these parameters.
 RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME port, const char* name, uint8_t* value)
 {
     if (!name || !value)
@@ -186,7 +187,7 @@ RM_STATUS GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t m
 
 // ---- Records in messages
 
-static int32_t swapBytes(int32_t value)
+static int32_t byteSwapSigned(int32_t value)
 {
     return static_cast<int32_t>(byteSwap(static_cast<uint32_t>(value)));
 }
@@ -198,7 +199,7 @@ void SwapFwParams(RM_FwParam* destination, const RM_FwParam* source, int count)
     for (int i = 0; i < count; ++i) {
         RM_FwParam& param = destination[i];
         for (int32_t* number : {&param.minimum, &param.maximum, &param.defaultValue, &param.value})
-            *number = swapBytes(*number);
+            *number = byteSwapSigned(*number);
         param.activation = byteSwap(static_cast<uint16_t>(param.activation));
     }
 }

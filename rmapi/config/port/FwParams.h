@@ -41,6 +41,7 @@ RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam* params, int count);
 void SwapFwParams(RM_FwParam* destination, const RM_FwParam* source, int count);
 void CopyFwParams(RM_FwParam* destination, const RM_FwParam* source, int count);
 
-// Reads the statistics of congestion management if `mode` is 0. If the buffer is too small, returns
-// RM_STATUS_ERROR_BUFFER_TOO_SMALL, and sets `size` to the necessary size.
+// Reads the statistics of congestion management if `mode` is 0. All other modes are commands to the driver, which do
+// not use the buffer. If the buffer is too small, returns RM_STATUS_ERROR_BUFFER_TOO_SMALL, and sets `size` to the
+// necessary size.
 RM_STATUS GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);

@@ -21,9 +21,11 @@ static bool supportsFeature(const HBA_NAME& port, uint32_t feature)
     return _IntGetHBAFeature(port, feature, &value) == RM_STATUS_OK && value != 0;
 }
 
-// Makes the inventory read the attributes of all converged functions again, because they may be out of date.
-static RM_STATUS refreshAttributes(const HBA_NAME& port)
+// The inventory of this process contains the attributes of all converged functions. After this call, the inventory
+// reads them again before it returns them, because they may be out of date.
+static RM_STATUS requestAttributeRefresh(const HBA_NAME& port)
 {
+    // FEATURE_REFRESH_ATTRS is not a real feature: reading it has this effect, and its value has no meaning.
     uint32_t unused = 0;
     return _IntGetHBAFeature(port, FEATURE_REFRESH_ATTRS, &unused);
 }
@@ -46,7 +48,8 @@ static RM_STATUS findFunctionTag(HBA_NAME port, int32_t& tag)
     return RM_STATUS_OK;
 }
 
-// Reads the tag and the properties of a NIC function. `call` is the name of the calling function, for the traces.
+// Reads the properties of a NIC function, and its tag, by which the management service identifies the function. `call`
+// is the name of the calling function, for the traces.
 static RM_STATUS readTagAndProperties(HBA_NAME port, const char* call, int32_t& tag,
                                       MAL_NicPhysicalProperties& properties)
 {
@@ -68,12 +71,12 @@ static RM_STATUS writeSettings(int32_t tag, const char* call, const MAL_NicPhysi
 
 // ---- Network boot
 
-// Refreshes the inventory, and then reads the tag and the properties of a NIC function. Returns
+// Reads the properties of a NIC function, and its tag, by which the management service identifies the function. Returns
 // RM_STATUS_ERROR_NIC_FUNCTION if the function cannot boot from the network.
 static RM_STATUS readPropertiesIfBootable(HBA_NAME port, const char* call, int32_t& tag,
                                           MAL_NicPhysicalProperties& properties)
 {
-    if (refreshAttributes(port) != RM_STATUS_OK)
+    if (requestAttributeRefresh(port) != RM_STATUS_OK)
         return RM_STATUS_ERROR;
     if (const RM_STATUS failed = readTagAndProperties(port, call, tag, properties))
         return failed;
@@ -152,7 +155,7 @@ RM_STATUS CRM_NIC_GetQoS(HBA_NAME port, RM_NicQoS* qos)
 
 RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos)
 {
-    constexpr uint16_t MIN_VALUE = 10, MAX_VALUE = 1000;  // 1 Gbit/s and 100 Gbit/s
+    constexpr uint16_t MIN_VALUE = 10, MAX_VALUE = 1000;  // in units of 100 Mbit/s: 1 Gbit/s and 100 Gbit/s
     if (!qos)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t tag = 0;
@@ -174,14 +177,14 @@ RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos)
 
 // ---- SR-IOV and VEPA
 
-// Refreshes the inventory, and then reads the tag and the properties of a NIC function. Returns
+// Reads the properties of a NIC function, and its tag, by which the management service identifies the function. Returns
 // RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the function does not support `feature`, or if its SR-IOV state is unknown.
 static RM_STATUS readPropertiesIfSupported(HBA_NAME port, uint32_t feature, const char* call, int32_t& tag,
                                            MAL_NicPhysicalProperties& properties)
 {
     if (!supportsFeature(port, feature))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    if (const RM_STATUS failed = refreshAttributes(port))
+    if (const RM_STATUS failed = requestAttributeRefresh(port))
         return failed;
     if (const RM_STATUS failed = readTagAndProperties(port, call, tag, properties))
         return failed;

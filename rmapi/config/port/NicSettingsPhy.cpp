@@ -11,7 +11,8 @@
             rm_printf(__VA_ARGS__); \
     } while (0)
 
-// Finds the tags by which the management service identifies a port.
+// Finds the two tags (numbers) by which the management service identifies a port. In spite of its name, the function
+// does not check whether the port has a 10GBASE-T interface.
 RM_STATUS GetTags_10GBaseT(HBA_NAME port, uint32_t* discovery, uint32_t* configuration)
 {
     const RM_STATUS status = RizGetCNAPortDiscoConfigTags(port, discovery, configuration);
@@ -24,8 +25,8 @@ RM_STATUS GetTags_10GBaseT(HBA_NAME port, uint32_t* discovery, uint32_t* configu
 RM_STATUS CRM_SetAdvertisedLineRate(HBA_NAME port, uint64_t)
 {
     tracePhy("\n%s: executing...", "CRM_SetAdvertisedLineRate()");
-    uint32_t discovery = 0, configuration = 0;
-    return GetTags_10GBaseT(port, &discovery, &configuration);
+    uint32_t unusedDiscoveryTag = 0, unusedConfigurationTag = 0;
+    return GetTags_10GBaseT(port, &unusedDiscoveryTag, &unusedConfigurationTag);  // fails if the port does not exist
 }
 
 // Sets the nominal velocity of propagation (NVP) of the cable.

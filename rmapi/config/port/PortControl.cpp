@@ -62,10 +62,10 @@ static RM_STATUS readPortStateUnderSemaphore(const HBA_NAME& port, int board, ui
     return status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
 }
 
-// Returns RM_STATUS_OK if an SLI-3 port really has no boot BIOS. The attribute block of the port is not sufficient to
-// know this, because its entry for the boot BIOS is also missing after a failed read. Therefore this function checks
-// the wake-up record, which lists the programs that the adapter loads.
-static RM_STATUS confirmNoBootBios(const HBA_NAME& port)
+// Returns RM_STATUS_OK if an SLI-3 port really has no boot BIOS, or if its boot BIOS is disabled. The attribute block
+// of the port is not sufficient to know this, because its entry for the boot BIOS is also missing after a failed read.
+// Therefore this function checks the wake-up record, which lists the programs that the adapter loads.
+static RM_STATUS confirmBootBiosNotEnabled(const HBA_NAME& port)
 {
     const int board = RizGetBoardNumber(&port);
     const AdapterLock lock(board);
@@ -76,6 +76,7 @@ static RM_STATUS confirmNoBootBios(const HBA_NAME& port)
     if (readDriverRecord(board, driver) != KDL_OK || driver.sliMode == KDL_SLI_4 ||
         ReadWakeupParms(board, &record) != 0)
         return RM_STATUS_ERROR_LIBKDL;
+    // If the adapter has an expansion ROM, an enabled boot BIOS must also be in this ROM (see UpdateWakeupParms()).
     const bool romIsEmpty = HasExpansionRom(AdapterFamily(board)) == 0 && record.expansionRom.words[0] == 0;
     return record.bootBios.words[0] == 0 || romIsEmpty ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
 }
@@ -92,7 +93,7 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
     // SLI-4 ports have other function types than FUNCTION_TYPE_FC.
     const bool isBelowSli4 = findNumberInBlock(block, FunctionType).value_or(FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
     if (isBelowSli4 && state != ENABLED) {
-        if (const RM_STATUS failed = confirmNoBootBios(port))
+        if (const RM_STATUS failed = confirmBootBiosNotEnabled(port))
             return failed;
     } else if (!state) {  // every SLI-4 port has a boot BIOS, so the state is only missing if it could not be read
         return RM_STATUS_ERROR_LIBKDL;
@@ -173,6 +174,8 @@ static RM_STATUS setPortEnabledUnderSemaphore(int board, bool enable, uint32_t s
         return refused;
     if (enable && state == FC_PORT_HELD_DOWN)
         return bringLinkUp(board, activation);
+    // A port that is disabled keeps its link until the next reset. If the port is enabled here, this reset has not
+    // happened yet, so the change is cancelled at once.
     const RM_STATUS status = setLinkHeldDown(board, !enable);
     if (status == RM_STATUS_OK)
         *activation = enable ? PARAM_AT_ONCE : PARAM_AFTER_RESET;

@@ -21,7 +21,7 @@ static constexpr struct {
     {LINK_SPEED_32G, "32 Gbit/sec"}, {LINK_SPEED_64G, "64 Gbit/sec"},
 };
 
-// Converts a speed code into a text, for example LINK_SPEED_16G into "16 Gbit/sec".
+// Converts a speed code ("init link code") into a text, for example LINK_SPEED_16G into "16 Gbit/sec".
 RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size)
 {
     for (const auto& speed : RM_INIT_LINK_CODE_TABLE) {
@@ -33,7 +33,7 @@ RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size)
     return RM_STATUS_ERROR_INVALID_ARG;
 }
 
-// Converts a text into a speed code. Valid texts are for example "16 Gbit/sec", "16" and "auto".
+// Converts a text into a speed code ("init link code"). Valid texts are for example "16 Gbit/sec", "16" and "auto".
 RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t size)
 {
     constexpr size_t MAX_LENGTH = 255;

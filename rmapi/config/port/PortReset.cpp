@@ -17,7 +17,7 @@ constexpr uint32_t PAUSE_BEFORE_RESET = ONE_SECOND;
 // Restarts the port. Returns KDL_OK, or the status code of the step that failed.
 static int restartPort(int board, int attempts)
 {
-    if (!approveRestart(board))
+    if (!approveRestart(board))  // an update has left the firmware incomplete
         return KDL_NOT_SUPPORTED;
     // The driver can reset newer adapters. To restart any other adapter, this process needs exclusive access: the
     // driver must not use the adapter meanwhile.
@@ -47,6 +47,8 @@ RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control)
     traceReset(*port, control);
     if (lacksFeature(*port, FEATURE_RESET))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    // This only checks whether the HBA API lists the port. The handle is closed at once, and is later written to the
+    // log.
     const HBA_HANDLE handle = LocalAdapterHandle(*port).handle();
     if (!handle) {
         rm_printf("\nRMDL_ResetHBA: Can't find adapter.");

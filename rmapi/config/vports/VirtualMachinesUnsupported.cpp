@@ -13,7 +13,8 @@ UNSUPPORTED(GetVMInfo, const wchar_t*, RM_VM_INFO*)
 UNSUPPORTED(GetVMFromVPort, RM_VM_NAME*, const RM_VPORT_KEY*)
 UNSUPPORTED(GetVPortFromVM, const char*, RM_VPORT_LIST*)
 
-// The following functions exist only because other platforms need them. On Linux, nothing calls them.
+// These helper functions have work to do only on other platforms. On Linux, nothing calls them. They are only defined
+// so that the library has the same functions on all platforms.
 UNSUPPORTED(CreateDataFile, int, void*, void*)
 UNSUPPORTED(DeleteDataFile, int)
 UNSUPPORTED(BuildVMInfoList, void*)
@@ -25,10 +26,11 @@ UNSUPPORTED(longStr2HexWwn, void*, void*)
 UNSUPPORTED(str2vwwn, void*, void*)
 UNSUPPORTED(AddNode, void*, void*)
 
+// On Linux, there are no lists of virtual machines that could be initialized or destroyed.
 void InitList(void*) {}
-
 void DestroyList(void*) {}
 
+// Always returns 0. It is not known what other platforms check here.
 int IsMounted(HBA_NAME, HBA_NAME)
 {
     return 0;

@@ -10,7 +10,8 @@ RM_STATUS GetVMInfo(const wchar_t* identifier, RM_VM_INFO* info);
 RM_STATUS GetVMFromVPort(RM_VM_NAME* machine, const RM_VPORT_KEY* key);
 RM_STATUS GetVPortFromVM(const char* name, RM_VPORT_LIST* list);
 
-// Helper functions. On other platforms, the functions above call them. On Linux, nothing calls them.
+// Helper functions. On other platforms, the functions above call them. On Linux, nothing calls them. They only exist so
+// that the library has the same functions on all platforms.
 RM_STATUS CreateDataFile(int, void*, void*);
 RM_STATUS DeleteDataFile(int);
 RM_STATUS BuildVMInfoList(void*);

@@ -18,7 +18,7 @@
 
 // Finds the board of a port. Returns RM_STATUS_ERROR_NULL_BUFFER if `arePointersValid` is false: this means that the
 // calling function has received a null pointer.
-static RM_STATUS checkAndFindBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
+static RM_STATUS checkPointersAndFindBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (!arePointersValid)
         return RM_STATUS_ERROR_NULL_BUFFER;
@@ -29,20 +29,20 @@ static RM_STATUS checkAndFindBoard(const HBA_NAME& port, bool arePointersValid, 
     return RM_STATUS_ERROR_INVALID_HANDLE;
 }
 
-// Like checkAndFindBoard(), but fails if the port does not support virtual ports.
-RM_STATUS checkAndFindVportBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
+// Like checkPointersAndFindBoard(), but fails if the port does not support virtual ports.
+RM_STATUS checkPointersAndFindVportBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
-    if (const RM_STATUS failed = checkAndFindBoard(port, arePointersValid, board, call))
+    if (const RM_STATUS failed = checkPointersAndFindBoard(port, arePointersValid, board, call))
         return failed;
     return lacksFeature(port, FEATURE_VPORT) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
-// Like checkAndFindVportBoard(), but also fails if the port is in target mode.
-RM_STATUS checkAndFindInitiatorBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
+// Like checkPointersAndFindVportBoard(), but also fails if the port is in target mode.
+RM_STATUS checkPointersAndFindInitiatorBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (IsTargetModeUsingWWN(&port))
         return RM_STATUS_ERROR_TARGET_MODE;
-    return checkAndFindVportBoard(port, arePointersValid, board, call);
+    return checkPointersAndFindVportBoard(port, arePointersValid, board, call);
 }
 
 // ---- Converting results of the driver into status codes
@@ -115,7 +115,7 @@ static RM_STATUS findMissingVportRequirement(int board)
 RM_STATUS VPReadyStatus(HBA_NAME port, uint32_t* readiness, int32_t* supported)
 {
     int board;
-    if (const RM_STATUS failed = checkAndFindBoard(port, readiness && supported, board, __func__))
+    if (const RM_STATUS failed = checkPointersAndFindBoard(port, readiness && supported, board, __func__))
         return failed;
     *readiness = 0;
     KDL_NPIVReadyTest(board, readiness);
@@ -155,7 +155,7 @@ static void copySharedAttributes(const KdlVport& from, RM_VPORT_ATTRIBUTES& to)
 RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes)
 {
     int board;
-    if (const RM_STATUS failed = checkAndFindVportBoard(port, attributes != nullptr, board))
+    if (const RM_STATUS failed = checkPointersAndFindVportBoard(port, attributes != nullptr, board))
         return failed;
     if (!hasKnownVersion(*attributes))
         return RM_STATUS_ERROR_VPORT_VERSION;
@@ -166,8 +166,8 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
         return convertResult(failed, READ_RESULTS);
     }
     copySharedAttributes(record, *attributes);
-    // Only the driver knows the meaning of these values. Its record has the third byte of driverBytes in a separate
-    // member.
+    // Only the driver defines the meaning of these values. Its record has the third byte of driverBytes in a separate
+    // member, lastDriverByte. driverByte2 is another value.
     std::ranges::copy(record.driverBytes, attributes->driverBytes);
     attributes->driverBytes[2] = record.lastDriverByte;
     attributes->driverByte2 = record.driverByte2;
@@ -176,13 +176,14 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
     return RM_STATUS_OK;
 }
 
-// States of a virtual port. The states from 3 to 6 mean that the login has failed. STATE_INITIALIZING means the same if
-// the port is still in this state at the end of the waiting time.
-enum VportState : uint8_t { STATE_UNKNOWN = 0, FIRST_FAILED_STATE = 3, STATE_INITIALIZING = 7 };
+// States of a virtual port. STATE_NOT_REPORTED means that the driver has not reported a state yet. The states from 3 to
+// 6 mean that the login has failed. STATE_INITIALIZING means the same if the port is still in this state at the end of
+// the waiting time.
+enum VportState : uint8_t { STATE_NOT_REPORTED = 0, FIRST_FAILED_STATE = 3, STATE_INITIALIZING = 7 };
 
 static bool isLoggingIn(const KdlVport& record)
 {
-    return record.state == STATE_UNKNOWN || record.state == STATE_INITIALIZING;
+    return record.state == STATE_NOT_REPORTED || record.state == STATE_INITIALIZING;
 }
 
 using Clock = std::chrono::steady_clock;
@@ -226,7 +227,7 @@ static void waitForLogin(int board, const HBA_NAME& port, KdlVport& record)
 RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
     int board;
-    if (const RM_STATUS failed = checkAndFindInitiatorBoard(port, attributes && name, board))
+    if (const RM_STATUS failed = checkPointersAndFindInitiatorBoard(port, attributes && name, board))
         return failed;
     if (!hasKnownVersion(*attributes))
         return RM_STATUS_ERROR_VPORT_VERSION;
@@ -253,7 +254,7 @@ RM_STATUS VPDelete(HBA_NAME port, HBA_NAME virtualPort)
     constexpr uint32_t MODE = 2, RESERVED = 0;  // the only valid arguments; their meaning is unknown
     constexpr bool ARE_POINTERS_VALID = true;   // this function has no pointer arguments
     int board;
-    if (const RM_STATUS failed = checkAndFindInitiatorBoard(port, ARE_POINTERS_VALID, board))
+    if (const RM_STATUS failed = checkPointersAndFindInitiatorBoard(port, ARE_POINTERS_VALID, board))
         return failed;
     const int failed = KDL_VPDeleteV2(board, &virtualPort, MODE, RESERVED);
     return failed ? convertResult(failed, DELETE_RESULTS) : RM_STATUS_OK;
@@ -262,14 +263,15 @@ RM_STATUS VPDelete(HBA_NAME port, HBA_NAME virtualPort)
 // ---- Lists
 
 namespace {
-// Owns a list that the driver library fills. The driver library needs some spare bytes after the last entry.
+// Owns a list that the driver library fills. The driver library requires that some spare bytes follow the last entry.
+// It is not known what it uses them for.
 template <typename List>
 class DriverList {
 public:
     DriverList(uint32_t capacity, size_t spareBytes) : m_capacity(capacity)
     {
-        // The spare bytes are converted into a number of entries. So calloc() calculates the total size, and fails if
-        // it is too large for size_t.
+        // The size of the spare bytes is converted into a number of entries. So calloc() calculates the total size, and
+        // fails if it is too large for size_t.
         constexpr size_t ENTRY_SIZE = sizeof m_list->entries[0];
         const size_t entries = size_t{capacity} + (spareBytes + ENTRY_SIZE - 1) / ENTRY_SIZE;
         m_list.reset(entries < capacity ? nullptr : static_cast<List*>(calloc(entries, ENTRY_SIZE)));
@@ -291,7 +293,7 @@ RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list)
 {
     constexpr size_t SPARE_BYTES = 1264;  // the driver library needs them after the last entry
     int board;
-    if (const RM_STATUS failed = checkAndFindInitiatorBoard(port, list != nullptr, board))
+    if (const RM_STATUS failed = checkPointersAndFindInitiatorBoard(port, list != nullptr, board))
         return failed;
     const DriverList<KdlVportList> found(list->count, SPARE_BYTES);
     if (!found.get())
@@ -333,7 +335,7 @@ RM_STATUS VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIS
 {
     constexpr size_t SPARE_BYTES = 320;  // the driver library needs them after the last entry
     int board;
-    if (const RM_STATUS failed = checkAndFindInitiatorBoard(port, list != nullptr, board))
+    if (const RM_STATUS failed = checkPointersAndFindInitiatorBoard(port, list != nullptr, board))
         return failed;
     const DriverList<KdlNodeList> found(list->count, SPARE_BYTES);
     if (!found.get())

@@ -33,7 +33,8 @@ constexpr uint16_t FIRST_INDEX = 1, LAST_INDEX = 255;
 
 void SwapWWN(HBA_NAME* name)
 {
-    constexpr bool IS_SLI4 = false;  // region 18 has the format of SLI-3 adapters on all adapters
+    // Region 18 contains the names in the byte order of SLI-3 adapters, even if the adapter is an SLI-4 adapter.
+    constexpr bool IS_SLI4 = false;
     if (name)
         *name = convertWwnByteOrder(IS_SLI4, name);
 }
@@ -58,7 +59,8 @@ static void traceCounter(const Counter& counter, const char* call = __builtin_FU
 static RM_STATUS readRegionOfSli4Adapter(int board, int region, uint32_t, uint32_t* length, void* content)
 {
     constexpr int NEVER_WRITTEN = 4, NO_CONTENT = 5;
-    switch (KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, uint32_t(region), 0, content, length)) {
+    constexpr uint32_t UNUSED_PORT = 0, OFFSET = 0;
+    switch (KDL_IssueDumpMBox(board, KDL_DUMP_REGION, UNUSED_PORT, uint32_t(region), OFFSET, content, length)) {
         case KDL_OK:
             return RM_STATUS_OK;
         case NEVER_WRITTEN:
@@ -120,7 +122,7 @@ RM_STATUS VPAutoGenRegionInitialize(int board)
 RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
 {
     int board;
-    if (const RM_STATUS failed = checkAndFindVportBoard(port, wwpn && wwnn, board))
+    if (const RM_STATUS failed = checkPointersAndFindVportBoard(port, wwpn && wwnn, board))
         return failed;
     Counter counter;
     RM_STATUS status = readCounter(board, counter);
@@ -218,7 +220,7 @@ static bool runIfSpecialCommand(int board, HBA_NAME port, std::string_view name)
 RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
     int board;
-    if (const RM_STATUS failed = checkAndFindInitiatorBoard(port, attributes && name, board))
+    if (const RM_STATUS failed = checkPointersAndFindInitiatorBoard(port, attributes && name, board))
         return failed;
     if (runIfSpecialCommand(board, port, name))
         return RM_STATUS_ERROR;  // even if the command has succeeded, because there is no new virtual port

@@ -47,7 +47,8 @@ std::string formatMessage(uint16_t type, uint32_t interfaceFlags, const std::str
     return getBytes(header) + content;
 }
 
-// Returns a message about a network interface that has changed.
+// Returns a message about a network interface that has changed. The attribute IFLA_MTU comes before the name, so that
+// the tests show whether other attributes are skipped. Its value does not matter.
 std::string formatLinkMessage(const std::string& name, uint32_t flags = UP)
 {
     return formatMessage(RTM_NEWLINK, flags,

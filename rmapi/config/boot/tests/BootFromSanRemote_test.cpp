@@ -34,8 +34,8 @@ protected:
         return agent.receivedRequests().at(0).substr(HEADER_SIZE);
     }
 
-    // Returns a part of the settings in a payload, as hexadecimal digits.
-    static std::string getHexPart(const std::string& payload, size_t offsetInSettings, size_t size)
+    // Returns a part of the settings in a payload, as hexadecimal digits. The offset is counted from the first setting.
+    static std::string formatPartOfSettings(const std::string& payload, size_t offsetInSettings, size_t size)
     {
         return formatHex(payload.substr(SETTINGS_OFFSET + offsetInSettings, size));
     }
@@ -56,13 +56,13 @@ TEST_F(RemoteBoot, RemotePortsStoreTheSameSettingsAsLocalPorts)
               "00000001"          // x86 settings
               "0000000000000000"  // unused
                   + formatHex(REMOTE_PORT) + formatHex(agent.host()));
-    EXPECT_EQ(getHexPart(x86, offsetof(RM_BOOT_PARAMS_X86, Configured), 4), "00000001");
-    EXPECT_EQ(getHexPart(x86, offsetof(RM_BOOT_PARAMS_X86, BootDevices), sizeof(RM_BOOT_DEVICE_X86)),
+    EXPECT_EQ(formatPartOfSettings(x86, offsetof(RM_BOOT_PARAMS_X86, Configured), 4), "00000001");
+    EXPECT_EQ(formatPartOfSettings(x86, offsetof(RM_BOOT_PARAMS_X86, BootDevices), sizeof(RM_BOOT_DEVICE_X86)),
               formatHex(FIRST_TARGET) + "000a0bef" + "00000011");  // WWPN, D_ID, LUN
 
     // The other kinds of settings follow in the same way. Check some fields of each.
     const std::string openBoot = writeToBoth(sampleOpenBoot(), RM_SetBootParamsOB, RM_GetBootParamsOB);
-    EXPECT_EQ(getHexPart(openBoot, offsetof(RM_BOOT_PARAMS_OB, EightByteLun), std::string::npos),
+    EXPECT_EQ(formatPartOfSettings(openBoot, offsetof(RM_BOOT_PARAMS_OB, EightByteLun), std::string::npos),
               "a8a7a6a5a4a3a2a1"  // EightByteLun is sent as one number
               "00001234"          // TargetId
               "00000000");        // reserved
@@ -72,7 +72,7 @@ TEST_F(RemoteBoot, RemotePortsStoreTheSameSettingsAsLocalPorts)
 
     const std::string efiV2 = writeToBoth(sampleEfiV2(), RM_SetBootParamsEFI_V2, RM_GetBootParamsEFI_V2);
     EXPECT_EQ(efiV2.size(), SETTINGS_OFFSET + sizeof(RM_BOOT_PARAMS_EFI_V2));
-    EXPECT_EQ(getHexPart(efiV2, offsetof(RM_BOOT_PARAMS_EFI_V2, Nvme), 12),
+    EXPECT_EQ(formatPartOfSettings(efiV2, offsetof(RM_BOOT_PARAMS_EFI_V2, Nvme), 12),
               "454d564e"    // the signature "NVME", sent as a number
               "00000002"    // version
               "00000001");  // NVME_Enable

@@ -35,7 +35,8 @@ protected:
     // Returns how often a command was sent to the port since sim::resetCallCounts().
     static uint32_t countCommands(const sim::Port& port, int command)
     {
-        return sim::callCount(port->board, "", command);
+        constexpr char BY_ANY_FUNCTION[] = "";  // of the driver library
+        return sim::callCount(port->board, BY_ANY_FUNCTION, command);
     }
     // Returns the image of a region as hexadecimal digits, or an empty text if the region was never written.
     static std::string readRegion(const sim::Port& port, int number)
@@ -264,7 +265,7 @@ TEST_F(BootSettings, NvmeDevicesAreStoredInAnObject)
     const sim::Port& portWithoutNvme = this->port(DIREZOV_G5);
     settings = read(RM_GetBootParamsEFI_V2, portWithoutNvme);
     EXPECT_EQ(settings.Nvme.NVME_Enable, BOOT_NOT_APPLICABLE);
-    settings.Efi.MaxLunsPerTarget.Value = 1;
+    settings.Efi.MaxLunsPerTarget.Value = 1;  // valid, so that only NVME_Enable can be rejected
     EXPECT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(portWithoutNvme), &settings), RM_STATUS_ERROR_PARAM_VALUE);
 }
 
@@ -289,8 +290,9 @@ TEST_F(BootSettings, EachFamilyHasOnlyTheSettingsThatApplyToIt)
         {.adapter = DIREZOV_G5, .resetDelay = NONE},
         {.adapter = DIREZOV_G6, .topology = POINT_TO_POINT, .loopAddress = NONE, .resetDelay = NONE},
         {.adapter = ZEVUDE, .topology = POINT_TO_POINT, .loopAddress = NONE, .resetDelay = NONE},
+        // This converged adapter has no loop address. But it reports the speed and the topology that were written.
         {.adapter = DIREZOV_FCOE, .loopAddress = NONE, .resetDelay = NONE},
-        // This converged adapter has no settings for the link, and its boot code is always enabled.
+        // This converged adapter has no speed and no topology either, and its boot code is always enabled.
         {.adapter = BRONDEL_FCOE, .bootEnabled = 1, .speed = NONE, .topology = NONE, .loopAddress = NONE},
     };
     for (const auto& row : cases) {
@@ -463,7 +465,8 @@ TEST_F(BootSettings, InvalidValuesAreRejectedBeforeAnythingIsWritten)
     EXPECT_EQ(writeNqn(7, std::string(256, 'a')), REJECTED);
     EXPECT_EQ(readRegion(port, X86_REGION) + readRegion(port, EFI_REGION), "") << "nothing must be written";
 
-    // Without a loop address, the speed and the topology are not checked.
+    // If the loop address is BOOT_NOT_APPLICABLE, the library accepts every speed and topology (see
+    // areValidLinkSettings()).
     EXPECT_EQ(writeX86Settings([](auto& x86) {
                   x86.DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
                   x86.LinkSpeed.Value = 5;
@@ -519,12 +522,14 @@ TEST_F(BootSettings, DefaultSettingsKeepThePortNamesInFlash)
         const sim::Port& port = this->port(adapter);
         SCOPED_TRACE(port->modelDescription);
 
-        // The port has settings, new names in flash, and volatile names that it uses at present.
+        // The port has settings, new names in flash, and volatile names that it uses at present. The test uses the
+        // names of the sample targets as the new names, because any other names are sufficient.
+        const HBA_NAME newWwpn = FIRST_TARGET, newWwnn = LAST_TARGET;
         const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
         ASSERT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK)
             << "works also if there is no NVMe object to delete";
         ASSERT_EQ(CRM_SetBootParamsEFI_V2(port->board, &efi), RM_STATUS_OK);
-        ASSERT_EQ(ChangeAdapterWWN(port->board, FIRST_TARGET, LAST_TARGET, RIZ_WRITE_WWN_NON_VOLATILE), RM_STATUS_OK);
+        ASSERT_EQ(ChangeAdapterWWN(port->board, newWwpn, newWwnn, RIZ_WRITE_WWN_NON_VOLATILE), RM_STATUS_OK);
         sim::writeVolatileNames(port, {.wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}});
 
         // A write without a record stores the defaults: a signature and no settings. Only adapters that support no
@@ -549,7 +554,7 @@ TEST_F(BootSettings, DefaultSettingsKeepThePortNamesInFlash)
         EXPECT_EQ(read(RM_GetBootParamsEFI_V2, port).Nvme.BootDevices[0].NVME_WWPN, HBA_NAME{});
 
         // Region 0 keeps the names. Only the loop address and the D_ID after the names are filled with the byte 0x01.
-        EXPECT_EQ(hexOf(sim::flashNames(port)), hexOf(FIRST_TARGET) + hexOf(LAST_TARGET) + "01010101");
+        EXPECT_EQ(hexOf(sim::flashNames(port)), hexOf(newWwpn) + hexOf(newWwnn) + "01010101");
     }
 }
 

@@ -68,8 +68,9 @@ TEST_F(BootBiosTest, CanBeDisabledAndEnabledOnEachFamily)
 
 TEST_F(BootBiosTest, ReportsWhichStepFailed)
 {
-    // An adapter rejects a command. The boot code keeps its old state, and the next attempt to change
-    // the state succeeds.
+    // An adapter rejects a command. The boot code keeps its old state, and the next attempt to change the state
+    // succeeds. The wake-up record lists the programs that the adapter loads when it starts. The boot code is enabled
+    // if it is in this record.
     constexpr struct {
         const char* title;
         uint32_t newState;
@@ -145,8 +146,7 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
         };
 
         // A call fails while the settings enable the boot code. Either the ROM is shown, or the write reports a failure
-        // and the boot code stays disabled. A second write then enables the boot code and shows the ROM. To save time,
-        // only some of the calls that the library makes more than eight times fail (sampleAbove).
+        // and the boot code stays disabled. A second write then enables the boot code and shows the ROM.
         const auto check = [&](const sim::Outcome& outcome) {
             const bool isStillDisabled = outcome.status != RM_STATUS_OK && readState(port) == DISABLE;
             EXPECT_TRUE(isRomShown(port) || isStillDisabled) << "the host would not find the enabled boot code";
@@ -158,7 +158,7 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
             .prepare = [&] { ASSERT_EQ(SetBootBiosState(wwpnOf(port), DISABLE), RM_STATUS_OK); },
             .operation = [&] { return writeSettings(ENABLE); },
             .check = check,
-            .sampleAbove = 8,
+            .sampleAbove = 8,  // saves time: if a call is made more often, only some of its repetitions fail
         });
 
         EXPECT_EQ(writeSettings(DISABLE), RM_STATUS_OK);

@@ -97,7 +97,8 @@ RM_STATUS SolarisFile::write() const
 // ---- Interface with slots
 
 // Reads the lines of a configuration file into slots of the same width. The extra slots after the last line are free
-// for new lines.
+// for new lines. `marks` receives a SolarisMark for each slot, which says whether SolarisWriteConfFile() writes its
+// line.
 RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, uint8_t** marks, uint32_t extraSlots,
                               uint32_t driverType, const char* name)
 {
@@ -113,6 +114,7 @@ RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, ui
     constexpr size_t NULL_CHARACTER = 1;
     uint32_t slots = 0;
     char* block = createLineBlock(file.lines, NULL_CHARACTER, &slots, width, &status);
+    // The additional byte is not used. It only ensures that the size is not 0, for which calloc() may return null.
     *marks = block ? static_cast<uint8_t*>(calloc(size_t{slots} + 1, 1)) : nullptr;
     if (!*marks) {
         free(block);
@@ -133,6 +135,8 @@ RM_STATUS SolarisWriteConfFile(uint32_t count, uint32_t extraSlots, uint32_t wid
     SolarisFile file{driverType, name};
     for (size_t slot = 0; hasArrays && slot < size_t{count} + extraSlots; ++slot) {
         const char* line = lines + slot * width;
+        // The lines of the old file are written unless the caller has dropped them. The extra slots are free unless the
+        // caller has filled them with new lines.
         const bool isOldLine = slot < count;
         const bool mustWrite = isOldLine ? marks[slot] != SLOT_DROPPED : marks[slot] == SLOT_TO_WRITE;
         Lines& destination = isOldLine ? file.lines : file.appended;

@@ -30,24 +30,29 @@ struct SolarisFile {
     Lines appended = {};  // new lines; write() inserts each of them next to the entries for the same parameter
 
     const char* path() const;
-    // Reads the file into `lines`. If the file does not exist, creates an empty file. But for the driver type
-    // SOLARIS_FRFC, it does not create the file, and fails. Returns RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_FILE_OPEN if
-    // the file cannot be read or created.
+    // Reads the file into `lines`. If the file does not exist, creates an empty file. The driver type SOLARIS_FRFC is
+    // an exception, for an unknown reason: its file is not created, and the function fails. Returns RM_STATUS_OK, or
+    // RM_STATUS_ERROR_PARAM_FILE_OPEN if the file cannot be read or created.
     RM_STATUS read();
     // Replaces the file, and keeps a copy of the old file with the ending ".old". The caller must hold
     // DRIVER_CONF_LOCK. Returns RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_FILE_WRITE if the file could not be replaced.
     RM_STATUS write() const;
 };
 
-// An older interface, which reads and writes the same files. All lines are in one array, in which each line
-// occupies a *slot* of `width` bytes. The first `count` slots contain the lines of the file, and the next
-// `extraSlots` slots are empty, for new lines. `marks` contains a SolarisMark for each slot: what
-// SolarisWriteConfFile() must do with the line.
+// An older interface, which reads and writes the same files. All lines are in one array, in which each line occupies a
+// *slot* of `width` bytes. The first `count` slots contain the lines of the file, and the next `extraSlots` slots are
+// empty, for new lines. `marks` contains a SolarisMark for each slot, which says whether SolarisWriteConfFile() writes
+// the line in this slot.
 //
 // SolarisReadConfFile() allocates both arrays, and SolarisWriteConfFile() frees them. The functions return
 // RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory, RM_STATUS_ERROR_NULL_BUFFER if an array is null, or a
 // failure of SolarisFile.
-enum SolarisMark : uint8_t { SLOT_FREE = 0, SLOT_TO_WRITE = 1, SLOT_DROPPED = 2, SLOT_WRITTEN = 3 };
+enum SolarisMark : uint8_t {
+    SLOT_FREE = 0,      // the slot contains no line
+    SLOT_TO_WRITE = 1,  // the line must be written
+    SLOT_DROPPED = 2,   // the line must not be written
+    SLOT_WRITTEN = 3,   // the line has been written; no function sets this mark
+};
 RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, uint8_t** marks, uint32_t extraSlots,
                               uint32_t driverType, const char* name);
 RM_STATUS SolarisWriteConfFile(uint32_t count, uint32_t extraSlots, uint32_t width, char* lines, uint8_t* marks,

@@ -87,7 +87,8 @@ RM_STATUS Files::write() const
     return status == RM_STATUS_OK ? primary.write() : status;
 }
 
-// Calls `visit(line, entry)` for each line that sets the parameter `name`.
+// Calls `visit(line, entry)` for each line that sets the parameter `name`. If a line contains several entries, `entry`
+// is the first one, and the others are ignored.
 static void forEachEntry(SolarisFile& file, const Driver& driver, const std::string& name, auto visit)
 {
     for (std::string& line : file.lines)
@@ -112,6 +113,7 @@ static RM_STATUS fillBufferWithParams(HBA_NAME port, uint16_t kind, uint32_t* co
     });
 }
 
+// Writes the list of parameters to gDriverParamsBuf1.
 RM_STATUS GetDriverParamsSolaris(HBA_NAME port, uint32_t* count)
 {
     return fillBufferWithParams(port, PARAM_PER_PORT, count);
@@ -191,7 +193,9 @@ RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
 
 // ---- The files
 
-static std::string formatValue(uint32_t value, bool useHex)
+// Returns the end of a line that sets a parameter, for example "=30;" and a newline. A decimal number above 0x7FFFFFFF
+// is written as a negative number, for example 0xFFFFFFFF as -1.
+static std::string formatEndOfLine(uint32_t value, bool useHex)
 {
     char text[16];
     snprintf(text, sizeof text, useHex ? "=0x%x;\n" : "=%d;\n", value);
@@ -210,13 +214,13 @@ static std::string findFurtherEntries(const std::string& line)
 }
 
 // Changes the value of the first entry in a line. Other entries in the same line remain.
-static void setValueOfFirstEntry(std::string& line, uint32_t value, bool useHex)
+static void setFirstEntryOfLine(std::string& line, uint32_t value, bool useHex)
 {
-    line = line.substr(0, line.find('=')) + formatValue(value, useHex) + findFurtherEntries(line);
+    line = line.substr(0, line.find('=')) + formatEndOfLine(value, useHex) + findFurtherEntries(line);
 }
 
 // Removes the first entry in a line. Other entries in the same line remain.
-static void removeFirstEntry(std::string& line)
+static void removeFirstEntryOfLine(std::string& line)
 {
     line = findFurtherEntries(line);
 }
@@ -270,9 +274,9 @@ static bool setGlobalEntryAndRemoveOthers(SolarisFile& file, const Driver& drive
         const bool isFirstGlobalEntry = entry.instance.empty() && !isFound;
         isFound |= entry.instance.empty();
         if (isFirstGlobalEntry && value)
-            setValueOfFirstEntry(line, *value, useHex);
+            setFirstEntryOfLine(line, *value, useHex);
         else
-            removeFirstEntry(line);
+            removeFirstEntryOfLine(line);
     });
     return isFound;
 }
@@ -297,9 +301,9 @@ RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
         // If there are two files, a default value is not stored: the entry is removed instead.
         const auto value = files.hasOnlyOneFile || !param.isDefault() ? std::optional(param.value) : std::nullopt;
         const bool hasEntry = setGlobalEntryAndRemoveOthers(files.primary, driver, name, value, useHex);
-        constexpr bool AS_DECIMAL = false;
+        constexpr bool AS_DECIMAL = false;  // new entries are always decimal, even if the request is hexadecimal
         if (!hasEntry && value)
-            files.primary.appended.push_back(name + formatValue(*value, AS_DECIMAL));
+            files.primary.appended.push_back(name + formatEndOfLine(*value, AS_DECIMAL));
     });
 }
 
@@ -314,10 +318,10 @@ static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std:
         if (!entry.instance.empty() && entry.instance != instance)
             return;
         // Only one global entry and one entry for the instance can remain. If an earlier line already contains such an
-        // entry, remove the entry in the current line.
+        // entry, remove `entry` from the current line. It is always the first entry of the line.
         std::string*& earlierLine = entry.instance.empty() ? globalLine : instanceLine;
         if (earlierLine)
-            return removeFirstEntry(line);
+            return removeFirstEntryOfLine(line);
         earlierLine = &line;
         if (entry.instance.empty())
             globalValue = entry.value.value_or(globalValue);
@@ -325,11 +329,11 @@ static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std:
 
     const bool useHex = globalLine && globalLine->find("0x") != std::string::npos;
     if (instanceLine && param.value == globalValue)
-        removeFirstEntry(*instanceLine);
+        removeFirstEntryOfLine(*instanceLine);
     else if (instanceLine)
-        setValueOfFirstEntry(*instanceLine, param.value, useHex);
+        setFirstEntryOfLine(*instanceLine, param.value, useHex);
     else if (param.value != globalValue)
-        file.appended.push_back(instance + '-' + param.record.name + formatValue(param.value, useHex));
+        file.appended.push_back(instance + '-' + param.record.name + formatEndOfLine(param.value, useHex));
 }
 
 // Changes the entry for the port's instance of the driver in the configuration files.
@@ -338,7 +342,7 @@ RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
     RequestedParam param;
     if (const RM_STATUS failed = parsePermanentRequest(port, request, param))
         return failed;
-    if (!LocalAdapterHandle(port))
+    if (!LocalAdapterHandle(port))  // only checks whether the HBA API lists the port
         return RM_STATUS_ERROR_WWN_FORMAT;
     return changeConfigFiles(port, [&](Files& files, const Driver& driver) {
         const std::string instance = driver.name + std::to_string(adapters[driver.board].driverInstance);
@@ -346,7 +350,7 @@ RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
             forEachEntry(*files.legacy, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
                 if (entry.instance != instance)
                     return;
-                removeFirstEntry(line);
+                removeFirstEntryOfLine(line);
                 files.hasLegacyChanged = true;
             });
         setInstanceEntry(files.primary, driver, instance, param);

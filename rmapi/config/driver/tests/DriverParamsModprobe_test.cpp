@@ -73,8 +73,7 @@ TEST_F(ModprobeOptions, AreMergedIntoOneLine)
          .before = "options frfc frfc_automap=0 frfc_nodev_tmo=1 # why\n",
          .request = "nodev-tmo=30",
          .after = HEADER "options frfc frfc_automap=0 # why\n"},
-        {.title =
-             "an empty line follows a backslash at the end of the file: it must not join the new options to this line",
+        {.title = "if the last line ends with a backslash, the new options must not become a part of this line",
          .before = "options other a=1\\",
          .request = "nodev-tmo=45",
          .after = "options other a=1\\\n\n" HEADER "options frfc frfc_nodev_tmo=45\n"},
@@ -132,7 +131,8 @@ TEST_F(ModprobeOptions, AreMergedIntoOneLine)
 
 TEST_F(ModprobeOptions, CanBeWrittenAfterAnExistingHeader)
 {
-    // The lines of the first call contain a header. The options must follow the header.
+    // The lines of the first call contain a header. The options must follow the header. An empty text stands for a line
+    // that the caller has removed, and is not written.
     constexpr int USE_EXISTING_HEADER = 1;
     write(MODPROBE_FILE, "");
     EXPECT_EQ(LinuxWriteModprobeFile({"one\n", HEADER, "", "two\n"}, USE_EXISTING_HEADER, "options frfc a=1\n"),

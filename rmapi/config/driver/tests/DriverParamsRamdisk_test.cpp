@@ -87,11 +87,13 @@ protected:
         EXPECT_TRUE(value == 0 || value == 1) << value;
         return value == 0;
     }
-    // Returns false if the condition does not become true within five minutes of simulated time.
+    // Returns false if the condition does not become true within five minutes. The clock of the simulated host runs
+    // faster than the real clock, also for usleep().
     static bool waitUntil(const std::function<bool()>& condition)
     {
-        for (int i = 0; i < 3000 && !condition(); ++i)
-            usleep(100000);
+        constexpr int CHECKS = 3000, PAUSE_IN_MICROSECONDS = 100'000;
+        for (int i = 0; i < CHECKS && !condition(); ++i)
+            usleep(PAUSE_IN_MICROSECONDS);
         return condition();
     }
     // Waits until the driver's script has been started exactly this number of times. Returns false if it has been

@@ -234,7 +234,8 @@ TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
             // Only parameters that all adapters have can be changed for all ports. The oldest adapter has the fewest
             // parameters.
             const bool canBeGlobal = readCurrentValue(oldestPort, param.name) != NO_SUCH_PARAM;
-            if (param.flags & PARAM_EXCLUDED || (row.flags == ALL_PORTS && !canBeGlobal))
+            const bool isMissing = param.flags & PARAM_EXCLUDED;  // listed, but the adapter does not have it
+            if (isMissing || (row.flags == ALL_PORTS && !canBeGlobal))
                 continue;
 
             // The driver runs with its default values, and the file contains some lines. The value -1 in the line of
@@ -282,8 +283,8 @@ static std::vector<std::string> listQueueDepthFiles(const sim::Port& port)
 
 TEST_F(DriverParamsTest, QueueDepthIsSetForTheDisksOfAllPorts)
 {
-    // This disk belongs to SCSI host 20, which is not one of our ports. The number begins with the same digit as that
-    // of our port with SCSI host 2.
+    // This disk belongs to SCSI host 20, which is not one of our ports. But one of our ports is SCSI host 2. The
+    // library must not confuse the two numbers, although they begin with the same digit.
     const std::string foreignDisk = "/sys/class/scsi_disk/20:0:0:0", foreignDepth = foreignDisk + "/device/queue_depth";
     std::filesystem::create_directories(foreignDisk + "/device");
     write(foreignDepth.c_str(), "30");

@@ -40,7 +40,7 @@ protected:
 
     struct DebugCommand {
         uint32_t command = SECRET_DUMP;
-        uint32_t kind = 0;   // what is printed
+        uint32_t kind = 0;   // what SECRET_DUMP prints: SECRET_MEMORY, SECRET_REGION or SECRET_TRANSCEIVER
         uint32_t id = 0;     // an address in memory, or the number of a region
         uint32_t words = 0;  // the number of 32-bit words to print
     };
@@ -197,6 +197,8 @@ TEST_F(Transceiver, DebugCommandPrintsDataOfAdapter)
     const CommaLocale locale;  // numbers must not depend on the locale
     const sim::Port& sli3Port = port(PELLIX);
 
+    // The debug command is RM_SecretCommand(), so the names of its constants begin with SECRET.
+    //
     // Print the data of the transceiver.
     EXPECT_THAT(runDebugCommand(sli3Port, {.kind = SECRET_TRANSCEIVER}),
                 AllOf(HasSubstr("\n Wavelength:    850 nm\n Temperature:    41.00 C\n"),

@@ -11,6 +11,8 @@
 static void readTrunkInfo(benchmark::State& state)
 {
     startLocalAdapters();
+    // Commands to a simulated adapter take almost no time. With this delay, the result shows how many commands are
+    // sent.
     sim::injectFault({.times = sim::ALL_CALLS, .delayMs = 1, .takesEffect = true});
     constexpr HBA_NAME LOCAL_HOST = {};
     for (auto _ : state) {

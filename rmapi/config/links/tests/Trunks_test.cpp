@@ -116,9 +116,10 @@ protected:
 
 TEST_F(Trunks, ModeTakesEffectAfterReset)
 {
-    // The adapter has two ports and four links. It starts to use a new mode when it is reset.
-    // In the expected texts, "port 0: 32--" means that port 0 uses the links 3 and 2. The adapter numbers its links in
-    // reverse order here. With one trunk, the second port has no links, and the library reports the numbers 0 to 3.
+    // The adapter has two ports and four links. It starts to use a new mode when it is reset. In the expected texts,
+    // "port 0: 32--" means that port 0 uses the links 3 and 2. The adapter numbers its links in reverse order here. If
+    // the adapter has one trunk, all links belong to the first port. For the second port, which has no links, the
+    // library then reports the numbers 0 to 3. These numbers have no meaning.
     first.changeSetting("port-names", REVERSED_LINKS);
     second.changeSetting("port-names", REVERSED_LINKS);
     const std::string noTrunks =

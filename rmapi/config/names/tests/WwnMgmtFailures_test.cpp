@@ -44,10 +44,9 @@ protected:
         bool hasVolatileNames = false;  // whether the port has volatile names at the beginning
         std::function<StatusPair()> call;
         WwnPair expectedFlashNames;
-        WwnPair expectedNextNames;  // the names with which the port must start
-        // True if all commands after the failed one fail as well. The test then lets only commands fail that read
-        // something. If a command failed that changes the adapter, the library could not bring the port back into
-        // service, because this needs a working adapter.
+        WwnPair expectedNextNames;  // the names that the port must use after the next reboot
+        // True if a command also fails when the library repeats it. In this case, only commands that read something can
+        // fail. Otherwise the library could not bring the port back into service, because this changes the adapter.
         bool isLastingFailure = false;
     };
 
@@ -145,10 +144,10 @@ TEST_P(NameFailures, ChangeSucceedsOrReportsFailure)
 TEST_P(NameFailures, RestoreWritesOnlyRestoredNames)
 {
     // The port is using volatile names. After the restore, it must start with its non-volatile names. In the first
-    // round, one command fails. In the second round, all later commands fail too.
+    // round, one command fails. In the second round, it also fails when the library repeats it.
     const auto restoreNonVolatileNames = [&] { return restoreNames(adapter, WWN_RESTORE_NON_VOLATILE); };
     for (const bool isLastingFailure : {false, true}) {
-        SCOPED_TRACE(isLastingFailure ? "all later commands fail too" : "one command fails");
+        SCOPED_TRACE(isLastingFailure ? "each repetition fails too" : "one command fails");
         testWithEachCommandFailing({
             .hasVolatileNames = true,
             .call = restoreNonVolatileNames,
@@ -207,8 +206,8 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
             adapter.changeSetting("flash-names", "none");
             sim::writeVolatileNames(adapter, row.hasVolatileNames ? VOLATILE : sim::NvParameters{});
         } else {
-            // The port still has the non-volatile names that writeNames() writes. But the library cannot read them,
-            // because they are usually in region 0.
+            // writeNames() gives the port non-volatile names. But the library cannot read them: it searches them in
+            // region 0, and this adapter reports that it has no region 0.
             adapter.changeSetting("missing-regions", "0");
             writeNames(row.hasVolatileNames);
         }

@@ -26,6 +26,8 @@ static void timeReading(benchmark::State& state, uint32_t kind, void (*before)()
 {
     const int portCount = startLocalAdapters();
     const HBA_NAME lastPort = _gBoardNumberMap[portCount - 1].wwpn;
+    // Commands to a simulated adapter take almost no time. With this delay, the result shows how many commands are
+    // sent.
     sim::injectFault({.times = sim::ALL_CALLS, .delayMs = 1, .takesEffect = true});
     int channel[2];
     if (pipe(channel) != 0)
@@ -52,22 +54,23 @@ static void timeReading(benchmark::State& state, uint32_t kind, void (*before)()
 
 static void doNothing() {}
 
-static void readFirstPort()
+static void readFirstPortAndWait()
 {
     readAndDropNames(_gBoardNumberMap[0].wwpn, WWN_READ_CURRENT);
     usleep(100'000);  // meanwhile, the library reads the names of the other ports
 }
 
-// An SLI-3 adapter restarts when volatile names are set. This takes more than a second.
-static void restartFirstPort()
+// An SLI-3 adapter restarts when volatile names are set. The restart takes more than a second. This function returns
+// while the adapter is restarting.
+static void beginRestartOfFirstPort()
 {
     RM_WWN_STATUS status;
     RM_ChangeWWN({}, _gBoardNumberMap[0].wwpn, {{0x10, 0, 1}}, {{0x20, 0, 1}}, WWN_CHANGE_VOLATILE | WWN_UNCHECKED,
                  &status);
-    usleep(100'000);  // now the first port restarts
+    usleep(100'000);  // RM_ChangeWWN() only starts a thread, which begins the restart in this time
 }
 
 #define TIMED UseManualTime()->Iterations(10)->Unit(benchmark::kMillisecond)
 BENCHMARK_CAPTURE(timeReading, firstRead, WWN_READ_CURRENT, doNothing)->TIMED;
-BENCHMARK_CAPTURE(timeReading, besideAnIdlePort, WWN_READ_PENDING, readFirstPort)->TIMED;
-BENCHMARK_CAPTURE(timeReading, besideARestart, WWN_READ_PENDING, restartFirstPort)->TIMED;
+BENCHMARK_CAPTURE(timeReading, besideAnIdlePort, WWN_READ_PENDING, readFirstPortAndWait)->TIMED;
+BENCHMARK_CAPTURE(timeReading, besideARestart, WWN_READ_PENDING, beginRestartOfFirstPort)->TIMED;

@@ -72,6 +72,7 @@ TEST_F(PortNames, ChangeIsPendingUntilRebootAndCanBeRestored)
                   + "02000000"                                     // the pending names are non-volatile
                   + "01000000"                                     // the port supports volatile names
                   + "00000000");                                   // the port is not using volatile names
+    // The first record in the file belongs to board 0, which is another port.
     const std::string noBoard = "ffffffff", otherFields(2 * (RECORD_SIZE - sizeof(uint32_t)), '0');
     EXPECT_EQ(hexText(&file[0], RECORD_SIZE), noBoard + otherFields) << "the records of unchanged ports must be empty";
 
@@ -363,6 +364,8 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
 
 TEST_F(PortNames, NamesOfFailedChangeCanBeUsedAgain)
 {
+    // Each change runs in a new process, because a process keeps the names that it has read.
+    //
     // A process is killed after it has written the names to the data file, and before it writes them to the adapter.
     // Another port can then have these names.
     startLocalAdapters();
@@ -405,7 +408,8 @@ TEST_F(PortNames, FindsNamesInFlashBehindVolatileNames)
         EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
     });
 
-    // The next change of the names in flash must also clear the volatile names.
+    // The next change of the names in flash must find and clear the volatile names, although they are the same as the
+    // old names in flash. Otherwise the port would start with the volatile names.
     runInNewProcess(
         [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
     EXPECT_EQ(getNamesAfterReboot(firstPort), NEW_NAMES);
@@ -489,6 +493,8 @@ TEST_F(PortNames, ReportsResultOnlyToCallerOfSameChange)
 // change is made again. In all cases, the caller's names are on the adapter when the caller receives the result.
 TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
 {
+    // The changes are UNCHECKED: the library does not check whether another port has the same names, which takes
+    // longer.
     const auto doNothing = [] {};
     const auto readPendingNames = [&] {
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING),

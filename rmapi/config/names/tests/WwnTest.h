@@ -134,10 +134,11 @@ protected:
     // Returns how often a command was sent to the port since sim::resetCallCounts().
     static uint32_t countCommands(const sim::Port& port, int command)
     {
-        return sim::callCount(port->board, "", command);
+        constexpr char BY_ANY_FUNCTION[] = "";  // of the driver library
+        return sim::callCount(port->board, BY_ANY_FUNCTION, command);
     }
 
-    // These functions let commands fail that read the adapter's flash.
+    // After these calls, the library cannot read the adapter's flash: only the next read fails, or all reads fail.
     static void failNextFlashRead(const sim::Port& port) { failFlashReads(port, 1); }
     static void failAllFlashReads(const sim::Port& port) { failFlashReads(port, ALL_CALLS); }
 

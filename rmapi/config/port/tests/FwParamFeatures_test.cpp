@@ -37,7 +37,8 @@ protected:
     // Returns how often a command was sent to the port since sim::resetCallCounts().
     static uint32_t countCommands(const sim::Port& port, int command)
     {
-        return sim::callCount(port->board, "", command);
+        constexpr char BY_ANY_FUNCTION[] = "";  // of the driver library
+        return sim::callCount(port->board, BY_ANY_FUNCTION, command);
     }
 
     RM_STATUS setCongestionParam(const char* param, int value)
@@ -145,7 +146,7 @@ TEST_F(FwParamFeatures, DoesNotChangeConfigurationThatIsTooShort)
     EXPECT_EQ(countCommands(adapter, WRITE_OBJECT), 0u);
 }
 
-// Each change reads the whole object, and writes it back.
+// To change one congestion parameter, the library reads the whole object with all parameters, and writes it back.
 TEST_F(FwParamFeatures, KeepsBothOfTwoSimultaneousChanges)
 {
     // Two threads change different parameters. The first write takes one second. In this time, the other thread must

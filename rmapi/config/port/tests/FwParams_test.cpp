@@ -25,7 +25,8 @@ protected:
     // Returns how often a command was sent to the port since sim::resetCallCounts().
     static uint32_t countCommands(const sim::Port& port, int command)
     {
-        return sim::callCount(port->board, "", command);
+        constexpr char BY_ANY_FUNCTION[] = "";  // of the driver library
+        return sim::callCount(port->board, BY_ANY_FUNCTION, command);
     }
 
     static RM_STATUS setParam(const sim::Port& port, const char* name, int value)
@@ -155,6 +156,7 @@ TEST_F(FwParams, SendsNoCommandForInvalidChange)
         int value;
         RM_STATUS expectedStatus;
     } CASES[] = {
+        // There are no parameters with the first two names.
         {"LUNS", 1, RM_STATUS_ERROR_INVALID_ARG},
         {"FA", 1, RM_STATUS_ERROR_INVALID_ARG},
         // Only CGN-MODE can change the next two parameters.

@@ -45,7 +45,7 @@ protected:
         record = {.version = RM_VPORT_VERSION};
         return RM_VPAutoGenCreate(LOCAL_HOST, name, &record, text);
     }
-    // Returns the generated WWPN with this number.
+    // Returns the generated WWPN with this number. The second byte of each generated WWPN is its number.
     HBA_NAME generatedWwpn(uint8_t index) const
     {
         HBA_NAME wwpn = loadLe<HBA_NAME>(adapter->factoryWwnn);
@@ -53,7 +53,7 @@ protected:
         return wwpn;
     }
     static constexpr int NO_MORE_NAMES = -1;  // a result of readNextIndex()
-    // Returns the number of the next generated WWPN, or NO_MORE_NAMES.
+    // Returns the number of the next generated WWPN (its second byte), or NO_MORE_NAMES.
     int readNextIndex() const
     {
         HBA_NAME wwpn{}, wwnn{};
@@ -98,8 +98,9 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
         }
     }
 
-    // Read the attributes. Each byte of the simulated driver's record has a different value. So the test fails if two
-    // fields are confused.
+    // Read the attributes. The simulated driver returns a record in which each byte has a different value, also the
+    // address (fcId). So the test fails if two fields are confused. The call replaces the version 1 by the version of
+    // the driver's record, which is 3.
     record = {.version = 1};
     ASSERT_EQ(RM_VPGetAttributes(LOCAL_HOST, name, virtualWwpn(1), &record), RM_STATUS_OK);
     EXPECT_EQ(record.version, 3);

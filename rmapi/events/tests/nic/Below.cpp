@@ -18,6 +18,8 @@ std::string describeLastDump()
     std::lock_guard lock(dumpMutex);
     return dump;
 }
+// These two functions replace the functions of the library that write a dump after an event of the driver, or after a
+// temperature event. They only remember the request, and write no file.
 RM_STATUS Dump_DriverDumpEpt(int board, void*, uint32_t)
 {
     return recordDump("driver " + std::to_string(board));

@@ -12,13 +12,14 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The callback onLink() calls this function. `nic` is the number of the NIC function that has reported the event.
-std::function<void(int nic)> gOnLink;
+// The callbacks of the tests call this function. `number` is the index of the callback's registration. For link events,
+// it is also the number of the NIC function that has reported the event.
+std::function<void(int number)> gOnEvent;
 
-// A callback for link events. It calls the function that the test has stored in gOnLink.
+// A callback for link events. It calls the function that the test has stored in gOnEvent.
 void onLink(HBA_NAME port, CNA_PortEventType_s, void*, uint32_t)
 {
-    gOnLink(int(std::ranges::find(NIC_NAMES, port) - NIC_NAMES));
+    gOnEvent(int(std::ranges::find(NIC_NAMES, port) - NIC_NAMES));
 }
 
 // Reports a link event, like the link monitor, but on the thread of the caller.
@@ -67,10 +68,10 @@ TEST_F(PortEventsThreads, WritesDumpBeforeItReportsEvent)
 TEST_F(PortEventsThreads, UnregisteringWaitsForTheCallback)
 {
     // The callback takes 50 ms. UnRegisterForAdapterPortEvents() must not return before the callback has finished. The
-    // callback onLink() calls gOnLink.
+    // callback onLink() calls gOnEvent.
     std::latch hasBegun(1);
     std::atomic<bool> hasFinished = false;
-    gOnLink = [&](int) {
+    gOnEvent = [&](int) {
         hasBegun.count_down();
         std::this_thread::sleep_for(50ms);
         hasFinished = true;
@@ -88,8 +89,8 @@ TEST_F(PortEventsThreads, UnregisteringWaitsForTheCallback)
 TEST_F(PortEventsThreads, CallbackWaitsForOtherCallbackWhoseRegistrationItEnds)
 {
     // One callback is slow. In the meantime, another callback ends the registration of the slow callback, and must wait
-    // until the slow callback has finished. Both NIC functions have the callback onLink(), which calls gOnLink with the
-    // number of the function.
+    // until the slow callback has finished. Both NIC functions have the callback onLink(), which calls gOnEvent with
+    // the number of the function.
     std::latch slowCallbackHasBegun(1);
     std::atomic<bool> slowCallbackHasFinished = false;
     const auto slowCallback = [&] {
@@ -101,7 +102,7 @@ TEST_F(PortEventsThreads, CallbackWaitsForOtherCallbackWhoseRegistrationItEnds)
         EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), RM_STATUS_OK);
         EXPECT_TRUE(slowCallbackHasFinished);
     };
-    gOnLink = [&](int number) { number == 0 ? slowCallback() : endSlowCallback(); };
+    gOnEvent = [&](int number) { number == 0 ? slowCallback() : endSlowCallback(); };
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, onLink), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK, onLink), RM_STATUS_OK);
 
@@ -115,16 +116,17 @@ TEST_F(PortEventsThreads, CallbackWaitsForOtherCallbackWhoseRegistrationItEnds)
 TEST_F(PortEventsThreads, CallbacksCanEndEachOther)
 {
     // Two callbacks end each other's registration at the same time. Neither may wait for the other one forever. The
-    // first callback is for the link of a NIC, and the second one for an event of the driver.
+    // first callback is for the link of a NIC, and the second one for an event of the driver. Both call gOnEvent, with
+    // the index of their registration: 0 or 1.
     const auto onRscn = [](HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length) {
-        gOnLink(1);
+        gOnEvent(1);
         storeReceivedEvent(port, type, data, length);
     };
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, onLink), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_RSCN, onRscn), RM_STATUS_OK);
     std::latch bothHaveBegun(2);
     std::atomic<int> endedRegistrations = 0;
-    gOnLink = [&](int own) {
+    gOnEvent = [&](int own) {
         bothHaveBegun.arrive_and_wait();
         const int other = 1 - own;
         if (UnRegisterForAdapterPortEvents(m_registrations.handles[other]) == RM_STATUS_OK)
@@ -140,11 +142,11 @@ TEST_F(PortEventsThreads, CallbacksCanEndEachOther)
 
 TEST_F(PortEventsThreads, DoesNotCallBackAfterEndOfRegistration)
 {
-    // The callback counts how often it begins or ends while its NIC function is not registered. onLink() calls gOnLink
+    // The callback counts how often it begins or ends while its NIC function is not registered. onLink() calls gOnEvent
     // with the number of the NIC function.
     std::atomic<bool> isRegistered[NIC_COUNT] = {};
     std::atomic<int> lateCalls = 0, calls = 0;
-    gOnLink = [&](int number) {
+    gOnEvent = [&](int number) {
         if (!isRegistered[number])
             ++lateCalls;
         std::this_thread::sleep_for(20us);

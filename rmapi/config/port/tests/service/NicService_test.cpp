@@ -10,16 +10,16 @@ namespace {
 constexpr HBA_NAME NIC = SRIOV_NIC, UNKNOWN_NIC = {{0, 0x11, 0x22, 0x33, 0x44, 0x55}};
 constexpr uint8_t DISABLE = 0, ENABLE = 1;
 
-// The tests compare what the library has sent to the management service. takeChanges() returns these changes as a text,
-// and forgets them.
+// The tests check which changes the library has sent to the management service. takeChanges() returns all changes since
+// its last call, as a text.
 class NicService : public ModelTest {
 protected:
     service::Node& function = service.at(converged::SRIOV_NIC);
 };
 
 // The management service reports three bytes for each virtual function, whose meaning is unknown: firstIndicator,
-// secondIndicator and thirdIndicator. The simulated service always reports 0. If this variable has a value, the library
-// receives these three bytes instead.
+// secondIndicator and thirdIndicator. The library converts them into three flags. The simulated service always reports
+// 0. So a test can store other bytes in this variable, which the library then receives instead.
 std::optional<std::array<uint8_t, 3>> unknownBytes;
 
 }  // namespace
@@ -146,8 +146,9 @@ TEST_F(NicService, VepaNeedsSriov)
         EXPECT_EQ(takeChanges(), row.expectedSriovStatus == RM_STATUS_OK ? "SRIOVState=Enabled" : "");
     }
 
-    // THIRD_NIC belongs to an adapter of an older family, and ISCSI_FUNCTION is not a NIC function.
-    service.at(converged::NIC).set("SRIOVState", "Enabled");
+    // THIRD_NIC belongs to an adapter of an older family, which does not support VEPA. Enable its SR-IOV, because VEPA
+    // would also be refused without SR-IOV. ISCSI_FUNCTION is not a NIC function.
+    service.at(converged::NIC).set("SRIOVState", "Enabled");  // this is THIRD_NIC
     EXPECT_EQ(CRM_NIC_SetVEPAState(THIRD_NIC, ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(ISCSI_FUNCTION, ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
