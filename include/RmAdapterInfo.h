@@ -57,7 +57,7 @@ enum RM_FunctionFlag {
 #define HBA_INFO_V2_FIELDS                                  \
     HBA_INFO_FIELDS                                         \
     char serialNumber[60]; /* can lack a terminating NUL */ \
-    char vpdPortNumber[8]; /* the number of the port on its adapter, from the product data */
+    char vpdPortNumber[8]; /* the number of the port on its adapter, as text */
 
 #define HBA_INFO_V3_FIELDS                                 \
     HBA_INFO_V2_FIELDS                                     \
@@ -183,7 +183,7 @@ RM_API uint32_t RM_GetNumberOfLocalAdapters(void);
  * @param count Before the call, the capacity of `boards`. After the call, the number of ports.
  * @param boards Receives the board numbers. It cannot be null, even if the capacity is 0. If a port of a converged
  *        adapter does not report its name, its board number is missing, and the last entry is unchanged. So fill
- *        `boards` with 0xFFFFFFFF before the call.
+ *        `boards` with 0xFFFFFFFF before the call, and ignore entries that still have this value afterwards.
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_MORE_DATA if `boards` is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR if a parameter is null.
@@ -194,8 +194,9 @@ RM_API RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
  * Reads the description and the state of a port of this host. The port is selected by its index, not by its board
  * number.
  *
- * @param port Before the call, set `word2` to the fixed value 1, and `adapterIndex` to the index of the port in the HBA
- *        API, from 0 to RM_GetNumberOfLocalAdapters() - 1. After the call, the record contains the state of the port.
+ * @param port Before the call, set `adapterIndex` to the index of the port in the HBA API, from 0 to
+ *        RM_GetNumberOfLocalAdapters() - 1, and `word2` to 1, a fixed value without a meaning. After the call, the
+ *        record contains the state of the port.
  * @param info Receives the description.
  * @return RM_STATUS_OK if the port has been read, also if its adapter has stopped because it is too hot (see the field
  *         `overheated`);
@@ -206,11 +207,18 @@ RM_API RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
 RM_API RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info);
 
 /**
- * Like RM_GetLocalHBAInfo(), but `info` also contains the serial number of the adapter, and the port number from the
- * product data.
+ * Like RM_GetLocalHBAInfo(), but `info` also contains the serial number of the adapter, and the number that the port
+ * has on its adapter (`vpdPortNumber`, a text).
  *
- * @param port Before the call, set `word2` to the fixed value 1, and `adapterIndex` to the index of the port in the HBA
- *        API, from 0 to RM_GetNumberOfLocalAdapters() - 1. After the call, the record contains the state of the port.
+ * @param port Before the call, set `adapterIndex` to the index of the port in the HBA API, from 0 to
+ *        RM_GetNumberOfLocalAdapters() - 1, and `word2` to 1, a fixed value without a meaning. After the call, the
+ *        record contains the state of the port.
+ * @param info Receives the description.
+ * @return RM_STATUS_OK if the port has been read, also if its adapter has stopped because it is too hot (see the field
+ *         `overheated`);
+ *         RM_STATUS_ERROR_NO_LOCAL_HBA if this host has no port with this index, or if its adapter is from another
+ *         manufacturer;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info);
 
@@ -218,8 +226,8 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info);
  * Reads the description and the state of a port of this host. The port is selected by its board number, not by its
  * index.
  *
- * @param port Before the call, set `word2` to the fixed value 1, and `adapterIndex` to the board number of the port
- *        (see RM_GetAllLocalHBAInstances()). After the call, the record contains the state of the port.
+ * @param port Before the call, set `adapterIndex` to the board number of the port (see RM_GetAllLocalHBAInstances()),
+ *        and `word2` to 1, a fixed value without a meaning. After the call, the record contains the state of the port.
  * @param info Receives the description, including the PCI function and the flags of RM_FunctionFlag.
  * @return RM_STATUS_OK if the port has been read, also if its adapter has stopped because it is too hot (see the field
  *         `overheated`);
@@ -231,15 +239,24 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info);
 /**
  * Like RM_GetLocalHBAInfoV3(), but `info` also contains the number of the PCI bus, and `adapterId`, which distinguishes
  * the controllers of a card that has several.
+ *
+ * @param port Before the call, set `adapterIndex` to the board number of the port (see RM_GetAllLocalHBAInstances()),
+ *        and `word2` to 1, a fixed value without a meaning. After the call, the record contains the state of the port.
+ * @param info Receives the description.
+ * @return RM_STATUS_OK if the port has been read, also if its adapter has stopped because it is too hot (see the field
+ *         `overheated`);
+ *         RM_STATUS_ERROR_NO_LOCAL_HBA if this host has no port with this board number;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info);
 
 /**
  * Reads the description of a port of this host, but not its state.
  *
- * @param port Before the call, set `word2` to the fixed value 1, and `adapterIndex` to the index of the port in the HBA
- *        API, from 0 to RM_GetNumberOfLocalAdapters() - 1. After the call, `discoveredPorts` is the number of ports
- *        that this port has found in the fabric. The fields for the state of the port are unchanged.
+ * @param port Before the call, set `adapterIndex` to the index of the port in the HBA API, from 0 to
+ *        RM_GetNumberOfLocalAdapters() - 1, and `word2` to 1, a fixed value without a meaning. After the call,
+ *        `discoveredPorts` is the number of ports that this port has found in the fabric. The fields for the state of
+ *        the port are unchanged.
  * @param info Receives the description.
  * @return RM_STATUS_OK if the port has been read;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with this index;
@@ -261,8 +278,12 @@ RM_API RM_STATUS RM_CloseAdapter(void);
  *
  * The description is complete only if the port in the fabric belongs to this host, too.
  *
- * @param port Selects both ports: set `adapterIndex` to the index of the port of this host in the HBA API, `portIndex`
- *        to a number from 0 to `discoveredPorts` - 1 for the port in the fabric (see RM_LocalPort), and `word2` to 1.
+ * @param port Selects both ports. Set these fields:
+ *        - `adapterIndex`: the index of the port of this host in the HBA API, from 0 to RM_GetNumberOfLocalAdapters() -
+ *          1.
+ *        - `portIndex`: the number of the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo()
+ *          reads `discoveredPorts`.
+ *        - `word2`: 1, a fixed value without a meaning.
  * @param info Receives the description.
  * @return RM_STATUS_OK if the description is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
@@ -270,15 +291,32 @@ RM_API RM_STATUS RM_CloseAdapter(void);
  *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, or is
  *         a virtual port;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
- *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with this index;
+ *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with the index `adapterIndex`;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_info* info);
 
 /**
- * Like RM_GetDiscoveredAdapterInfo(), but `info` also contains the serial number of the adapter, and the port number
- * from the product data.
+ * Like RM_GetDiscoveredAdapterInfo(), but `info` also contains the serial number of the adapter, and the number that
+ * the port has on its adapter (`vpdPortNumber`, a text).
+ *
+ * @param port Selects both ports. Set these fields:
+ *        - `adapterIndex`: the index of the port of this host in the HBA API, from 0 to RM_GetNumberOfLocalAdapters() -
+ *          1.
+ *        - `portIndex`: the number of the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo()
+ *          reads `discoveredPorts`.
+ *        - `word2`: 1, a fixed value without a meaning.
+ * @param info Receives the description.
+ * @return RM_STATUS_OK if the description is complete;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
+ *         the WWPN, the WWNN and the name of the fabric;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, or is
+ *         a virtual port;
+ *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
+ *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with the index `adapterIndex`;
+ *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HBA_info_v2* info);
 
@@ -287,34 +325,59 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HB
  * adapter of the manufacturer of this software. The port of this host is selected by its board number, not by its
  * index.
  *
- * @param port Selects both ports: set `adapterIndex` to the board number of the port of this host (see
- *        RM_GetAllLocalHBAInstances()), `portIndex` to a number from 0 to `discoveredPorts` - 1 for the port in the
- *        fabric (see RM_LocalPort), and `word2` to 1.
+ * The description is complete only if the port in the fabric belongs to this host, too.
+ *
+ * @param port Selects both ports. Set these fields:
+ *        - `adapterIndex`: the board number of the port of this host (see RM_GetAllLocalHBAInstances()).
+ *        - `portIndex`: the number of the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfoV3()
+ *          reads `discoveredPorts`.
+ *        - `word2`: 1, a fixed value without a meaning.
  * @param info Receives the description, including the PCI function and the flags of RM_FunctionFlag.
  * @return RM_STATUS_OK if the description is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
  *         the WWPN, the WWNN and the name of the fabric;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, or if
- *         this host has no port with this board number;
- *         or another status code of RM_GetDiscoveredAdapterInfo().
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, or is
+ *         a virtual port. The same code means that this host has no port with the board number `adapterIndex`;
+ *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
+ *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HBA_info_v3* info);
 
 /**
  * Like RM_GetDiscoveredAdapterInfoV3(), but `info` also contains the number of the PCI bus, and `adapterId`, which
  * distinguishes the controllers of a card that has several.
+ *
+ * @param port Selects both ports. Set these fields:
+ *        - `adapterIndex`: the board number of the port of this host (see RM_GetAllLocalHBAInstances()).
+ *        - `portIndex`: the number of the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfoV3()
+ *          reads `discoveredPorts`.
+ *        - `word2`: 1, a fixed value without a meaning.
+ * @param info Receives the description.
+ * @return RM_STATUS_OK if the description is complete;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
+ *         the WWPN, the WWNN and the name of the fabric;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, or is
+ *         a virtual port. The same code means that this host has no port with the board number `adapterIndex`;
+ *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
+ *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HBA_info_v4* info);
 
 /**
  * Reads the HBA API's attributes of any port that a port of this host has found in the fabric, for example of a disk.
  *
- * @param port Selects both ports: set `adapterIndex` to the index of the port of this host in the HBA API, `portIndex`
- *        to a number from 0 to `discoveredPorts` - 1 for the port in the fabric (see RM_LocalPort), and `word2` to 1.
+ * @param port Selects both ports. Set these fields:
+ *        - `adapterIndex`: the index of the port of this host in the HBA API, from 0 to RM_GetNumberOfLocalAdapters() -
+ *          1.
+ *        - `portIndex`: the number of the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo()
+ *          reads `discoveredPorts`.
+ *        - `word2`: 1, a fixed value without a meaning.
  * @param attributes Receives an HBA_PORTATTRIBUTES record (see HbaApi.h).
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
- *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with this index;
+ *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with the index `adapterIndex`;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
  *         or a common failure (see RmHost.h).
  */

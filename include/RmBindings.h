@@ -191,14 +191,24 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  *        running driver, which forgets them when it is unloaded. BIND_STORED | BIND_NOW does both.
  * @param list The new bindings. `NumberOfEntries` is their number, at most 114 for a port of a remote host. In each
  *        entry, `Type` says whether `wwpn`, `wwnn` or `d_id` identifies the target, and `pathID` and `targetID` are its
- *        SCSI bus number and SCSI target number (see RM_BindingList). After the call, `nodeState` of each entry is
- *        RM_STATUS_OK, or the reason why this binding has been refused: RM_STATUS_ERROR_SCSI_ID_BOUND or
- *        RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND if the SCSI target number belongs to another target,
- *        RM_STATUS_ERROR_BOUND_ELSEWHERE if the target has another SCSI target number, or another status code.
- * @return RM_STATUS_OK if the bindings have been processed. Some of them can have failed: check `nodeState` of each
- *         entry;
- *         RM_STATUS_ERROR_SET_PBIND if the bindings could not be stored, or, with BIND_NOW alone, could not be added to
- *         the running driver. With both modes, the running driver may have them until it is unloaded;
+ *        SCSI bus number and SCSI target number (see RM_BindingList). After the call, `nodeState` of each entry is the
+ *        result for this binding:
+ *        - RM_STATUS_OK: the binding has been stored, added to the running driver, or both, as `mode` demands.
+ *        - RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND: the binding has not been stored, because a stored binding gives the
+ *          SCSI target number to another target.
+ *        - RM_STATUS_ERROR_SCSI_ID_BOUND: the running driver has refused the binding, because it uses the SCSI target
+ *          number for another target.
+ *        - RM_STATUS_ERROR_BOUND_ELSEWHERE: the running driver has refused the binding, because the target has another
+ *          SCSI target number.
+ *        - Any other code: the binding has failed for another reason.
+ *
+ *        With BIND_STORED | BIND_NOW, a binding that only the running driver has refused is stored nevertheless. It
+ *        takes effect when the driver is loaded the next time.
+ * @return RM_STATUS_OK if the bindings have been processed. Some or all of them can have failed: check `nodeState` of
+ *         each entry;
+ *         RM_STATUS_ERROR_SET_PBIND if no binding has been stored, or with BIND_NOW alone, if none has been added to
+ *         the running driver. With BIND_STORED | BIND_NOW, the running driver can have the bindings until it is
+ *         unloaded;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
  *         RM_STATUS_ERROR_INVALID_ARG if the list for a remote host has more than 114 entries;
  *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;

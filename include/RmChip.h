@@ -97,7 +97,8 @@ RM_API RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params);
  *          0, and bit 7 for priority 7;
  *        - ZOZOVI_FCOE_PRIORITY: the priority of FCoE frames, a number from 0 to 7;
  *        - ZOZOVI_PORT_TYPE: 1 for an access port, 2 for a trunk port;
- *        - ZOZOVI_FCOE_FORMAT: the format of FCoE frames; the chip defines the values;
+ *        - ZOZOVI_FCOE_FORMAT: the format of FCoE frames. Only the documentation of the adapter explains the values.
+ *          Without it, do not change this parameter;
  *        - ZOZOVI_PFC_FLAG: 1 enables PFC, 0 disables it.
  * @return RM_STATUS_OK if the parameter has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `parameter` is unknown;
@@ -118,10 +119,13 @@ RM_API RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t 
 #define RM_CHIP_MOST_FCFS 128
 
 /**
- * Reads the PFC flag and the DCBX mode of the FCoE chip.
+ * Reads two settings of the FCoE chip: whether priority flow control (PFC) is enabled, and the mode of DCBX. PFC pauses
+ * the traffic of single priorities. DCBX is the protocol through which the chip and the switch agree on their settings.
  *
- * @param params Receives the values. The caller need not set any field: the call also sets `version`.
- * @return RM_STATUS_OK if the values have been read;
+ * @param params Receives the settings. `PfcFlag` is 1 if PFC is enabled, and 0 if it is not. `DcbxMode` is 0x80000000
+ *        for a mode older than CEE. The meaning of its other values, 1 to 4, is not known. The caller need not set any
+ *        field: the call also sets `version`.
+ * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
@@ -136,7 +140,9 @@ RM_API RM_STATUS LRM_CEE_GetAddlParams(HBA_NAME port, RM_CEE_ADDL_PARAMS* params
 /**
  * Reads the priority groups of the FCoE chip, and the share of the bandwidth that each group has.
  *
- * @param info Receives the groups: in `operational` those that are in force, in `configured` the stored ones.
+ * @param info Receives the groups: in `operational` those that are in force, in `configured` the stored ones. In both,
+ *        `PgBitMap` contains the priorities of each group as a bitmap (bit n stands for priority n), and `PgBandwidth`
+ *        the share of each group in percent.
  * @return RM_STATUS_OK if the groups have been read;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
@@ -207,7 +213,8 @@ RM_API RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* p
  * Lists the FCoE forwarders that a port of the FCoE chip has found.
  *
  * @param list `count` is the capacity before the call, from 1 to RM_CHIP_MOST_FCFS, and the number of forwarders after
- *        it.
+ *        it. Use only the field `Mac` of each entry, the MAC address of the forwarder: the meaning of the others is not
+ *        known.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_INVALID_ARG if `list` is null, or if the capacity is outside its limits;
@@ -231,15 +238,17 @@ RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
  *
  * Do not let the process be killed during a download to an adapter of this host (see RM_DownloadFirmwareA()).
  *
- * @param file The name of a file in the firmware repository of the port's host, to which RM_ImportHBAFileA() and
- *        RM_SendHBAFileA() have copied it. A directory in front of the name is ignored.
- * @param flags 0, or DOWNLOAD_NO_WAIT to return without waiting for the chip.
+ * @param file The path of the firmware file on this host. Before the call, copy the file to the repository of this host
+ *        with RM_ImportHBAFileA(). If the port belongs to a remote host, then also send it to the repository of that
+ *        host with RM_SendHBAFileA(). The call downloads the copy in the repository of the port's host, the directory
+ *        in which a host keeps firmware files.
+ * @param flags Pass 0 to wait. DOWNLOAD_NO_WAIT makes the call the same as RM_ZozoviDownloadUNIX(), which does not wait
+ *        for the chip, and returns other codes for a file that cannot be opened or is damaged.
  * @return RM_STATUS_OK if the chip runs the new firmware;
  *         RM_STATUS_ERROR_CHECKSUM if the file is damaged;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
- *         RM_STATUS_ERROR after any other failure;
- *         with DOWNLOAD_NO_WAIT, the status codes of RM_ZozoviDownloadUNIX() (see RmFirmware.h).
+ *         RM_STATUS_ERROR after any other failure.
  */
 RM_API RM_STATUS RM_ZozoviDownloadA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 

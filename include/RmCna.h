@@ -172,7 +172,8 @@ static_assert(sizeof(RM_VF_PROPERTIES) == 48, "a caller's format");
 /**
  * Lists the virtual functions (SR-IOV) of a remote NIC port.
  *
- * @param list `count` is the capacity before the call, at least 1, and the number of virtual functions after it.
+ * @param list `count` is the capacity before the call, at least 1, and the number of virtual functions after it. Each
+ *        entry is the MAC address of a virtual function, followed by two zero bytes.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL or RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the
  *         capacity that is needed;

@@ -171,8 +171,8 @@ RM_API RM_STATUS LRM_CNA_GetPFC(HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector
 /**
  * Sets which priorities of a remote port have flow control.
  *
- * @param pfc All settings of the record are sent. To change only some of them, read the record with RM_CNA_GetPFC()
- *        first.
+ * @param pfc The settings, all of which are sent. To change only some of them, read the present ones with
+ *        RM_CNA_GetCEE_Params(). Change its record `pfcAdministered`, and pass this record.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -238,7 +238,9 @@ RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bit
  * @param bitmaps 9 bitmaps of priorities: 8 for the groups 0 to 7, then one for group 15. Bit n of a bitmap stands for
  *        priority n.
  * @return RM_STATUS_OK if the port has the new groups;
- *         or another status code of RM_CNA_SetPGPriorityBitmaps().
+ *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them;
+ *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetPGPriorityBitmapsExt(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps);
 
@@ -296,8 +298,8 @@ RM_API RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups,
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
- * @param groups All settings of the record are sent. To change only some of them, read the record with
- *        RM_CNA_GetPGSetting() first.
+ * @param groups The settings, all of which are sent. To change only some of them, read the present ones with
+ *        RM_CNA_GetCEE_Params(). Change its record `pgAdministered`, and pass this record.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them, or
  *         because the sum of the shares is above 100 percent;
@@ -349,7 +351,8 @@ RM_API RM_STATUS LRM_CNA_GetTLV(HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t sele
  * priorities that its frames have. After a failure, the port may have lost some of its applications.
  *
  * @param tlv The new list of applications. It ends at the first entry whose `ProtocolID` is 0. All settings of the
- *        record are sent. To change only some of them, read the record with RM_CNA_GetTLV() first.
+ *        record are sent. To change only some of them, read the record with RM_CNA_GetTLV() and the selector
+ *        CEE_ADMINISTERED first.
  * @return RM_STATUS_OK if the port has the new applications;
  *         RM_STATUS_ERROR_PARAM_VALUE or RM_STATUS_ERROR_MAL if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;

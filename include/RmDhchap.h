@@ -4,8 +4,9 @@
  *
  * # Terms
  *
- * - A pair consists of a local entity and a remote entity. The local entity is a port of the adapter, and the remote
- *   entity is the fabric or another port. Each is identified by its WWN.
+ * - A pair consists of a local entity and a remote entity. The local entity is a port of the adapter, identified by its
+ *   WWPN. The remote entity is the fabric or another port. The value for the fabric is 8 bytes of 0xFF. Another port is
+ *   identified by its WWPN.
  * - An entry contains the settings of one pair: whether it authenticates, how, and how often.
  * - A secret is a password. Each pair has two. With the local secret, the local port proves its identity. With the
  *   remote secret, the remote entity does, if the entry demands it (see DHCHAP_BIDIRECTIONAL). The remote side must
@@ -76,7 +77,8 @@ enum RM_DhchapGroup {
 #define DHCHAP_BIDIRECTIONAL 0x1
 
 /* An entry: the settings with which a port (the local entity) and the fabric or another port (the remote entity)
- * authenticate each other.
+ * authenticate each other. `localEntity` is the WWPN of the port. `remoteEntity` is 8 bytes of 0xFF for the fabric, or
+ * the WWPN of the other port.
  *
  * The arrays whose names end with "Priority" contain the values that the port may use, in the order of preference. Fill
  * the rest of each array with zeros. */
@@ -123,7 +125,8 @@ static_assert(offsetof(_RM_DHCHAP_CONFIG_LIST, entries) == 16, "a caller's forma
  *
  * @param list `count` is the capacity before the call, and the number of entries after it. If the adapter has more
  *        entries, they are left out without an error: so the list is certainly complete only if `count` is then below
- *        the capacity. `selector` says which entries are read:
+ *        the capacity. In each entry, `localEntity` is the WWPN of a port. `remoteEntity` is 8 bytes of 0xFF for the
+ *        fabric, or the WWPN of another port. `selector` says which entries are read:
  *        - DHCHAP_OF_PORT: those with the `localEntity` that you have set in `entries[0]`.
  *        - DHCHAP_OF_PAIR: the one with the `localEntity` and the `remoteEntity` that you have set in `entries[0]`.
  *        - 0: all entries of the adapter.
@@ -150,8 +153,9 @@ RM_API RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  * host restarts. If saving fails, the call returns RM_STATUS_OK all the same: call RM_PersistAuthenticationConfig() to
  * be sure. Older adapters (before SLI-4) cannot save entries.
  *
- * @param list The entries, with all their settings. `count` is their number, at most DHCHAP_MAX_ENTRIES. `selector` is
- *        not used.
+ * @param list The entries, with all their settings. In each, `localEntity` is the WWPN of a port of the adapter.
+ *        `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port. `count` is their number, at
+ *        most DHCHAP_MAX_ENTRIES. `selector` is not used.
  * @return RM_STATUS_OK if the driver has accepted all entries;
  *         DHCHAP_STATUS_PARTLY_DONE if it has refused some. The field `status` of each entry then contains the result
  *         for this entry;
@@ -175,9 +179,9 @@ RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  * The driver forgets the entries at once. The library also deletes them from what the adapter has saved. If this second
  * step fails, the call returns RM_STATUS_OK all the same: call RM_PersistAuthenticationConfig() to be sure.
  *
- * @param list Selects the entries by their fields `localEntity` and `remoteEntity`. The other fields are not used.
- *        `count` is the number of entries, at most DHCHAP_MAX_ENTRIES. With DHCHAP_DELETE_ALL, `list` is not used and
- *        can be null.
+ * @param list Selects the entries by their fields `localEntity` and `remoteEntity`. `remoteEntity` is 8 bytes of 0xFF
+ *        for the fabric, or the WWPN of another port. The other fields are not used. `count` is the number of entries,
+ *        at most DHCHAP_MAX_ENTRIES. With DHCHAP_DELETE_ALL, `list` is not used and can be null.
  * @param flag 0 to delete the entries of the list, or DHCHAP_DELETE_ALL to delete all entries of the adapter.
  * @return RM_STATUS_OK if the entries have been deleted;
  *         DHCHAP_STATUS_PARTLY_DONE if the driver has refused to delete some. The field `status` of each entry then
@@ -234,8 +238,8 @@ typedef struct _RM_DHCHAP_SECRET {
     uint8_t value[128];
 } _RM_DHCHAP_SECRET;
 
-/* The two secrets (passwords) of a pair. The local entity of the pair is a port of the adapter. The remote entity is
- * the fabric or another port. */
+/* The two secrets (passwords) of a pair. `localEntity` is the WWPN of a port of the adapter. `remoteEntity` is 8 bytes
+ * of 0xFF for the fabric, or the WWPN of another port. */
 typedef struct _RM_DHCHAP_SECRETS_V2 {
     HBA_NAME localEntity;
     HBA_NAME remoteEntity;
@@ -249,8 +253,9 @@ static_assert(sizeof(_RM_DHCHAP_SECRET) == 132 && sizeof(_RM_DHCHAP_SECRETS_V2) 
  * Reads the two secrets with which a port and a remote entity, which is the fabric or another port, authenticate each
  * other.
  *
- * @param secrets Before the call, set `localEntity` to the WWPN of the port, and `remoteEntity` to the WWN of the
- *        remote entity. The call fills in the secrets. A missing secret has the kind DHCHAP_SECRET_NONE.
+ * @param secrets Before the call, set `localEntity` to the WWPN of the port, and `remoteEntity` to 8 bytes of 0xFF for
+ *        the fabric, or to the WWPN of another port. The call fills in the secrets. A missing secret has the kind
+ *        DHCHAP_SECRET_NONE.
  * @param flag Pass 0. Another value is passed on to the driver, which defines its meaning. The call then also needs the
  *        other ports of the adapter, and returns RM_STATUS_ERROR_HBA_BUSY if another operation is using one of them.
  * @return RM_STATUS_OK if there is at least one secret;
@@ -274,8 +279,9 @@ RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V
  * call returns RM_STATUS_OK all the same: call RM_PersistAuthenticationConfig() to be sure. Older adapters (before
  * SLI-4) cannot save secrets.
  *
- * @param secrets `localSecret` and `remoteSecret` are the new secrets. `localEntity` is the WWPN of the port, and
- *        `remoteEntity` the WWN of the remote entity. A secret of the kind DHCHAP_SECRET_NONE keeps its value.
+ * @param secrets `localSecret` and `remoteSecret` are the new secrets. `localEntity` is the WWPN of the port.
+ *        `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port. A secret of the kind
+ *        DHCHAP_SECRET_NONE keeps its value.
  * @return RM_STATUS_OK if the driver has accepted the secrets;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
  *         another code of RM_DhchapStatus if the driver refuses the request;
@@ -297,7 +303,8 @@ enum RM_DhchapState { DHCHAP_INACTIVE = 1, DHCHAP_AUTHENTICATING = 2, DHCHAP_AUT
 #define DHCHAP_STATE_REMOTE 0x2
 
 /* The state of the authentication between a port (the local entity) and the fabric or another port (the remote entity).
- * The driver defines the meaning of `failureReason`, `details` and `values`. */
+ * `localEntity` is the WWPN of the port. `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of the other
+ * port. The driver defines the meaning of `failureReason`, `details` and `values`. */
 typedef struct _RM_DHCHAP_STATE {
     HBA_NAME localEntity;
     HBA_NAME remoteEntity;
@@ -318,8 +325,7 @@ static_assert(sizeof(_RM_DHCHAP_STATE) == 40 && offsetof(_RM_DHCHAP_STATE, value
  *
  * If the authentication fails, the port can lose its connection to the remote entity, and with it its disks.
  *
- * @param entity The WWN of the remote entity, as in the field `remoteEntity` of its entry (see
- *        RM_GetAuthenticationConfigV2()).
+ * @param entity The remote entity: 8 bytes of 0xFF for the fabric, or the WWPN of another port.
  * @return RM_STATUS_OK if the driver has accepted the request;
  *         DHCHAP_STATUS_NOT_CONFIGURED if the port has no entry for this remote entity;
  *         DHCHAP_STATUS_NOT_OFFERED if the port belongs to an older adapter (before SLI-4);
@@ -336,8 +342,8 @@ RM_API RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity);
  * Reads the state of the authentication between a port and a remote entity, which is the fabric or another port. Ports
  * of remote hosts are supported, too.
  *
- * @param state Before the call, set `localEntity` to the WWPN of the port, and `remoteEntity` to the WWN of the remote
- *        entity. The call fills in the other fields.
+ * @param state Before the call, set `localEntity` to the WWPN of the port, and `remoteEntity` to 8 bytes of 0xFF for
+ *        the fabric, or to the WWPN of another port. The call fills in the other fields.
  * @return RM_STATUS_OK if the state has been read;
  *         DHCHAP_STATUS_NOT_CONFIGURED if this port and this remote entity have no settings for authentication;
  *         DHCHAP_STATUS_NOT_OFFERED if the port belongs to an older adapter (before SLI-4);

@@ -242,7 +242,8 @@ static_assert(sizeof(RM_TraceHop) == 44 && sizeof(_RM_DiagResultsFTR) == 896, "t
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
+ *         second case, try again later;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle);
@@ -260,7 +261,8 @@ RM_API RM_STATUS LRM_DiagRunPOST(HBA_NAME port, uint32_t* handle);
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
+ *         second case, try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -284,7 +286,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t 
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
+ *         second case, try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -314,7 +317,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
+ *         second case, try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -338,7 +342,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uin
  *        receives the handle. For an infinite test, the call sets `NumCycles` to RM_DIAG_UNTIL_CANCELED.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
+ *         second case, try again later;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to a remote host;
  *         RM_STATUS_ERROR_INVALID_ARG if `params` or its `handle` is null, or `NumCycles` is 0;
  *         or a common failure (see RmHost.h).
@@ -369,7 +374,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* param
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
+ *         second case, try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -391,7 +397,8 @@ RM_API RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
+ *         second case, try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -413,7 +420,8 @@ RM_API RM_STATUS LRM_DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
+ *         second case, try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -439,7 +447,8 @@ RM_API RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
+ *         second case, try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null, `cycles` is 0 or `destination` is all zeros;
  *         or a common failure (see RmHost.h).
  */
@@ -463,7 +472,8 @@ RM_API RM_STATUS LRM_DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t 
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
+ *         second case, try again later;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null, `cycles` is 0 or `destination` is all zeros;
  *         or a common failure (see RmHost.h).
  */
@@ -491,7 +501,8 @@ RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_
  * @param handle Receives the handle for RM_DiagGetResultsDPort() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. RM_DiagGetResultsDPort() reports whether the port can run it;
  *         RM_STATUS_ERROR_DYNAMIC_DPORT if the switch controls the D_Port tests of this port (dynamic D_Port);
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
+ *         second case, try again later;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t unused, uint32_t* handle);
@@ -505,7 +516,8 @@ RM_API RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t unused, uint32_t* han
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
+ *         second case, try again later;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to a remote host;
  *         or a common failure (see RmHost.h).
  */
@@ -523,7 +535,8 @@ RM_API RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle);
  * @param unused Has no effect.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
+ *         second case, try again later;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused);
@@ -540,7 +553,8 @@ RM_API RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS
  * @param handle Receives the handle for RM_DiagGetResultsFTR() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
- *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
+ *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
+ *         second case, try again later;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagRunFTR(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t* handle);
@@ -599,7 +613,8 @@ RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_r
  * @param handle The handle from RM_DiagDPortTest().
  * @param results Receives the record, but only if the call returns RM_STATUS_OK. If the test was canceled,
  *        `results.DiagState` is RM_DIAG_STATE_CANCELED. If it was not canceled, `OverallTestResult` says whether it has
- *        passed, as a code that only the documentation of the adapter explains.
+ *        passed, as a code that only the documentation of the adapter explains. Without this documentation, look at
+ *        `phases`: those with the flag DPORT_PHASE_HAS_ERRORS contain the number of errors that the test has detected.
  * @return RM_STATUS_OK if the test has finished, passed or not, or was canceled;
  *         RM_STATUS_ERROR_TEST_RUNNING if the test is still running. Call again later;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port. The call has then waited for more than a
@@ -783,12 +798,15 @@ RM_API RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* regis
 /**
  * Reads the PCI registers of an adapter, including the most important PCI Express registers.
  *
- * If this read fails, the call reads the conventional registers instead, like RM_DiagReadPCIRegisters(). `expressKind`
- * is then 0. The call does not try again for NIC and iSCSI functions, or if the adapter is too hot.
+ * If the PCI Express registers of a Fibre Channel port cannot be read, the call reads only the conventional registers,
+ * like RM_DiagReadPCIRegisters(). `expressKind` is then 0.
  *
- * @param registers Receives the registers in `words`. `expressKind` says which registers these are, and at which word
- *        each of them stands (see RM_PCI_REGISTERS_V2). For example, if `expressKind` is 6 or more, the PCI Express
- *        capability begins at `words[37]`.
+ * @param registers Receives the registers in `words`. Which registers these are depends on `expressKind`, the
+ *        generation of the adapter:
+ *        - 0 to 3: the first 64 words of the PCI configuration space.
+ *        - 4 and 5: the first 79 words of the PCI configuration space.
+ *        - 6 to 8: the first 16 words of the PCI configuration space, and then selected registers. For example, the PCI
+ *          Express capability begins at `words[37]`. The comment of RM_PCI_REGISTERS_V2 lists all of them.
  * @return RM_STATUS_OK if registers have been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
@@ -873,14 +891,22 @@ RM_API RM_STATUS RM_DiagBeacon(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE sta
 RM_API RM_STATUS LRM_DiagBeacon(HBA_NAME port, RM_BEACON_STATE state);
 
 /**
- * Like RM_DiagBeacon(), with a limited duration.
+ * Switches the beacon of a port on or off, like RM_DiagBeacon(), but can switch it on for a limited time. The beacon is
+ * a light that helps to find the port in its rack.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param state RM_BEACON_ON switches the beacon on. Any other value switches it off.
  * @param seconds Time until the beacon switches itself off. 0 means no limit.
- * @return The status codes of RM_DiagBeacon(), and also:
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port does not belong to a newer Fibre Channel adapter (with SLI-4).
+ * @return RM_STATUS_OK if the beacon has been switched;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port does not belong to a newer Fibre Channel adapter (with SLI-4);
+ *         RM_STATUS_ERROR_BEACON_ONE_PORT if the beacon of another port of this adapter is on. Switch that beacon off
+ *         first;
+ *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
+ *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
+ *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no beacon;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds);
 

@@ -217,13 +217,17 @@ RM_API RM_STATUS RM_ListELuns(HBA_NAME host, HBA_NAME port, int32_t* count, RM_E
 RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
 
 /**
- * Reads the description of an encrypted LUN.
+ * Reads how the encryption library describes an encrypted LUN: a text, nine numbers, and a list of entries. An entry is
+ * a name with two numbers.
+ *
+ * Only the documentation of the encryption library says what they mean. This software passes them on, and does not use
+ * them. A program without this documentation does not need the call: RM_ListELuns() lists the encrypted LUNs, and
+ * RM_GetELunMigrationStatus() the migrations of their data.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
- * @param info Receives the description. Only the documentation of the encryption library explains its numbers, its text
- *        and its entries. The member `count` is the capacity of `entries` before the call, at least 1, and the number
- *        of entries after it.
+ * @param info Receives the description. The member `count` is the capacity of `entries` before the call, at least 1,
+ *        and the number of entries after it.
  * @return RM_STATUS_OK if the description is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `entries` is too small. `count` is then the capacity that is needed. Repeat the
  *         call with this capacity before you call other functions of this header. Most of them do nothing until then
@@ -395,7 +399,8 @@ RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
  * @param lun The name of the LUN, at most 127 characters. If it is null or empty, the migrations of all LUNs are
  *        listed.
  * @param count The capacity of `migrations` before the call, at least 1. Receives the number of entries.
- * @param migrations An array that receives the state of each migration.
+ * @param migrations An array that receives the state of each migration: the name of the LUN, and numbers that only the
+ *        documentation of the encryption library explains.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
  *         call with this capacity before you call other functions of this header. Most of them do nothing until then

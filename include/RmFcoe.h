@@ -39,7 +39,9 @@
 typedef struct RM_FCOE_FIP_PARAMS {
     uint8_t version; /* always 1, also in a record that you fill in yourself */
     uint8_t spare[3];
-    uint8_t FCMap[3];  /* FC-MAP, the first half of the port's MAC address for FCoE; most significant byte first */
+    /* FC-MAP, the first half of the port's MAC address for FCoE, most significant byte first. It always begins with
+     * 0x0E and 0xFC. */
+    uint8_t FCMap[3];
     uint8_t VLanValid; /* 1 if VLanId contains a VLAN, otherwise 0 */
     uint16_t VLanId;
     uint8_t spare2[2];
@@ -123,7 +125,7 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LI
  *
  * @param list Set `version` and `numberOfEntries` to 1, and fill in the entry. To allow every fabric or every switch,
  *        set all eight bytes of its name to 0xFF. To allow only one, enter its name, and add FCF_CONNECT_FABRIC_NAME or
- *        FCF_CONNECT_SWITCH_NAME to `flags`.
+ *        FCF_CONNECT_SWITCH_NAME to `flags`. To name a VLAN, too, set `vlan_id`, and add 0x20 to `flags`.
  * @return RM_STATUS_OK if the port has the new list;
  *         RM_STATUS_ERROR_NO_FCF_ENTRY if `numberOfEntries` is 0 for a remote port. For a port of this host, 0 allows
  *         every fabric and switch;

@@ -163,8 +163,9 @@ RM_API RM_STATUS RM_ImportHBAFileW(const char* path);
  * For a port of this host, the call does nothing and returns RM_STATUS_OK. The same holds if `host` is 127.0.0.1 or a
  * CIM host. If several threads send files to the same host, the calls wait for each other.
  *
- * @param source The path that you have passed to RM_ImportHBAFileA(). The call sends the copy in the repository. If
- *        this host has no repository, because its root file system is read-only, the call sends the file at this path.
+ * @param source The path of the file, which you have already passed to RM_ImportHBAFileA(). The call sends the copy in
+ *        the repository. If this host has no repository, because its root file system is read-only, the call sends the
+ *        file at this path.
  * @param destination The name that the file gets in the repository of the remote host. You can pass the same path as
  *        for `source`: the call uses only the name at its end.
  * @return RM_STATUS_OK if the remote host has the file;
@@ -181,7 +182,11 @@ RM_API RM_STATUS RM_SendHBAFileW(HBA_NAME host, HBA_NAME port, const char* sourc
  *
  * @param resourceName The name that the file gets in the repository of the remote host, the directory in which it keeps
  *        firmware files.
- * @param localName The path that you have passed to RM_ImportHBAFileA().
+ * @param localName The path of the file on this host. Copy the file to the repository of this host first, with
+ *        RM_ImportHBAFileA(). The call sends this copy.
+ * @return RM_STATUS_OK if the remote host has the file;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the repository of this host does not have the file;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceName, const char* localName);
 
@@ -220,10 +225,12 @@ enum RM_DownloadFlag {
  * adapter. If such a download fails, the adapter refuses older releases (RM_STATUS_ERROR_FW_SIGNATURE) until a release
  * with the newer key has been downloaded.
  *
- * @param file The path that you have passed to RM_ImportHBAFileA() and RM_SendHBAFileA(). They have copied the file to
- *        the repository of the port's host, and the call downloads this copy. If that host has no repository, because
- *        its root file system is read-only, the file must be at this path on that host. The file must have its original
- *        extension, which is .grp for newer adapters.
+ * @param file The path of the firmware file on this host. Before the call, copy the file to the repository of this host
+ *        with RM_ImportHBAFileA(). If the port belongs to a remote host, then also send it to the repository of that
+ *        host with RM_SendHBAFileA(). The call downloads the copy in the repository of the port's host, the directory
+ *        in which a host keeps firmware files. If that host has no repository, because its root file system is
+ *        read-only, the file must be at the same path on that host. The file must have its original extension, which is
+ *        .grp for newer adapters.
  * @param flags Pass 0 to wait for the result. If you pass DOWNLOAD_NO_WAIT for a remote host, the call returns after 30
  *        seconds at most, even if the download is still running. For a port of this host, the flags have no effect.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
@@ -264,11 +271,15 @@ RM_API RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* 
 /**
  * Like RM_DownloadFirmwareA(), but waits for a remote host only 30 seconds.
  *
- * @param path The path that you have passed to RM_ImportHBAFileA() and RM_SendHBAFileA(). The call downloads the copy
- *        in the repository of the port's host, the directory in which that host keeps firmware files.
+ * @param path The path of the firmware file on this host. Before the call, copy the file to the repository of this host
+ *        with RM_ImportHBAFileA(). If the port belongs to a remote host, then also send it to the repository of that
+ *        host with RM_SendHBAFileA(). The call downloads the copy in the repository of the port's host, the directory
+ *        in which a host keeps firmware files.
  * @param flags Pass 0.
- * @return The status codes of RM_DownloadFirmwareA(). RM_STATUS_ERROR_OOB_TIMEOUT means that the download to a remote
- *         port has not finished within 30 seconds. It usually continues.
+ * @return RM_STATUS_OK if the adapter runs the new firmware;
+ *         RM_STATUS_ERROR_OOB_TIMEOUT if the download to a remote port has not finished within 30 seconds. It usually
+ *         continues;
+ *         or another status code of RM_DownloadFirmwareA().
  */
 RM_API RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags);
 
@@ -285,8 +296,9 @@ RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t 
  * Like RM_DownloadFirmwareA(), for a port of this host and a file in any directory.
  *
  * @param path The path of the file.
- * @return The status codes of RM_DownloadFirmwareA(), and also:
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if this host does not have the port.
+ * @return RM_STATUS_OK if the adapter runs the new firmware;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if this host does not have the port;
+ *         or another status code of RM_DownloadFirmwareA().
  */
 RM_API RM_STATUS RM_LocalDownloadFirmware(HBA_NAME port, const char* path);
 
@@ -299,8 +311,10 @@ RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
  *
  * The chip restarts, so the disks behind all ports of the adapter cannot be reached for a while.
  *
- * @param path The path that you have passed to RM_ImportHBAFileA() and RM_SendHBAFileA(). The call downloads the copy
- *        in the repository of the port's host, the directory in which that host keeps firmware files.
+ * @param path The path of the firmware file on this host. Before the call, copy the file to the repository of this host
+ *        with RM_ImportHBAFileA(). If the port belongs to a remote host, then also send it to the repository of that
+ *        host with RM_SendHBAFileA(). The call downloads the copy in the repository of the port's host, the directory
+ *        in which a host keeps firmware files.
  * @param flags Pass 0.
  * @return RM_STATUS_OK if the firmware has been written;
  *         400 if the file cannot be opened, and 401 to 409 if it is damaged. These codes have no names: the names in
@@ -318,8 +332,14 @@ RM_API RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char*
  * @param path In libdudivarid, the library for all hosts, the path of a file in any directory. In libadmlocal, the
  *        library for this host only, the name of a file in the repository.
  * @param flags Has no effect.
- * @return The status codes of RM_ZozoviDownloadUNIX(). In libadmlocal, RM_STATUS_ERROR_OPENING_RESOURCE replaces 400,
- *         RM_STATUS_ERROR_CHECKSUM replaces 401 to 409, and RM_STATUS_ERROR replaces RM_STATUS_ERROR_HBA_BUSY.
+ * @return RM_STATUS_OK if the firmware has been written;
+ *         400 (in libadmlocal RM_STATUS_ERROR_OPENING_RESOURCE) if the file cannot be opened;
+ *         401 to 409 (in libadmlocal RM_STATUS_ERROR_CHECKSUM) if the file is damaged;
+ *         RM_STATUS_ERROR_HBA_BUSY (in libadmlocal RM_STATUS_ERROR) if another operation is using a port of the
+ *         adapter;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
+ *         RM_STATUS_ERROR if the chip reports a failure;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t flags);
 

@@ -177,16 +177,21 @@ RM_API RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_I
  * @param host Name or IPv4 address of the host.
  * @param port TCP port of the CIM server, or 0 for the default, DEFAULT_CIM_PORT.
  * @param address Receives the address for the parameter `host` of other functions.
- * @return The status codes of RM_RemoteOOBHostAddr().
+ * @return RM_STATUS_OK;
+ *         RM_STATUS_ERROR_INVALID_ARG if the name has no IPv4 address, if `port` is between 1 and 1023, or if `address`
+ *         is null.
  */
 RM_API RM_STATUS RM_RemoteCimHostAddr(const char* host, uint16_t port, HBA_NAME* address);
 
 /**
- * Like RM_RemoteOOBHostAddrV2(), for a host with a CIM server.
+ * Finds the IPv4 or IPv6 address of a host with a CIM server. Most functions do not support such hosts.
  *
  * @param host Name, IPv4 address or IPv6 address of the host.
  * @param port TCP port of the CIM server, or 0 for the default, DEFAULT_CIM_PORT.
- * @param info Receives the IP address and the port.
+ * @param info Receives the IP address and the port. RM_AddOOBAddressToLookupTable() makes an HBA_NAME of them.
+ * @return RM_STATUS_OK;
+ *         RM_STATUS_ERROR_INVALID_ARG if the name has no IP address, if `port` is between 1 and 1023, or if `info` is
+ *         null.
  */
 RM_API RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info);
 
@@ -235,7 +240,13 @@ RM_API RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO info);
  */
 RM_API char* RM_IPtoStrA(const RM_IP_INFO* info, char* text);
 
-/** Not supported: `text` receives an empty string. Use RM_IPtoStrA(). */
+/**
+ * Not supported: stores an empty text. Use RM_IPtoStrA().
+ *
+ * @param info Has no effect.
+ * @param text Receives the empty text. It must have at least 1 character.
+ * @return `text`, or null if `text` is null.
+ */
 RM_API wchar_t* RM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text);
 
 /** Does nothing: always returns RM_STATUS_OK. The time limits for requests cannot be changed. */

@@ -270,7 +270,7 @@ typedef struct _RM_ISCSI_TARGET_LIST {
 } _RM_ISCSI_TARGET_LIST;
 
 /* The state of a target and its extended time-out (ETO), which says how long the port waits for a target that does not
- * respond. Its unit is not known. */
+ * respond. The firmware of the adapter defines its unit. A larger value means a longer time. */
 typedef struct _RM_ISCSI_TARGET_INFO {
     _RM_ISCSI_TARGET target;
     uint16_t ETO;     /* the time-out */
@@ -337,8 +337,19 @@ RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const cha
                                      const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
 
 /**
- * Like RM_iSCSI_AddTarget(), but also marks the target as one from which the remote host boots. The parameters and the
- * status codes are the same.
+ * Adds a target to a remote iSCSI port, like RM_iSCSI_AddTarget(), and marks it as one from which the remote host
+ * boots. The call can take 60 seconds.
+ *
+ * @param autoLogin 1 lets the port log in to the target automatically. With 0, call RM_iSCSI_TargetLogin() afterwards.
+ * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
+ * @param portal IP address and TCP port at which the port reaches the target. The standard TCP port is 3260.
+ * @param login Login options for this target, or null to use the defaults of the port.
+ * @param auth Authentication for this target, or null to use the default of the port.
+ * @return RM_STATUS_OK if the port has the new target;
+ *         RM_STATUS_ERROR_DUPLICATE if the port already had this target;
+ *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the automatic login. The port may have the new
+ *         target nevertheless;
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, const char* target,
                                         const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
@@ -368,7 +379,8 @@ RM_API RM_STATUS LRM_iSCSI_RemoveTarget(HBA_NAME port, const char* target);
  * how long the port waits for a target that does not respond.
  *
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param info Receives the state of the target, and the limits between which its time-out can be changed.
+ * @param info Receives the state of the target, its time-out `ETO`, and the limits between which the time-out can be
+ *        changed. The firmware of the adapter defines the unit of the time-out.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
  *         or a common failure (see RmIscsi.h).
@@ -384,8 +396,9 @@ RM_API RM_STATUS LRM_iSCSI_GetTargetProperties(HBA_NAME port, const char* target
  * target that does not respond.
  *
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param info Read the record with RM_iSCSI_GetTargetProperties() first, and change `ETO`, the time-out. Its unit is
- *        not known.
+ * @param info Read the record with RM_iSCSI_GetTargetProperties() first, and change only `ETO`, the time-out. The
+ *        firmware of the adapter defines its unit. So choose the new value in proportion to the present one: for
+ *        example, twice the value to wait twice as long.
  * @return RM_STATUS_OK if the target has the new time-out;
  *         RM_STATUS_ERROR_PARAM_VALUE if `ETO` is not between `ETO_min` and `ETO_max`;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;

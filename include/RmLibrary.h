@@ -24,21 +24,23 @@
  * Only root may use the library, unless secure management is enabled (see docs/installing.md). Other users then reach
  * the ports of this host through its management agent, at the address 127.0.0.1.
  *
- * RM_STATUS_ERROR can mean that the library is running, but cannot use some of the ports, or that it is not running. To
- * find out which, call RM_InitLib() again. If this second call returns RM_STATUS_OK, the library is running: you can
- * use the other ports, and must call RM_ExitLib() once for each of the two calls. If the second call fails too, the
- * library is not running.
+ * If the call returns RM_STATUS_ERROR, call RM_InitLib() a second time. The second result shows whether the library is
+ * running:
+ * - RM_STATUS_OK: the library is running, but cannot use some or all ports of this host. You can use the others, and
+ *   remote hosts. In the end, call RM_ExitLib() twice, because RM_InitLib() has been called twice.
+ * - Any other code: the library is not running.
  *
- * @return RM_STATUS_OK if the library is running, even if it has found no port;
- *         RM_STATUS_ERROR if the library is running, but cannot use some or all ports: it could not open the semaphores
- *         of these ports, or it could not load the HBA API or the vendor library that connects the HBA API with the
- *         driver. The same code means that the library is not running because it cannot read its settings or use one of
- *         its directories;
- *         RM_STATUS_ERROR_OPENING_RESOURCE if the library is running, but could not read whether secure management is
+ * @return RM_STATUS_OK if the library has started, even if it has found no port;
+ *         RM_STATUS_ERROR if the library has started, but cannot use some or all ports: it could not open the
+ *         semaphores of these ports, or it could not load the HBA API or the vendor library that connects the HBA API
+ *         with the driver;
+ *         RM_STATUS_ERROR also if the library has not started because it cannot read its settings or use one of its
+ *         directories;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the library has started, but could not read whether secure management is
  *         enabled. It treats secure management as disabled;
- *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library is not running because the user is not root, and secure
+ *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library has not started because the user is not root, and secure
  *         management is disabled;
- *         RM_STATUS_ERROR_BUFFER_ALLOC if the library is not running because there is not enough memory.
+ *         RM_STATUS_ERROR_BUFFER_ALLOC if the library has not started because there is not enough memory.
  */
 RM_API RM_STATUS RM_InitLib(void);
 

@@ -23,15 +23,19 @@
  * Several parts of a program can start the library. Each of them must call LRM_ExitLib() when it no longer needs the
  * library. The library stops when LRM_ExitLib() has been called as often as LRM_InitLib().
  *
- * RM_STATUS_ERROR can mean that the library is running, but cannot use some of the ports, or that it is not running. To
- * find out which, call LRM_InitLib() again. If this second call returns RM_STATUS_OK, the library is running: you can
- * use the other ports, and must call LRM_ExitLib() once for each of the two calls. If the second call fails too, the
- * library is not running.
+ * If the call returns RM_STATUS_ERROR, call LRM_InitLib() a second time. The second result shows whether the library is
+ * running:
+ * - RM_STATUS_OK: the library is running, but cannot use some or all ports. You can use the others. In the end, call
+ *   LRM_ExitLib() twice, because LRM_InitLib() has been called twice.
+ * - Any other code: the library is not running.
  *
- * @return RM_STATUS_OK if the library is running, even if it has found no port;
- *         RM_STATUS_ERROR if the library cannot use some or all ports, or is not running. RM_InitLib() lists the
- *         reasons;
- *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library is not running because the user is not root.
+ * @return RM_STATUS_OK if the library has started, even if it has found no port;
+ *         RM_STATUS_ERROR if the library has started, but cannot use some or all ports: it could not open the
+ *         semaphores of these ports, or it could not load the HBA API or the vendor library that connects the HBA API
+ *         with the driver;
+ *         RM_STATUS_ERROR also if the library has not started because it cannot read its settings or use one of its
+ *         directories;
+ *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library has not started because the user is not root.
  */
 RM_API RM_STATUS LRM_InitLib(void);
 

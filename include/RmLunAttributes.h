@@ -19,23 +19,20 @@
  * - LunInquiryData: the response to the SCSI command INQUIRY. The value always has 255 bytes: zeros follow a shorter
  *   response.
  * - LunOSDeviceName: a text such as "/dev/sdc".
- * - LunCapacityData: a LunCapacity record (see RmScsi.h). Only disks have this attribute and the next two.
+ * - LunCapacityData: a LunCapacity record (see RmScsi.h). Only disks have this attribute and the next two, which repeat
+ *   its values.
  * - LunBlockLength: the size of a block in bytes, a 32-bit number.
  * - LunLastBlock: the number of the last block, a 64-bit number. The LUN has one block more than this number. The
  *   attribute is missing if the size of a LUN above 2 TiB cannot be read.
  *
- * LunBlockLength and LunLastBlock only repeat values of LunCapacityData. So it is no error if they do not fit into the
- * block: then they are missing.
- *
  * @param target WWPN of the target that has the LUN.
  * @param fcpLun The 8 bytes that the target returns for the LUN, in their order. Lists of LUNs contain them in the
  *        field `FcpLun` (see RM_GetFcpTargetMapping()).
- * @param block Receives the attributes. An attribute that cannot be read is missing. 1024 bytes are enough for all
- *        attributes.
+ * @param block Receives the attributes. An attribute that cannot be read is missing. Use a block of 1024 bytes: this is
+ *        always enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
  * @return RM_STATUS_OK, even if no attribute could be read. The block is then empty;
- *         RM_STATUS_ERROR (local port) or RM_STATUS_ERROR_BUFFER_TOO_SMALL (remote port) if the block is too small for
- *         another attribute;
+ *         RM_STATUS_ERROR (local port) or RM_STATUS_ERROR_BUFFER_TOO_SMALL (remote port) if the block is too small;
  *         RM_STATUS_ERROR_NULL_BUFFER if `block` or `size` is null;
  *         or a common failure (see RmHost.h).
  */

@@ -55,11 +55,12 @@ static_assert(sizeof(RM_LunEntry) == 12 && offsetof(RM_LUN_LIST, entries) == 8, 
  * operating system of that host.
  *
  * A remote host keeps two lists of masks. Each host decides how it uses them: for example, one list can apply now, and
- * the other one after a restart. Only the documentation of the remote host says which list is which. Without it, you
- * can only read both lists, and compare them with the LUNs that its operating system shows.
+ * the other one after a restart. Only the documentation of the remote host says which list is which. Without it, read
+ * both lists: if both contain the same mask for a LUN, this mask applies now.
  *
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
- * @param selector 0 reads the first list of masks, 1 reads the second list.
+ * @param selector 0 reads the first list of masks, 1 reads the second list. If you do not know which list you need,
+ *        call the function for both.
  * @param list `count` is the capacity before the call, at least 1, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed, unless the
@@ -110,9 +111,11 @@ RM_API RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, 
  *
  * A remote host keeps two lists of masks, and has such a setting for each of them. Each host decides how it uses the
  * lists: for example, one list can apply now, and the other one after a restart. Only the documentation of the remote
- * host says which list is which.
+ * host says which list is which. Without it, read both settings: if they are the same, they say whether the LUNs are
+ * masked now.
  *
- * @param selector 0 reads the setting for the first list of masks, 1 that for the second list.
+ * @param selector 0 reads the setting for the first list of masks, 1 reads that for the second list. If you do not know
+ *        which list you need, call the function for both.
  * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
  * @return RM_STATUS_OK if the setting has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -131,10 +134,12 @@ RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t
  *
  * A remote host keeps two lists of masks, and has such a setting for each of them. Each host decides how it uses the
  * lists: for example, one list can apply now, and the other one after a restart. Only the documentation of the remote
- * host says which list is which.
+ * host says which list is which. Without it, read both settings: if they are the same, they say whether the LUNs are
+ * masked now.
  *
  * @param target WWPN of the target.
- * @param selector 0 reads the setting for the first list of masks, 1 that for the second list.
+ * @param selector 0 reads the setting for the first list of masks, 1 reads that for the second list. If you do not know
+ *        which list you need, call the function for both.
  * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
  * @return RM_STATUS_OK if the setting has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -259,14 +264,22 @@ RM_API RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME t
  * others. The list also contains LUNs that have lost their priority. Their field `state` is 0. LUNs that are not in the
  * list have no priority.
  *
+ * Only the documentation of the driver says what each level means. A program can display the number, or pass it to
+ * RM_SetOASLunInfo().
+ *
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
- * @param target WWPN of the target.
+ * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param selector OAS_CURRENT for the priorities that the driver uses now, OAS_CONFIGURED for those that it uses after
  *        it has been loaded again.
  * @param list Set `version` to 1. `count` is the capacity before the call, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
- *         or another status code of RM_GetOASLunList().
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the driver does not support priorities;
+ *         RM_STATUS_ERROR_FEATURE_DISABLED if priorities are disabled in the driver;
+ *         RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND if the driver has not found the
+ *         initiator or the target;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetOASLunListV2(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target,
                                     uint32_t selector, RM_OAS_LUN_LIST_V2* list);
@@ -286,8 +299,8 @@ RM_API RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME
  * @param option Says when the change takes effect:
  *        - OAS_DRIVER_ONLY: now, until the driver is unloaded.
  *        - OAS_CONFIGURATION_ONLY: from the next time on that the driver is loaded.
- *        - OAS_BOTH: now and permanently. If the configuration cannot be changed, the running driver gets its old
- *          setting back.
+ *        - OAS_BOTH: now and permanently. This is the usual choice. If the configuration cannot be changed, the running
+ *          driver gets its old setting back.
  * @return RM_STATUS_OK if the LUN has the new state;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the driver does not support priorities;
  *         RM_STATUS_ERROR_FEATURE_DISABLED if priorities are disabled in the driver;
@@ -306,8 +319,11 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
 
 /**
  * Gives priority to a LUN and sets its level of priority, or takes the priority away. The driver serves LUNs with
- * priority before all others. Use this function only for ports that support levels of priority (RM_GetHBAFeature()
- * reads 1 for FEATURE_QUORVAL_SUPPORTED). For other ports, use RM_SetOASLunState().
+ * priority before all others.
+ *
+ * Only the documentation of the driver says what each level means. Without it, use RM_SetOASLunState(), which needs no
+ * level. Also use that function for ports that do not support levels (RM_GetHBAFeature() reads 0 for
+ * FEATURE_QUORVAL_SUPPORTED).
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
@@ -316,13 +332,18 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
  * @param option Says when the change takes effect:
  *        - OAS_DRIVER_ONLY: now, until the driver is unloaded.
  *        - OAS_CONFIGURATION_ONLY: from the next time on that the driver is loaded.
- *        - OAS_BOTH: now and permanently.
- * @param info The LUN, its new state and its new level of priority. Only the documentation of the driver says what each
- *        level means. Set `version` to 1.
+ *        - OAS_BOTH: now and permanently. This is the usual choice. If the configuration cannot be changed, the running
+ *          driver gets its old setting back.
+ * @param info The LUN, its new state and its new level of priority. To keep the present level, set `priority` to the
+ *        value that RM_GetOASLunListV2() has read. Set `version` to 1.
  * @return RM_STATUS_OK if the LUN has the new state and level of priority;
  *         RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND if the driver has not found the
  *         initiator or the target;
- *         or another status code of RM_SetOASLunState().
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the driver does not support priorities;
+ *         RM_STATUS_ERROR_FEATURE_DISABLED if priorities are disabled in the driver;
+ *         RM_STATUS_ERROR_INVALID_ARG if `option` is unknown, or if `lun` is OAS_ALL_LUNS and `state` is not 0;
+ *         RM_STATUS_ERROR if the driver refuses the change, for example because the target does not have the LUN;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                                   const RM_OAS_LUN_INFO* info);

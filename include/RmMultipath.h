@@ -111,28 +111,30 @@ RM_API RM_STATUS RM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* 
  * @param list Receives the routes. Before the call, set `routeCount` to the capacity, which RM_mplGetRouteListCount()
  *        reads. After the call, it is the number of routes.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small, or if `port` belongs to this host. In the second
- *         case, RM_mplGetRouteListCount() returns this code, too;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. Call RM_mplGetRouteListCount() again, because the
+ *         number of routes can have changed. If that call returns the same code, the reason is that `port` belongs to
+ *         this host, which has no multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list);
 
 /**
- * Lists the routes of a remote host that its multipath driver calls "free". The documentation of that driver explains
- * when a route is free. RM_mplGetRouteList() lists all routes.
+ * Lists those routes of a remote host that its multipath driver calls "free". Only the documentation of this driver
+ * says when a route is free. To list all routes, which is what programs usually need, call RM_mplGetRouteList()
+ * instead.
  *
- * The call can read at most 61 routes. If there are more, it returns only the first 61.
+ * The call can read at most 61 free routes. If the remote host has more, it returns only the first 61.
  *
  * @param port WWPN of any port of the remote host.
  * @param list Receives the routes. Before the call, set `routeCount` to the capacity of the list. Use a capacity of 61,
  *        and not more. After the call, it is the number of free routes on the remote host.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if there are more free routes than the capacity. The list is then full, and
- *         `routeCount` is larger than the capacity;
- *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `routeCount` if `port` belongs to this host;
- *         RM_STATUS_ERROR_BAD_DATA if the capacity is more than 61, and there are more than 61 free routes. The list is
- *         then not filled;
+ *         `routeCount` is larger than the capacity. If `routeCount` is unchanged, the reason is that `port` belongs to
+ *         this host, which has no multipath driver;
+ *         RM_STATUS_ERROR_BAD_DATA if you have used a capacity above 61, and there are more than 61 free routes. The
+ *         list is then not filled;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -220,16 +222,17 @@ static_assert(sizeof(_RM_MPL_ROUTE_CONTROL) == 1240 && offsetof(_RM_MPL_ROUTE_CO
 
 /**
  * Lists the control types that the multipath driver of a remote host supports. A control type says how a route uses its
- * paths (see RM_mplSetRouteControl()).
+ * paths (see RM_mplSetRouteControl()). Programs do not need this list for the two usual types, MPL_CONTROL_ONE_PATH and
+ * MPL_CONTROL_PATH_SET.
  *
  * @param port WWPN of any port of the remote host.
  * @param types Receives the types. Only the documentation of the multipath driver explains the content of `header` and
  *        `entries`. Before the call, set `count` to the capacity: MPL_MAX_CONTROL_TYPES is always enough. After the
  *        call, it is the number of types.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains the first types, and `count` is the
- *         capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `count` if `port` belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains the first types, and `count` is
+ *         larger than before: it is the capacity that is needed. If `count` is unchanged, the reason is that `port`
+ *         belongs to this host, which has no multipath driver;
  *         RM_STATUS_ERROR_BAD_DATA if the remote host does not reply;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -301,8 +304,9 @@ static_assert(sizeof(mplPathEntry) == 152 && offsetof(_RM_MPL_PATH_LIST, entries
  *        RM_mplGetRouteList()), and `pathCount` to the capacity: MPL_MAX_PATHS is always enough. After the call,
  *        `pathCount` is the number of paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then larger than before: it is the
+ *         capacity that is needed. If `pathCount` is unchanged, the reason is that `port` belongs to this host, which
+ *         has no multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -328,8 +332,9 @@ RM_API RM_STATUS RM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_
  * @param list Receives the paths. Before the call, set `pathCount` to the capacity, which RM_mplGetFreePathListCount()
  *        reads. After the call, it is the number of free paths. The call sets `routeId` to zeros.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then larger than before: it is the
+ *         capacity that is needed. If `pathCount` is unchanged, the reason is that `port` belongs to this host, which
+ *         has no multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -343,8 +348,9 @@ RM_API RM_STATUS RM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PAT
  * @param list Receives the paths. Before the call, set `routeId` to zeros, and `pathCount` to the capacity. After the
  *        call, `pathCount` is the number of exported paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then larger than before: it is the
+ *         capacity that is needed. If `pathCount` is unchanged, the reason is that `port` belongs to this host, which
+ *         has no multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -375,8 +381,9 @@ RM_API RM_STATUS RM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, cons
  *        RM_mplGetDevicePathListCount() reads. After the call, it is the number of paths.
  * @param selector 0 for the exported paths, 1 for the free paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then larger than before: it is the
+ *         capacity that is needed. If `pathCount` is unchanged, the reason is that `port` belongs to this host, which
+ *         has no multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -446,8 +453,9 @@ RM_API RM_STATUS RM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, con
  * directly. The paths must be free, which means that they do not belong to a route.
  *
  * @param port WWPN of any port of the remote host.
- * @param list The paths to export, as RM_mplGetFreePathList() lists them. Set `pathCount` to their number, at most 106.
- *        `routeId` can be all zeros.
+ * @param list The paths to export, as RM_mplGetFreePathList() lists them. Set `pathCount` to their number. One call can
+ *        export at most 106 paths, because more do not fit into a request to the remote host. `routeId` can be all
+ *        zeros.
  * @return RM_STATUS_OK if the paths have been exported;
  *         RM_STATUS_ERROR_BAD_DATA if the list has more than 106 paths;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
@@ -462,8 +470,9 @@ RM_API RM_STATUS RM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_P
  * puts them into a route. While all paths to a storage device are free, the host cannot reach the device.
  *
  * @param port WWPN of any port of the remote host.
- * @param list The paths to import, as RM_mplGetExportedPaths() lists them. Set `pathCount` to their number, at most
- *        106. `routeId` can be all zeros.
+ * @param list The paths to import, as RM_mplGetExportedPaths() lists them. Set `pathCount` to their number. One call
+ *        can import at most 106 paths, because more do not fit into a request to the remote host. `routeId` can be all
+ *        zeros.
  * @return RM_STATUS_OK if the paths have been imported;
  *         RM_STATUS_ERROR_BAD_DATA if the list has more than 106 paths;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
@@ -533,8 +542,8 @@ RM_API RM_STATUS RM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL
  * @param port WWPN of any port of the remote host.
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
- * @param info Receives texts and numbers. Only the documentation of the multipath driver explains them. You need not
- *        set any field before the call.
+ * @param info Receives texts and numbers. Only the documentation of the multipath driver explains them. Programs
+ *        usually just display them. You need not set any field before the call.
  * @return RM_STATUS_OK if `info` has been read;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -587,11 +596,12 @@ RM_API RM_STATUS LRM_IsHostRendlowEnabled(HBA_NAME port, int32_t* enabled, char 
  *
  * @param port WWPN of any port of the remote host.
  * @param list Receives the ports. Only the documentation of the multipath driver explains the content of `entries`.
- *        Before the call, set `count` to the capacity, at most 203. After the call, it is the number of ports.
+ *        Without it, you can use only the number of ports. Before the call, set `count` to the capacity, at most 203.
+ *        After the call, it is the number of ports.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains the first ports, and `count` is the
- *         capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `count` if `port` belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains the first ports, and `count` is
+ *         larger than before: it is the capacity that is needed. If `count` is unchanged, the reason is that `port`
+ *         belongs to this host, which has no multipath driver;
  *         RM_STATUS_ERROR if the capacity is more than 203, or if the remote host does not reply;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -605,8 +615,8 @@ RM_API RM_STATUS RM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LI
  * @param count Before the call, the capacity of `params`, 1 to MPL_MAX_CFG_PARAMS. MPL_MAX_CFG_PARAMS is always enough.
  *        After the call, the number of parameters.
  * @return RM_STATUS_OK if all parameters have been read;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if `params` is too small, or if `port` belongs to this host. `count` is then
- *         unchanged;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `port` belongs to this host, or if `params` is too small, which cannot
+ *         happen with MPL_MAX_CFG_PARAMS. `count` is then unchanged;
  *         RM_STATUS_ERROR if `count` is out of range, or if the remote host does not reply;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -614,7 +624,7 @@ RM_API RM_STATUS RM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PAR
 
 /**
  * Changes the two heartbeat parameters of the multipath driver on a remote host. Only the documentation of that driver
- * says what they mean and in which units they are.
+ * says in which units they are. To keep one of them, pass the value that RM_mplGetCfgParam() reads.
  *
  * @param port WWPN of any port of the remote host.
  * @param first The new value of the parameter "hbeat-interval", at most 255.
@@ -641,12 +651,11 @@ RM_API RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first,
 RM_API RM_STATUS RM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device, char udevName[256]);
 
 /**
- * Reads the number that the driver of a host has given to a port. Identifiers of type MPL_ID_SCSI_ADDRESS contain this
- * number.
+ * Reads the number that a driver has given to a port. The port can belong to this host or to a remote host. Identifiers
+ * of type MPL_ID_SCSI_ADDRESS contain this number.
  *
- * @param port The port whose number is read. It can also belong to this host.
- * @param instance Receives the number. For a port of this host, this library has chosen the number.
- *        RM_mplGetAdapterWwn() finds the port that belongs to a number.
+ * @param port WWPN of the port.
+ * @param instance Receives the number. RM_mplGetAdapterWwn() finds the port that belongs to a number.
  * @return RM_STATUS_OK if the number has been read;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -662,20 +671,21 @@ RM_API RM_STATUS RM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME po
 RM_API RM_STATUS LRM_mplGetAdapterDriverDeviceInstance(HBA_NAME port, int32_t* instance);
 
 /**
- * Finds the port to which the driver of a host has given a number: the reverse of
- * RM_mplGetAdapterDriverDeviceInstance().
+ * Finds the port to which a driver has given a number: the reverse of RM_mplGetAdapterDriverDeviceInstance(). The
+ * search takes place on the host that has the port `port`, which can be this host or a remote host.
  *
- * @param port Any port of the host. It can also belong to this host.
- * @param instance The number of the port, from 0 on.
+ * @param port WWPN of any port of the host on which you search.
+ * @param instance The number of the port that you search, from 0 on.
  * @param name Receives the WWPN of the port with this number.
  * @return RM_STATUS_OK if the port has been found;
- *         RM_STATUS_ERROR if this host has no port with this number, or if the remote host does not reply;
+ *         RM_STATUS_ERROR if no port of the host has this number, or if a remote host does not reply;
+ *         another code if a remote host uses it to report that no port has this number;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name);
 
 /**
- * Like RM_mplGetAdapterWwn(), for this host.
+ * Like RM_mplGetAdapterWwn(), but always searches on this host.
  *
  * @param unused Has no effect.
  */

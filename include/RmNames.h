@@ -157,12 +157,19 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
  * @param kind WWN_RESTORE_FACTORY gives the port the names that it had at first. WWN_RESTORE_NON_VOLATILE only removes
  *        its volatile names, so that it uses the names in the flash memory of the adapter again. The flag WWN_UNCHECKED
  *        can be added: the library then does not check whether another port has the names.
- * @param status Receives details, a value of RM_WWN_STATUS. See the parameter `status` of RM_ChangeWWN().
+ * @param status Receives details, a value of RM_WWN_STATUS, for example what makes the change take effect.
+ *        RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT together with a failure means that the volatile names could not be
+ *        removed, and still replace the restored ones. Repeat the call.
  * @return RM_STATUS_OK if the names have been restored;
  *         RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS if the change is still running, or must wait for another change on the
  *         same host. Repeat the call;
  *         RM_STATUS_ERROR_REGION_UNREADABLE if the flash memory of the adapter contains no names;
- *         or another status code of RM_ChangeWWN().
+ *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of this host or of the fabric has the WWPN;
+ *         RM_STATUS_ERROR_LIBKDL if the port has volatile names, and a firmware update of the adapter is incomplete.
+ *         Download the whole firmware first;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if the names of the port cannot be
+ *         changed;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
 

@@ -65,13 +65,15 @@ static_assert(sizeof(RM_NvmeNamespaceEntry) == 288 && offsetof(RM_NvmeSubsystemN
  * controller, which is a connection between the port and a port of the subsystem.
  *
  * @param target The WWPN of a target, to list only its subsystems, or eight bytes of 0xFF for all targets.
- * @param list `count` is the capacity before the call, and the number of entries after it.
- * @return RM_STATUS_OK if the list is complete. It is empty if no port of this host has an NVMe connection;
+ * @param list Receives one entry for each connection. `count` is the capacity before the call, and the number of
+ *        entries after it.
+ * @return RM_STATUS_OK if the list is complete. It is empty if the port has no NVMe connection;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not support NVMe;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port does not belong to this host;
  *         RM_STATUS_ERROR_LINK_DOWN if the port has no link;
- *         RM_STATUS_ERROR_NVME_NO_TARGET if the port is not connected to the target;
+ *         RM_STATUS_ERROR_NVME_NO_TARGET if you have passed the WWPN of one target, and the port is not connected to
+ *         it. But if no port of this host has an NVMe connection, the result is RM_STATUS_OK with an empty list;
  *         RM_STATUS_ERROR if `list` is null, or if the operating system does not describe its NVMe connections;
  *         or a common failure (see RmHost.h).
  */
@@ -89,7 +91,8 @@ RM_API RM_STATUS LRM_GetNvmeSubsystemListLinux(HBA_NAME port, HBA_NAME target, R
  * @param target The WWPN of the target, as RM_GetNvmeSubsystemListLinux() lists it.
  * @param map Receives the namespaces. Before the call, set `nqn` to the NQN of the subsystem, and `count` to the
  *        capacity of the list. Call the function twice: first with a `count` of 0, to get the number of namespaces in
- *        `count`, and then with this number. A successful call does not change `count`.
+ *        `count`, and then with this number. A successful call does not change `count`, so it must already be the right
+ *        number.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the number of namespaces;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port does not belong to this host;

@@ -193,7 +193,7 @@ static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between 
  * - DYNAMIC-DPORT: 1 if the switch controls the D_Port tests of the port (see RM_DiagDPortTest()).
  * - CGN-MODE: congestion management is off (0), on (1), or only monitors (2).
  * - CGN-DRV-RESPONSE, CGN-ACR, CGN-BS, CGN-BW: details of congestion management. Only the documentation of the adapter
- *   explains them.
+ *   explains them. Without it, do not change them.
  * - TOPOLOGY: 2 is a loop, 3 is point to point. 0 and 1 let the port choose. Not every adapter has this parameter.
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
@@ -292,7 +292,9 @@ RM_API RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint
  *        parameters.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the capacity is too small. `count` is then the capacity that is needed;
- *         or another status code of RM_GetDriverParams().
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not have driver parameters;
+ *         RM_STATUS_ERROR_PARAM_IOCTL_GET if the driver does not report its parameters;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 

@@ -24,9 +24,9 @@
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @return RM_STATUS_OK if the port has been reset;
- *         RM_STATUS_ERROR_LIBKDL if the driver cannot reset the port, or if an older adapter (before SLI-4) would not
- *         start again because a firmware download was interrupted. In the second case, download the whole firmware
- *         first (see RM_DownloadFirmwareA());
+ *         RM_STATUS_ERROR_LIBKDL if the driver cannot reset the port. An older adapter (before SLI-4) also causes this
+ *         code after an interrupted firmware download: then download the whole firmware first (see
+ *         RM_DownloadFirmwareA());
  *         RM_STATUS_ERROR_HBA_BUSY if another operation or a diagnostic test is using the port;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support a reset;
  *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if the reply was lost, and the remote port

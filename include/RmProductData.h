@@ -56,7 +56,12 @@ RM_API RM_STATUS LRM_GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length);
  * @param length Before the call, the size of `buffer` in bytes. After the call, the size of the data in bytes.
  * @return RM_STATUS_OK if the data has been read;
  *         RM_STATUS_ERROR_MORE_DATA or RM_STATUS_ERROR_SMALL_BUFFER if the buffer is too small. Use RM_VPD_SIZE bytes;
- *         or another status code of RM_GetVPD().
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the adapter has no such
+ *         data;
+ *         RM_STATUS_ERROR_INVALID_TAG if the data of the adapter has an invalid format;
+ *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. For a remote port, the buffer
+ *         contains the data nevertheless;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetVPDV2(HBA_NAME host, HBA_NAME port, int32_t kind, uint8_t* buffer, uint32_t* length);
 

@@ -111,7 +111,11 @@ RM_API RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, v
  *        sense data.
  * @return RM_STATUS_OK if the LUN has returned its size;
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
- *         or another status code of RM_ScsiInquiry().
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is too small;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
+ *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
+ *         another status code if the command has failed for another reason;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
                                      uint32_t size, void* sense, uint32_t senseSize);
@@ -170,7 +174,10 @@ RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* respon
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
  *         RM_STATUS_ERROR or another status code if the command could not be sent, for example because `port` does not
  *         have this virtual port;
- *         or another status code of RM_ScsiInquiry().
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is too small;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
+ *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
                                   void* response, uint32_t size, void* sense, uint32_t senseSize);
@@ -200,7 +207,10 @@ RM_API RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virt
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
  *         RM_STATUS_ERROR or another status code if the command could not be sent, for example because `port` does not
  *         have this virtual port;
- *         or another status code of RM_ScsiInquiry().
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is too small;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
+ *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_VpScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target,
                                        uint64_t lun, void* response, uint32_t size, void* sense, uint32_t senseSize);
@@ -219,7 +229,8 @@ RM_API RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME
  *
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
  * @param target WWPN of the target.
- * @param response Receives the list, in the format that RM_ScsiReportLUNs() describes.
+ * @param response Receives the list: the length of all LUNs in bytes (32 bits, big-endian), 4 reserved bytes, and then
+ *        8 bytes for each LUN.
  * @param size Size of `response` in bytes. 16384 bytes are enough for 2047 LUNs.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
  * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
@@ -230,7 +241,9 @@ RM_API RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
  *         RM_STATUS_ERROR or another status code if the command could not be sent, for example because `port` does not
  *         have this virtual port;
- *         or another status code of RM_ScsiReportLUNs().
+ *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
+ *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_VpScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target,
                                      void* response, int32_t size, void* sense, uint32_t senseSize);

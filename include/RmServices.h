@@ -186,7 +186,10 @@ RM_API RM_STATUS LRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST
  * For a port of a remote host, these functions return RM_STATUS_ERROR_NOT_SUPPORTED. */
 
 /**
- * Reads bytes from the PCI configuration space of a port.
+ * Reads bytes from the PCI configuration space of a port. The call supports only ports of this host.
+ *
+ * The PCI standard explains the bytes. For example, `offset` 0 and `count` 64 read the header, which begins with the
+ * vendor id and the device id.
  *
  * @param buffer Receives the bytes.
  * @param size Size of `buffer` in bytes.
@@ -197,6 +200,7 @@ RM_API RM_STATUS LRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST
  *         RM_STATUS_ERROR_INVALID_ARG if `offset` or `count` is negative;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the configuration space of the port cannot be read;
  *         RM_STATUS_ERROR if these bytes cannot be read;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to a remote host;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetPCIConfigInfo(HBA_NAME host, HBA_NAME port, void* buffer, int32_t size, int32_t offset,
@@ -217,7 +221,8 @@ RM_API RM_STATUS RM_RunFwCli(HBA_NAME host, HBA_NAME port, const char* command, 
 RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* output);
 
 /**
- * Prints internal data of an adapter on standard output, for technical support.
+ * Prints internal data of an adapter on standard output, for technical support. The call supports only ports of this
+ * host.
  *
  * @param command 1 prints the data that the other parameters select. 2 prints all configuration regions, and ignores
  *        the other parameters.
@@ -226,7 +231,7 @@ RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* ou
  * @param count Number of 32-bit words to print, at most 256. It has no effect for kind 3.
  * @return RM_STATUS_OK if the data has been printed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `command` is unknown;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if `kind` is unknown;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `kind` is unknown, or if the port belongs to a remote host;
  *         RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the adapter has never written the region;
  *         or a common failure (see RmHost.h).
  */
@@ -287,14 +292,17 @@ RM_API RM_STATUS RM_GetDizaPropValFromPath(const char* path, char* value, uint32
 /**
  * Changes a property of the management service for converged adapters. Not supported: always returns a failure.
  *
- * @return The status codes of RM_GetDizaPropValFromPath().
+ * @return RM_STATUS_ERROR_TARGET_NOT_FOUND, because this platform does not have the service;
+ *         RM_STATUS_ERROR_INVALID_ARG if `path` does not begin with "/", if a parameter is null, or if `length` is 0 or
+ *         less.
  */
 RM_API RM_STATUS RM_SetDizaPropValFromPath(const char* path, const char* value, int32_t length, int32_t* lastStatus);
 
 /**
  * Runs an action of the management service for converged adapters. Not supported: always returns a failure.
  *
- * @return The status codes of RM_GetDizaPropValFromPath().
+ * @return RM_STATUS_ERROR_TARGET_NOT_FOUND, because this platform does not have the service;
+ *         RM_STATUS_ERROR_INVALID_ARG if `path` does not begin with "/", or if a parameter is null.
  */
 RM_API RM_STATUS RM_DoDizaActionFromPath(const char* path, int32_t count, const char* const* parameters,
                                          int32_t* lastStatus);

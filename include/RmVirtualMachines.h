@@ -17,7 +17,8 @@
 
 #include "RmStorage.h"
 
-/* Describes a host that runs virtual machines. Only the documentation of its management agent explains the fields. */
+/* Describes a host that runs virtual machines. Only the documentation of its management agent explains the fields.
+ * Programs usually just display them. */
 typedef struct RM_VM_HOST_INFO {
     wchar_t texts[3][64];
     uint32_t number;
@@ -67,8 +68,8 @@ static_assert(sizeof(RM_VM_INFO) == 1296 && offsetof(RM_VM_INFO, memory) == 1032
 /**
  * Reads a description of a remote host that runs virtual machines.
  *
- * The description consists of three texts and a number. Only the documentation of the remote host's management agent
- * explains them.
+ * The description consists of three texts and a number. The management agent of the remote host chooses them, and only
+ * its documentation says what they mean. Programs usually just display them.
  *
  * @param port WWPN of any port of the remote host.
  * @param info Receives the description.
@@ -104,7 +105,8 @@ RM_API RM_STATUS LRM_ListVM(HBA_NAME port, RM_VM_LIST* list);
  *
  * @param port WWPN of any port of the remote host.
  * @param identifier The `text` of an entry that RM_ListVM() has listed.
- * @param info Receives the data.
+ * @param info Receives the data. Only the documentation of the remote host's agent says what `number` means, and in
+ *        which unit `memory` is. Without it, do not use these two fields.
  * @return RM_STATUS_OK if `info` has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR_INVALID_ARG if `identifier` is longer than the text of an RM_VM_ID;
@@ -121,7 +123,8 @@ RM_API RM_STATUS LRM_GetVMInfo(HBA_NAME port, const wchar_t* identifier, RM_VM_I
  *
  * @param port WWPN of any port of the remote host.
  * @param key Set `names[0]` to the WWPN of the physical port, and `names[1]` to that of the virtual port.
- * @param machine Receives the name of the virtual machine.
+ * @param machine Receives the name of the virtual machine in `name`. You can ignore `text`: only the documentation of
+ *        the remote host's agent explains it.
  * @return RM_STATUS_OK if the virtual machine has been found;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         another status code if the remote host refuses the request, for example because no virtual machine uses the
@@ -139,11 +142,11 @@ RM_API RM_STATUS LRM_GetVMFromVPort(HBA_NAME port, const RM_VPORT_KEY* key, RM_V
  * @param port WWPN of any port of the remote host.
  * @param name The name of the virtual machine, at most RM_VM_LONGEST_NAME bytes.
  * @param list Receives the virtual ports. Before the call, set `count` to the capacity. After the call, it is the
- *        number of entries. Ignore entries whose `wwpn` is zero. Do not use `fcId` either, because its byte order
- *        depends on the remote host. If you need the Fibre Channel address, RM_VPList() reads it in the byte order of
- *        this host.
- * @return RM_STATUS_OK if the virtual ports have been listed. Those that do not fit into the list are left out without
- *         an error. So if the list is full afterwards, repeat the call with a larger list;
+ *        number of entries that have been stored. Ignore entries whose `wwpn` is zero. Do not use `fcId` either,
+ *        because its byte order depends on the remote host. If you need the Fibre Channel address, RM_VPList() reads it
+ *        in the byte order of this host.
+ * @return RM_STATUS_OK if the virtual ports have been listed. But if the list is full afterwards, some can be missing:
+ *         many remote hosts do not report that the list is too small. Then repeat the call with a larger list;
  *         RM_STATUS_ERROR_MORE_DATA if the remote host reports that the list is too small. `count` is then the capacity
  *         that is needed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;

@@ -116,10 +116,18 @@ RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, co
  *         has not yet reported whether the login was successful: read the state again later, with RM_VPGetAttributes();
  *         RM_STATUS_ERROR_VPORT_FAILED if the virtual port exists, but its login has failed or has not finished in
  *         time. It continues to exist until you call RM_VPDelete();
- *         another status code of RM_VPCreate();
+ *         RM_STATUS_ERROR_NPIV_DISABLED, RM_STATUS_ERROR_VPORT_LINK_DOWN, RM_STATUS_ERROR_NO_FABRIC,
+ *         RM_STATUS_ERROR_FABRIC_RESOURCES or another status code if the port cannot have a new virtual port now (see
+ *         RM_VPReadyStatus());
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support
+ *         virtual ports;
+ *         RM_STATUS_ERROR_VPORT_VERSION if `version` is unknown;
+ *         RM_STATUS_ERROR_OOB_TIMEOUT if a remote host does not reply within 30 seconds. It can still create the
+ *         virtual port: check with RM_VPList();
  *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 numbers have been used;
  *         RM_STATUS_ERROR_READ_AUTOGEN_REGION or RM_STATUS_ERROR_WRITE_AUTOGEN_REGION if the adapter could not read or
- *         store the next number. Then there is no new virtual port.
+ *         store the next number. Then there is no new virtual port;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
@@ -184,8 +192,8 @@ RM_API RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list);
  *
  * @param list Receives the LUNs. Before the call, set `count` to the capacity. After the call, it is the number of
  *        LUNs.
- * @return RM_STATUS_OK if the LUNs have been listed. Some remote hosts do not report that the list is too small. So if
- *         the list is full afterwards, repeat the call with a larger list;
+ * @return RM_STATUS_OK if the LUNs have been listed. But if the list of a remote port is full afterwards, some can be
+ *         missing: some remote hosts do not report that the list is too small. Then repeat the call with a larger list;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the port does not have this virtual port;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support

@@ -109,7 +109,9 @@ RM_API int HBADisc_Startup(uint32_t interval);
  * @param oobInterval Seconds between two cycles that read the ports of remote hosts, at least 5. 0 means that they run
  *        only on request. DISC_NO_OUT_OF_BAND switches these cycles off.
  * @param localOnly Any value except 0 also switches the cycles for remote hosts off.
- * @return The results of HBADisc_Startup().
+ * @return 1 if discovery has started;
+ *         0 from libportscan if discovery is already running, or if the system has no thread for it;
+ *         0 from libdaruzirurazed if the daemon cannot be started, does not reply, or refuses this user.
  */
 RM_API int HBADisc_StartupEx(uint32_t interval, uint32_t oobInterval, uint32_t localOnly);
 
@@ -126,29 +128,29 @@ RM_API void HBADisc_Terminate(void);
 /* ---- Cycles ---- */
 
 /**
- * Requests that discovery reads the ports of this host and of all remote hosts now, and does not wait for the end of
- * these two cycles. When both have ended, the callback receives DISC_REASON_FORCED.
+ * Requests two discovery cycles at once: one that reads the ports of this host, and one that reads the ports of all
+ * remote hosts. The call does not wait for their end. When both cycles have ended, the callback receives
+ * DISC_REASON_FORCED.
  *
  * If a scheduled cycle is running, the call stops it first, and waits until it has stopped. The call also ends a pause
  * (see HBADisc_PauseDiscovery()).
  *
- * Two libraries have this function: libportscan searches for ports itself, and libdaruzirurazed uses the discovery
- * daemon.
- *
- * @return 1 if a new cycle has been started;
- *         0 if a requested cycle is already running. The callback then receives the end of that cycle. The first cycle
- *         after the start also counts as requested;
- *         0 from libportscan if discovery has not been started;
- *         0 from libdaruzirurazed if the daemon does not reply.
+ * @return 1 if the cycles have been started;
+ *         0 if requested cycles are already running. The callback receives their end instead. The first cycles after
+ *         the start of discovery also count as requested;
+ *         0 also if discovery has not been started, or if the library uses the discovery daemon and the daemon does not
+ *         reply. The callback then receives nothing. So wait for it only with a time limit.
  */
 RM_API int HBADisc_StartDiscoveryCycle(void);
 
 /**
  * Pauses discovery until the next call of HBADisc_StartDiscoveryCycle().
  *
- * The effect depends on the library. libportscan, which searches for ports itself, stops the running cycles, waits for
- * their end, and begins no other ones. libdaruzirurazed, which uses the discovery daemon, does not pause the daemon: it
- * only stops reporting changes to the callback. There, HBADisc_DirectedDiscoveryUpdate() ends the pause, too.
+ * The effect depends on the library:
+ * - libportscan, which searches for ports itself, stops the running cycles, waits for their end, and begins no other
+ *   cycles.
+ * - libdaruzirurazed, which uses the discovery daemon, only stops reporting changes to the callback. The daemon
+ *   continues its work. HBADisc_DirectedDiscoveryUpdate() also ends this pause.
  */
 RM_API void HBADisc_PauseDiscovery(void);
 
@@ -196,8 +198,9 @@ enum HbaDiscUpdate { DISC_UPDATE_ATTRIBUTES = 0x1, DISC_UPDATE_TARGETS = 0x2, DI
  * @param items What is read: a combination of DISC_UPDATE_ATTRIBUTES, DISC_UPDATE_TARGETS and DISC_UPDATE_VPORTS. 0
  *        reads everything.
  * @return 1 if the request has been accepted;
- *         0 if discovery has not been started or has not found the port. But libdaruzirurazed, the library that uses
- *         the discovery daemon, returns 0 only if the daemon does not reply.
+ *         0 if discovery has not been started or has not found the port (libportscan, the library that searches for
+ *         ports itself), or if the discovery daemon does not reply (libdaruzirurazed, the library that uses the
+ *         daemon). For an unknown port, libdaruzirurazed returns 1.
  */
 RM_API int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
@@ -361,19 +364,17 @@ static_assert(offsetof(discovery_vf_addrs, addresses) == 4, "on a socket");
 /**
  * Reads the targets of a discovered port. A target is a port of a storage device.
  *
- * Call the function for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. This port is
- * always found. The details of other ports may not be available.
+ * Call the function only for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read: this port
+ * is always found. Another port may not be found, and the result does not show this.
  *
  * @param port WWPN of the port.
  * @param targets An array that receives the targets. Pass a null pointer to get only their number, as the return value.
  *        For an iSCSI function, each RM_NodeInfoEntry contains an _RM_ISCSI_TARGET at its beginning: allocate and index
  *        the array as usual, and cast the pointer to each entry (see RmIscsi.h).
- * @param count Before the call, set it to the capacity of `targets`, for example to the field `targetCount` of the
- *        port's record. After the call, it is the number of stored entries, which is 0 if `targets` is null.
- * @return 0 if all targets have been stored;
- *         otherwise the number of targets that have not been stored because `targets` is null or too small;
- *         0 also if the port was not found. libdaruzirurazed, the library that uses the discovery daemon, then sets
- *         `count` to 0, but libportscan does not change it.
+ * @param count Before the call, set it to the capacity of `targets`. The field `targetCount` of the port's record is
+ *        enough. After the call, it is the number of stored entries, which is 0 if `targets` is null.
+ * @return 0 if all targets have been stored, or if the port has none;
+ *         otherwise the number of targets that have not been stored because `targets` is null or too small.
  */
 RM_API int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count);
 
@@ -386,33 +387,31 @@ RM_API int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uin
 /**
  * Reads the virtual ports of a discovered port.
  *
- * Call the function for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. This port is
- * always found. The details of other ports may not be available.
+ * Call the function only for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read: this port
+ * is always found. Another port may not be found, and the result does not show this.
  *
  * @param port WWPN of the physical port.
  * @param vports An array that receives the virtual ports. Pass a null pointer to get only their number, as the return
  *        value.
- * @param count Before the call, set it to the capacity of `vports`, for example to the field `vportCount` of the port's
- *        record. After the call, it is the number of stored entries, which is 0 if `vports` is null.
- * @return 0 if all virtual ports have been stored;
- *         otherwise the number of virtual ports that have not been stored because `vports` is null or too small;
- *         0 also if the port was not found. libdaruzirurazed, the library that uses the discovery daemon, then sets
- *         `count` to 0, but libportscan does not change it.
+ * @param count Before the call, set it to the capacity of `vports`. The field `vportCount` of the port's record is
+ *        enough. After the call, it is the number of stored entries, which is 0 if `vports` is null.
+ * @return 0 if all virtual ports have been stored, or if the port has none;
+ *         otherwise the number of virtual ports that have not been stored because `vports` is null or too small.
  */
 RM_API int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32_t* count);
 
 /**
- * Reads the targets of a virtual port.
+ * Reads the targets of a virtual port. A target is a port of a storage device.
  *
- * Call the function for a virtual port of the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just
- * read. The details of other ports may not be available.
+ * Call the function only for a virtual port of the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just
+ * read: its virtual ports are always found. Another virtual port may not be found, and the result does not show this.
  *
  * @param port WWPN of the physical port.
  * @param vport WWPN of the virtual port, as HBADisc_GetVPorts() has reported it.
  * @param targets An array that receives the targets. Pass a null pointer to get only their number, as the return value.
- * @param count Before the call, set it to the capacity of `targets`, for example to the field `targetCount` of the
- *        virtual port's record. After the call, it is the number of stored entries.
- * @return 0 if all targets have been stored, or if the virtual port was not found;
+ * @param count Before the call, set it to the capacity of `targets`. The field `targetCount` of the virtual port's
+ *        record is enough. After the call, it is the number of stored entries, which is 0 if `targets` is null.
+ * @return 0 if all targets have been stored, or if the virtual port has none;
  *         otherwise the number of targets that have not been stored because `targets` is null or too small.
  */
 RM_API int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* targets, uint32_t* count);
@@ -421,17 +420,16 @@ RM_API int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEnt
  * Reads the MAC addresses of a discovered port's virtual functions, which are the parts of the port that virtual
  * machines use.
  *
- * Call the function for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. This port is
- * always found. The details of other ports may not be available.
+ * Call the function only for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read: this port
+ * is always found. Another port may not be found, and the two libraries report this differently.
  *
  * @param port WWPN of the port.
- * @param addresses Receives the addresses. Before the call, set `count` to the capacity: the field
- *        `virtualFunctionCount` of the port's record (hba_discovery_info_V3) is enough. If the call returns 0, `count`
- *        is the number of addresses.
- * @return 0 if all addresses have been stored, or if `count` is now 0 because none were found;
- *         any other value if the call has failed. Do not use the addresses then. The usual cause is that the capacity
- *         is too small: call HBADisc_GetFirstHbaV3() again, and use the new `virtualFunctionCount`. Other causes are an
- *         unknown port, and a null pointer in `addresses`.
+ * @param addresses Receives the addresses. Before the call, set `count` to the capacity. The field
+ *        `virtualFunctionCount` of the port's record (hba_discovery_info_V3) is always enough. After a successful call,
+ *        `count` is the number of addresses. It is 0 if the port has no virtual functions, or if discovery could not
+ *        read all their addresses.
+ * @return 0 if the call was successful;
+ *         any other value if `addresses` is null or too small. Do not use the addresses then.
  */
 RM_API int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses);
 
@@ -439,7 +437,7 @@ RM_API int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* ad
  * Reads the names of a discovered iSCSI function: the name under which targets know it, its default name and its alias.
  *
  * Call the function for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. This port is
- * always found. The details of other ports may not be available.
+ * always found.
  *
  * @param port The address of the iSCSI function, as the field `info.wwpn` of its record contains it.
  * @param names Receives the names. A name that discovery has not found is empty.
@@ -465,9 +463,9 @@ enum OobHostResult {
     OOB_HOST_LOCAL = -4        /* the address belongs to this host */
 };
 
-/* Pass this text to HBADisc_AddOOBHostA() before you add many hosts. Otherwise, discovery would keep a connection to
- * each of them open. The text is not added as a host. After the last host, call HBADisc_StartDiscoveryCycle(): from
- * then on, discovery keeps connections open again, which saves time in later cycles. */
+/* Pass this text to HBADisc_AddOOBHostA() before you add many hosts. This is optional, and adds no host. From then on,
+ * discovery closes its connection to a host after each request, and keeps none open for later requests. After the last
+ * host, call HBADisc_StartDiscoveryCycle(), so that discovery keeps connections open again. */
 #define OOB_HOST_BATCH "01010101"
 
 /**
@@ -478,7 +476,13 @@ enum OobHostResult {
  * The addresses 0.0.0.0 and 255.255.255.255 are not added, although the result is OOB_HOST_ADDED.
  *
  * @param host Name or IP address, which a TCP port can follow: "server7", "10.1.0.2:23333" or "[fd01::2]:23333".
- * @return An OobHostResult;
+ * @return OOB_HOST_ADDED if the host has been added;
+ *         OOB_HOST_LISTED if the host was already in the host list;
+ *         OOB_HOST_NO_ANSWER if the host does not reply, or reports no port or no name. The same result means that the
+ *         discovery daemon on this host does not reply;
+ *         OOB_HOST_INVALID if `host` does not name a host, or contains a TCP port below 1024;
+ *         OOB_HOST_LOCAL if the address belongs to this host;
+ *         OOB_HOST_NOT_WRITTEN if the host list cannot be written;
  *         1 if discovery is not running, or runs without remote hosts (see HBADisc_StartupEx()). Only libportscan, the
  *         library that works without the discovery daemon, returns this value.
  */
@@ -523,7 +527,7 @@ static_assert(sizeof(hbadiscovery_oob_host) == 80 && offsetof(hbadiscovery_oob_h
  *
  * @param list Receives the hosts. Before the call, set `count` to the capacity. After the call, it is the number of
  *        hosts. It is 0 if there are none, and also if the file cannot be read.
- * @return 0 if all hosts have been stored;
+ * @return 0 if all hosts have been stored, or if there are none;
  *         1 if `list` is too small. It then contains the hosts that fit, and `count` is the required capacity;
  *         1 if `list` is null.
  */
@@ -574,7 +578,8 @@ RM_API int HBADisc_GetCimCount(uint32_t* count);
  * @param count The number of records in `credentials`, for example from HBADisc_GetCimCount().
  * @param credentials An array of `count` pointers to the records that receive the hosts. If the file contains more
  *        hosts, the last ones are left out. If it contains fewer, the last records are unchanged.
- * @return 0 if the hosts have been read;
+ * @return 0 if the hosts have been read. The result is also 0 if the file contains none or cannot be read: all records
+ *         are then unchanged;
  *         1 if `count` is 0 or a pointer is null.
  */
 RM_API int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials);
@@ -582,9 +587,9 @@ RM_API int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials);
 /**
  * Copies the hosts in the file of CIM hosts (tvxhbacimhosts.so in the installation directory), at most 1000, to the
  * table of the management library (see RmCim.h). They replace the former content of the table. The call does nothing if
- * the file contains no host.
+ * the file contains no host or cannot be read.
  *
- * @return 0 if the hosts have been replaced, or if the file contains none;
+ * @return 0 if the hosts have been replaced, or if the call had nothing to do;
  *         1 if a host could not be added, for example because RM_InitLib() has not been called.
  */
 RM_API int HBADisc_UpdateCimEntries(void);

@@ -263,13 +263,20 @@ RM_API void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info);
 /* ---- Remote hosts ---- */
 
 /**
- * Adds a remote host to the host list, so that discovery also reads its ports. The call first reads the ports of the
- * host from its management agent, which can take a minute or more if the agent does not reply.
+ * Adds a remote host to the host list, so that discovery also reads its ports. The host list is a file that all
+ * programs of this host share. The call first reads the ports of the host from its management agent, which can take a
+ * minute or more if the agent does not reply.
  *
  * @param host Name or IP address, which a TCP port can follow: "server7", "10.1.0.2:23333" or "[fd01::2]:23333".
  * @param startCycle Any value except 0 requests a discovery cycle after the host has been added. With 0, the next
  *        scheduled out-of-band cycle finds its ports.
- * @return OOB_HOST_ADDED if the host has been added, or another OobHostResult (see hbadisc.h).
+ * @return OOB_HOST_ADDED if the host has been added;
+ *         OOB_HOST_LISTED if the host was already in the host list;
+ *         OOB_HOST_NO_ANSWER if the host does not reply, or reports no port or no name. The same result means that the
+ *         discovery daemon on this host does not reply;
+ *         OOB_HOST_INVALID if `host` does not name a host, or contains a TCP port below 1024;
+ *         OOB_HOST_LOCAL if the address belongs to this host;
+ *         OOB_HOST_NOT_WRITTEN if the host list cannot be written.
  */
 RM_API int HBAList_AddOOBHostA(char* host, uint32_t startCycle);
 
@@ -280,11 +287,15 @@ RM_API int HBAList_AddOOBHostW(wchar_t* host, uint32_t startCycle);
 RM_API int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle);
 
 /**
- * Announces that many calls of HBAList_AddOOBHostA() follow. Otherwise, discovery would keep a connection to each of
- * the new hosts open. After the last host, call HBAList_DoDiscoveryNow(): from then on, discovery keeps connections
- * open again, which saves time in later cycles.
+ * Announces that many calls of HBAList_AddOOBHostA() follow. This is optional, and adds no host itself.
  *
- * @return OOB_HOST_ADDED, or another OobHostResult if the discovery daemon does not reply.
+ * After this call, discovery closes its connection to a host after each request, and keeps none open for later
+ * requests. When you have added the last host, call HBAList_DoDiscoveryNow(), so that discovery keeps connections open
+ * again.
+ *
+ * @return 0 if the call was successful. This is the value OOB_HOST_ADDED, although no host has been added;
+ *         another OobHostResult if it has failed, for example OOB_HOST_NO_ANSWER if the discovery daemon does not
+ *         reply.
  */
 RM_API int HBAList_StartAddMultipleOOBHosts(void);
 
@@ -326,7 +337,7 @@ RM_API int HBAList_RemoveCimHosts(CIMCredentials** hosts, uint32_t count);
  *
  * @param list Receives the hosts. Before the call, set `count` to the capacity. After the call, it is the number of
  *        hosts. It is 0 if there are none, and also if the file cannot be read.
- * @return 0 if all hosts have been stored;
+ * @return 0 if all hosts have been stored, or if there are none;
  *         1 if `list` is too small. It then contains the hosts that fit, and `count` is the required capacity;
  *         1 if `list` is null.
  */
