@@ -92,5 +92,5 @@ Descriptor openConfiguredLog(const char* modeKey, const char* pathKey, int32_t& 
     getDiscConfigIntValue(&mode, modeKey);
     char path[256];
     getDiscConfigStrValue(path, sizeof path, pathKey);
-    return mode && *path ? openWithoutForeignLinks(path, O_WRONLY | O_APPEND | O_CREAT, 0666) : Descriptor();
+    return mode && *path ? openUnlessLinkOfOtherUser(path, O_WRONLY | O_APPEND | O_CREAT, 0666) : Descriptor();
 }

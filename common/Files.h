@@ -69,7 +69,7 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode = 066
 // Returns whether a part of the path is a symbolic link that belongs neither to root nor to the caller. Another user
 // can create such a link at any time after this check. So use the functions of FilesLinks.h to open or create files in
 // directories that members of the management groups can write.
-bool leadsThroughForeignLink(const std::string& path);
+bool leadsThroughLinkOfOtherUser(const std::string& path);
 
 // Returns whether a file or directory belongs to root, and no other user can write it.
 bool isWritableOnlyByRoot(const struct stat& status);

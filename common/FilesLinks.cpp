@@ -83,12 +83,12 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
     return createResolveFailure(errno);
 }
 
-bool leadsThroughForeignLink(const std::string& path)
+bool leadsThroughLinkOfOtherUser(const std::string& path)
 {
-    return resolvePath(path).isBehindForeignLink;
+    return resolvePath(path).isBehindLinkOfOtherUser;
 }
 
-Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mode)
+Descriptor openUnlessLinkOfOtherUser(const std::string& path, int flags, mode_t mode)
 {
     // With one of these flags, open() does not follow a link at the end of the path. So this function does not either.
     const bool followsLastLink = !(flags & (O_NOFOLLOW | O_EXCL));
@@ -106,7 +106,7 @@ Descriptor openRegularFile(const std::string& path, bool followsLinksOfOthers)
     // Opening a pipe can wait, and opening a device can start it. So the file is first opened with O_PATH, to check its
     // type.
     const Descriptor found = followsLinksOfOthers ? Descriptor(open(path.c_str(), O_PATH | O_CLOEXEC))
-                                                  : openWithoutForeignLinks(path, O_PATH);
+                                                  : openUnlessLinkOfOtherUser(path, O_PATH);
     struct stat status;
     if (!found || fstat(found.get(), &status) != 0)
         return Descriptor();
@@ -119,7 +119,7 @@ Descriptor openRegularFile(const std::string& path, bool followsLinksOfOthers)
 }
 
 // Fails if the path leads through a symbolic link that belongs neither to root nor to the caller.
-bool createDirectoryWithoutForeignLinks(const std::string& path, mode_t mode)
+bool createDirectoryUnlessLinkOfOtherUser(const std::string& path, mode_t mode)
 {
     const ResolvedPath place = resolvePath(path, /* followsLastLink */ false);
     return place.directory && mkdirat(place.directory.get(), place.name.c_str(), mode) == 0;

@@ -15,14 +15,14 @@
 struct ResolvedPath {
     Descriptor directory;  // opened with O_PATH; empty if the path cannot be resolved, errno then contains the reason
     std::string name;
-    bool isBehindForeignLink = false;
+    bool isBehindLinkOfOtherUser = false;
 };
 ResolvedPath resolvePath(const std::string& path, bool followsLastLink = true);
 
 // Like open(), but refuses links of other users: it fails with EACCES if a part of the path is a symbolic link that
 // belongs neither to root nor to the caller. Use this function for logs, lock files and other files that are not
 // replaced as a whole. The descriptor is closed when the process starts another program (O_CLOEXEC).
-Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mode = 0);
+Descriptor openUnlessLinkOfOtherUser(const std::string& path, int flags, mode_t mode = 0);
 
 // Opens a file for reading. Fails with EINVAL if the file is not a regular file. So the function never waits, while
 // open() would wait if the path led to a pipe that no process writes to. followsLinksOfOthers says whether the path may
@@ -30,7 +30,7 @@ Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mo
 Descriptor openRegularFile(const std::string& path, bool followsLinksOfOthers);
 
 // Like mkdir(), but refuses links of other users. Returns false and sets errno if it fails.
-bool createDirectoryWithoutForeignLinks(const std::string& path, mode_t mode);
+bool createDirectoryUnlessLinkOfOtherUser(const std::string& path, mode_t mode);
 
 // Like replaceFile(), for a directory in which several users write files. If the caller may write the directory, but
 // not the old file, the function replaces the old file by a new one that belongs to the caller.

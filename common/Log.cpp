@@ -269,7 +269,7 @@ void OpenLogFile()
 
     LogFnFull[0] = 0;
     getLogFilePath(LogFnFull);
-    const int fd = openWithoutForeignLinks(LogFnFull, O_WRONLY | O_APPEND | O_CREAT, 0644).release();
+    const int fd = openUnlessLinkOfOtherUser(LogFnFull, O_WRONLY | O_APPEND | O_CREAT, 0644).release();
     if (fd < 0) {
         LogFp = nullptr;
         rm_printf(ERR01_FILE_OPEN_ERR, LogFnFull);

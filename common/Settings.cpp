@@ -182,7 +182,7 @@ static RM_STATUS createRepositoryIfMissing(const char* path)
 {
     struct stat status;
     const bool isMissing = stat(path, &status) != 0 && errno == ENOENT;  // after another error, it may exist
-    if (!isMissing || createDirectoryWithoutForeignLinks(path, 0770))
+    if (!isMissing || createDirectoryUnlessLinkOfOtherUser(path, 0770))
         return RM_STATUS_OK;
     rm_printf("getRepository: call to mkdir failed. repository is <%s>\n", path);
     return RM_STATUS_ERROR_OPENING_RESOURCE;

@@ -8,7 +8,7 @@
 static unsigned gGeneration = 1;
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { ++gGeneration; });
 
-unsigned thisProcess()
+unsigned getForkGeneration()
 {
     return gGeneration;
 }

@@ -23,7 +23,7 @@ namespace {
 struct UdevTable {
     std::mutex mutex;                          // not held while a script runs, because fork() waits for this lock
     std::map<std::string, std::string> names;  // maps the device name of each disk ("sda") to the name from udev
-    unsigned loader = 0;                       // the value of thisProcess() in the process that last read all names
+    unsigned loader = 0;  // the value of getForkGeneration() in the process that last read all names
 };
 }  // namespace
 
@@ -131,9 +131,9 @@ RM_STATUS establish_udev_hash_table(void)
     const RM_STATUS status = parseNames(*output, names);
     const std::lock_guard lock(gTable.mutex);
     const bool isComplete = status == RM_STATUS_OK && !names.empty();
-    if (isComplete && gTable.loader != thisProcess()) {
+    if (isComplete && gTable.loader != getForkGeneration()) {
         gTable.names.clear();  // remove the older names that the parent process has read
-        gTable.loader = thisProcess();
+        gTable.loader = getForkGeneration();
     }
     gTable.names.merge(names);  // adds only new devices, so a name never changes after this process has read it
     return status;
@@ -142,7 +142,7 @@ RM_STATUS establish_udev_hash_table(void)
 static bool hasDiskNamesFromParentProcess()
 {
     const std::lock_guard lock(gTable.mutex);
-    return gTable.loader != 0 && gTable.loader != thisProcess();
+    return gTable.loader != 0 && gTable.loader != getForkGeneration();
 }
 
 RM_STATUS find_udev_name(char* device, char* name)

@@ -24,15 +24,15 @@ int RM_createSemaphore(int, const char* name, int* descriptor)
     struct stat status {};
     constexpr mode_t ONLY_FOR_ROOT = 0;  // without permission bits, only root can use the directory
     const bool hasDirectory = stat(FLOCK_SEMAPHORE_DIRECTORY, &status) == 0 ||
-                              createDirectoryWithoutForeignLinks(FLOCK_SEMAPHORE_DIRECTORY, ONLY_FOR_ROOT) ||
+                              createDirectoryUnlessLinkOfOtherUser(FLOCK_SEMAPHORE_DIRECTORY, ONLY_FOR_ROOT) ||
                               errno == EEXIST;
     // If the path leads through a link of another user, the result must be FAILURE. So the function continues in this
     // case, and fails when it opens the lock file below.
-    if (!hasDirectory && !leadsThroughForeignLink(FLOCK_SEMAPHORE_DIRECTORY))
+    if (!hasDirectory && !leadsThroughLinkOfOtherUser(FLOCK_SEMAPHORE_DIRECTORY))
         return LOCK_DIRECTORY_MISSING;
 
     const std::string path = std::string(FLOCK_SEMAPHORE_DIRECTORY) + name + ".sem";
-    const int file = openWithoutForeignLinks(path, O_RDWR | O_CREAT, 0700).release();
+    const int file = openUnlessLinkOfOtherUser(path, O_RDWR | O_CREAT, 0700).release();
     if (file < 0) {
         trace(TRACE_SEMAPHORE, "RM_createSemaphore: ERROR creating semaphore: ");
         return FAILURE;

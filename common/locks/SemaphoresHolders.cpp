@@ -276,7 +276,7 @@ HolderLock::~HolderLock()
 
 bool HolderLock::isCopyInForkedChild() const
 {
-    return m_process != thisProcess();
+    return m_process != getForkGeneration();
 }
 
 bool HolderLock::isSemaphoreTaken() const
@@ -301,7 +301,7 @@ void HolderLock::setMarks(uint8_t marks)
         m_slot->marks = marks;
 }
 
-std::atomic<uint32_t>& halfWrittenFlashParts(unsigned board)
+std::atomic<uint32_t>& halfWrittenNameAndParts(unsigned board)
 {
     std::lock_guard lock(gFile.mutex);
     // After the slots, the holders' file contains one number for each board. Its bits say which parts of the flash are
@@ -311,6 +311,6 @@ std::atomic<uint32_t>& halfWrittenFlashParts(unsigned board)
 
 std::atomic<uint32_t>& halfWrittenPciFunction(unsigned board)
 {
-    // After the numbers of halfWrittenFlashParts(), the holders' file contains a second number for each board.
-    return halfWrittenFlashParts(HolderLock::PORT_COUNT + board);
+    // After the numbers of halfWrittenNameAndParts(), the holders' file contains a second number for each board.
+    return halfWrittenNameAndParts(HolderLock::PORT_COUNT + board);
 }

@@ -64,7 +64,7 @@ private:
     bool hasWaiterBetween(Clock::time_point from, Clock::time_point before) const;
 
     const unsigned m_slotNumber;
-    const unsigned m_process = thisProcess();
+    const unsigned m_process = getForkGeneration();
     int m_file = -1;
     Slot* m_slot = nullptr;
     bool m_hasWaited = false;

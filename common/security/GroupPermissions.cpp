@@ -171,7 +171,7 @@ static void grantAccess(const std::string& permissions, const Paths& paths, int 
     const bool skipsPrograms = permissions.find('w') != std::string::npos;
     AccessChange change(std::move(commands), skipsPrograms);
     for (const std::string& path : paths)
-        change.add(openWithoutForeignLinks(path, O_PATH | openFlags), levelsBelow);
+        change.add(openUnlessLinkOfOtherUser(path, O_PATH | openFlags), levelsBelow);
 }
 
 namespace {
@@ -186,7 +186,7 @@ static bool removeAccess(const Removal& removal, const Paths& paths, int levelsB
 {
     AccessChange change(removal.commands, /* skipsPrograms */ false, removal.groups);
     for (const std::string& path : paths)
-        change.add(openWithoutForeignLinks(path, O_PATH), levelsBelow);
+        change.add(openUnlessLinkOfOtherUser(path, O_PATH), levelsBelow);
     change.changeAccessLists();
     return !change.isAccessLeft();
 }
@@ -242,7 +242,7 @@ static Paths listSettingsFiles()
 // grantAccess() would skip it like a program. So this function removes the permission to execute it.
 static void createNonExecutableLockFile(const std::string& path)
 {
-    const Descriptor file = openWithoutForeignLinks(path, O_RDONLY | O_CREAT | O_NOFOLLOW | O_NONBLOCK, 0644);
+    const Descriptor file = openUnlessLinkOfOtherUser(path, O_RDONLY | O_CREAT | O_NOFOLLOW | O_NONBLOCK, 0644);
     struct stat status;
     if (file && fstat(file.get(), &status) == 0 && isProgram(status) && status.st_size == 0)
         fchmod(file.get(), status.st_mode & ACCESSPERMS & ~EXECUTABLE);
@@ -255,7 +255,7 @@ static void grantAccessToLockFiles(const Installation& installation)
     fs::path directory;
     // Create the directory of the lock files, with all directories above it.
     for (const fs::path& name : fs::path(installation.path(DIREZE_MISC_DIR)))
-        createDirectoryWithoutForeignLinks(directory /= name, 0755);
+        createDirectoryUnlessLinkOfOtherUser(directory /= name, 0755);
     grantAccess("rX", {installation.path(DIREZE_MISC_DIR)});
     for (const std::string& lock : locks)
         createNonExecutableLockFile(lock);

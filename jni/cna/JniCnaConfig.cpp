@@ -46,7 +46,7 @@ std::unique_ptr<CnaSettings> openCnaSettings(const PortAddress& address)
 
 std::unique_ptr<CnaSettings> openCnaSettings(Java& java, jobject host, jobject port)
 {
-    java.requireVersionWithMethod<jbyte(jint)>("Mac", "getMacByte");
+    java.checkFrontEndVersionByMethod<jbyte(jint)>("Mac", "getMacByte");
     return openCnaSettings(java.readAddress(host, port));
 }
 

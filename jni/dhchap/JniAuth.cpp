@@ -126,7 +126,7 @@ jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jby
 {
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass(ENTRY_CLASS);
-        type.requireVersionWithConstructor();
+        type.checkFrontEndVersionByConstructor();
         const auto setState =
             type.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint)>("setAuthenticateEntryState");
         const EntityPairReader readEntities(java);

@@ -238,8 +238,8 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
                                                 jobject entries, jboolean all)
 {
     return runNative(env, DHCHAP_OPTIONS, [&](Java& java) -> jint {
-        java.requireVersionWithMethod<void(Wwn)>(ENTRY_CLASS, "setLocalEntity");
-        java.requireVersionWithMethod<void(Wwn)>(ENTRY_CLASS, "setRemoteEntity");
+        java.checkFrontEndVersionByMethod<void(Wwn)>(ENTRY_CLASS, "setLocalEntity");
+        java.checkFrontEndVersionByMethod<void(Wwn)>(ENTRY_CLASS, "setRemoteEntity");
         const PortAddress address = java.readAddress(hostArg, portArg);
         const ListChange change(java, entries);
         if (all)  // this native can only delete the entries of the list, not all entries of the port

@@ -92,7 +92,7 @@ class SecretsSetter {
 public:
     explicit SecretsSetter(const JavaClass& type) : m_set(type.method<Setter>("setAuthenticateEntrySecrets"))
     {
-        type.requireVersionWithConstructor();
+        type.checkFrontEndVersionByConstructor();
     }
 
     // Passes both secrets to a Java entry. If `status` is not RM_STATUS_OK, the entry receives no secrets.

@@ -155,12 +155,12 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
             const auto append =
                 java.lookUpClass("java/lang/StringBuffer", " unable to find StringBuffer class ")
                     .method<Object<"java/lang/StringBuffer">(String)>("append", " unable to find append method");
-            integer.requireVersionWithMethod<jint()>("intValue", " unable to find intValue method ");
+            integer.checkFrontEndVersionByMethod<jint()>("intValue", " unable to find intValue method ");
             java.lookUpClass("Wwn", " unable to find WWN class ")
-                .requireVersionWithMethod<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
+                .checkFrontEndVersionByMethod<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
             const JavaClass listType = java.lookUpClass("java/util/ArrayList");
-            listType.requireVersionWithMethod<Object<"java/lang/Object">(jint)>("get");
-            listType.requireVersionWithMethod<jint()>("size");
+            listType.checkFrontEndVersionByMethod<Object<"java/lang/Object">(jint)>("get");
+            listType.checkFrontEndVersionByMethod<jint()>("size");
             const auto [host, port] = java.readAddress(hostArg, portArg);
             if (count <= 0)  // without files, the native succeeds even if `listArg` or `failures` is null
                 return RM_STATUS_OK;

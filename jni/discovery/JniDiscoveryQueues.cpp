@@ -37,7 +37,7 @@ EventQueues& allQueues()
 
 // ---- Event queues
 
-void openDiscEventQueues()
+void resetEventQueues()
 {
     const std::lock_guard lock(allQueues().discEventQueueMutex);
     std::ranges::fill(allQueues().queues, EventQueue{.showLocalHBAsOnly = true});
@@ -51,7 +51,7 @@ static void initializeDiscEventQueue(EventQueue& queue)
     jniTrace(" JNI: initializeDiscEventQueue() Exit\n");
 }
 
-void closeDiscEventQueues()
+void releaseAllEventQueues()
 {
     const std::lock_guard lock(allQueues().discEventQueueMutex);
     std::ranges::for_each(allQueues().queues, initializeDiscEventQueue);

@@ -41,10 +41,10 @@ using DiscoveryEventPtr = std::shared_ptr<const DiscoveryEvent>;
 constexpr int EVENT_QUEUE_COUNT = 20;
 
 // Resets all queues when this library is loaded: no queue is in use, and each will receive only events of local ports.
-void openDiscEventQueues();
+void resetEventQueues();
 // Releases all queues and discards their events when this library is unloaded. Call HBAList_TerminateEnum() before.
 // Otherwise the cached list of ports could still report events.
-void closeDiscEventQueues();
+void releaseAllEventQueues();
 
 // Reserves the first free queue, and returns its number. Returns EVENT_QUEUE_COUNT if all queues are in use.
 int reserveEventQueue();

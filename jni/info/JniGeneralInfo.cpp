@@ -14,7 +14,7 @@
 static JavaClass lookUpFeatureClass(Java& java)
 {
     const JavaClass type = java.lookUpClass("HbaFeature");
-    type.requireVersionWithConstructor();
+    type.checkFrontEndVersionByConstructor();
     return type;
 }
 

@@ -240,7 +240,7 @@ struct AttributeView {
 jint readAttributes(Java& java, const AttributeView& view, jobject hostArg, jobject portArg, jobject holder)
 {
     const JavaClass type = java.lookUpClass(view.type);
-    type.requireVersionWithConstructor();
+    type.checkFrontEndVersionByConstructor();
     const AttributeSetter set(type, view.setter, view.rows);
     const auto [host, port] = java.readAddress(hostArg, portArg);
     AttributeBlock block(view.blockSize);

@@ -74,7 +74,7 @@ jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, j
 {
     return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("HbaPortStatistics");
-        type.requireVersionWithConstructor();
+        type.checkFrontEndVersionByConstructor();
         const AttributeSetter setStatistics(type, "SetHbaPortStatistics", STATISTICS);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         constexpr uint32_t BLOCK_SIZE = 1024;  // in bytes; sufficient for all counters of a port
@@ -105,7 +105,7 @@ jint Java_RmApiJni_JniClear10GBaseTCounters(JNIEnv* env, jobject, jobject hostAr
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         jniTrace(" JNI: Java_RmApiJni_Jni_Clear10GBaseTCounter\n");
-        java.requireVersionWithMethod<jint()>("GenericInt", "getValue");
+        java.checkFrontEndVersionByMethod<jint()>("GenericInt", "getValue");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_Clear10GBaseTCounter(host, port);
     });

@@ -19,9 +19,9 @@ std::string formatMissingMemberMessage(const char* native, const char* member)
 void requireAddressGetters(Java& java, const char* nativeInWwnMessage, const char* nativeInMacMessage)
 {
     // In the messages, the names of both methods begin with a capital letter. The messages must not change.
-    java.lookUpClass("Wwn").requireVersionWithMethod<jbyte(jint)>(
+    java.lookUpClass("Wwn").checkFrontEndVersionByMethod<jbyte(jint)>(
         "getWwnByte", formatMissingMemberMessage(nativeInWwnMessage, "GetWwnByte").c_str());
-    java.lookUpClass("Mac").requireVersionWithMethod<jbyte(jint)>(
+    java.lookUpClass("Mac").checkFrontEndVersionByMethod<jbyte(jint)>(
         "getMacByte", formatMissingMemberMessage(nativeInMacMessage, "GetMacByte").c_str());
 }
 
@@ -62,7 +62,7 @@ AddressReader::AddressReader(const JavaClass& type)
 
 AddressReader AddressReader::checkVersionAndCreate(const JavaClass& type)
 {
-    type.requireVersionWithMethod<jint()>("getGroupTag");
+    type.checkFrontEndVersionByMethod<jint()>("getGroupTag");
     return AddressReader(type);
 }
 

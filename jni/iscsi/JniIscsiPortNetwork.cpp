@@ -90,8 +90,8 @@ jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
         const auto getPriority = type.method<jbyte()>("getPriority");
         const auto isDhcpEnabled = type.method<jboolean()>("isDHCPEnabled");
         const auto isVlanEnabled = type.method<jboolean()>("isVLANEnabled");
-        type.requireVersionWithMethod<jboolean()>("isIpv4Available");
-        type.requireVersionWithMethod<jboolean()>("isIpv6Available");
+        type.checkFrontEndVersionByMethod<jboolean()>("isIpv4Available");
+        type.checkFrontEndVersionByMethod<jboolean()>("isIpv6Available");
         const auto isAutoAssigned = type.method<jboolean()>("isIpv6AutoAssign");
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         _RM_NIC_CONFIG config{};

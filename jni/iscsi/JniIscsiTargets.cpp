@@ -46,7 +46,7 @@ public:
           m_readPortal(AddressReader::checkVersionAndCreate(infoType)),
           m_getAutoLogin(infoType.method<jbyte()>("getAutoLogin"))
     {
-        java.requireVersionWithMethod<StringOrNull()>("IscsiTargetListEntry", "getAlias");
+        java.checkFrontEndVersionByMethod<StringOrNull()>("IscsiTargetListEntry", "getAlias");
     }
 
     void read(jobject entry, jobject info)

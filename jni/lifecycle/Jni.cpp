@@ -42,7 +42,7 @@ jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
         // front end can use such a library.
         if (const RM_STATUS status = RM_InitLib(); !isLibraryRunningAfter(status))
             return jint(status);
-        openDiscEventQueues();
+        resetEventQueues();
         allowRemoteTests();
         rmapiLibraryLoaded = true;
         return RM_STATUS_OK;
@@ -60,7 +60,7 @@ void UnloadRmApi()
     cancelBatchJobs();
     HBAList_PauseDiscovery();
     HBAList_TerminateEnum();
-    closeDiscEventQueues();
+    releaseAllEventQueues();
     const auto noMoves = PathMove::waitForMovesAndLock();  // RM_ExitLib() would interrupt the requests of a path move
     RM_ExitLib();
     jniTrace(" JNI: UnloadRmApi()\n");

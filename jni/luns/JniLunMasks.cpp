@@ -58,7 +58,7 @@ static RM_STATUS GetLunMaskList(Java& java, const TargetPath& path, jobject list
 {
     jniTrace(LUN_LIST_TRACE);
     const JavaClass type = java.lookUpClass(LUN_CLASS);
-    type.requireVersionWithMethod<jint()>("getScsiOSLun");
+    type.checkFrontEndVersionByMethod<jint()>("getScsiOSLun");
     const auto setMasked = type.method<void(jboolean, jint)>("setMasked");
     const FcpLunReader readFcpLun(type);
     const JavaList list = java.list(listArg);

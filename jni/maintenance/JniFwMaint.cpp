@@ -75,7 +75,7 @@ jint Java_RmApiJni_JniZozoviDownload(JNIEnv* env, jobject, jobject host, jobject
 jint Java_RmApiJni_JniPerformDownload(JNIEnv* env, jobject, jobject, jobject, jstring)
 {
     return runNative(env, [](Java& java) {
-        java.requireVersionWithMethod<jbyte(jint)>("Wwn", "getWwnByte");
+        java.checkFrontEndVersionByMethod<jbyte(jint)>("Wwn", "getWwnByte");
         return RM_STATUS_OK;
     });
 }

@@ -54,9 +54,9 @@ static void checkFrontEndVersion(Java& java)
     using Z = jboolean;
     using I = jint;
     const JavaClass type = java.lookUpClass("BootParams");
-    type.requireVersionWithMethod<void(Z, Z, I, I, I, I, Z, I, Z, Z, Z, Z)>("setBootParamsX86");
-    type.requireVersionWithMethod<void(Z, Z, I, I, I, I, I, I, I, I, Z)>("setBootParamsEfi");
-    type.requireVersionWithMethod<void(Z, Z, I, I, I, I, Z)>("setBootParamsOpenBoot");
+    type.checkFrontEndVersionByMethod<void(Z, Z, I, I, I, I, Z, I, Z, Z, Z, Z)>("setBootParamsX86");
+    type.checkFrontEndVersionByMethod<void(Z, Z, I, I, I, I, I, I, I, I, Z)>("setBootParamsEfi");
+    type.checkFrontEndVersionByMethod<void(Z, Z, I, I, I, I, Z)>("setBootParamsOpenBoot");
 }
 
 jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject port, jobject params, jint kind)

@@ -11,7 +11,7 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         const JavaClass type = java.lookUpClass("BootParams");
         // In the version of the front end that the natives support, the class has this method. The native does not call
         // the method, because BootParamsFiller stores each setting separately.
-        type.requireVersionWithMethod<SetAll>("setBootParamsEfiV2");
+        type.checkFrontEndVersionByMethod<SetAll>("setBootParamsEfiV2");
         const auto getEnabled = type.method<Object<"BootParam">()>("getNvmeBfsEnabled");
         const auto getNvmeDevices = type.method<ArrayList()>("getNvmeBootDevices");
         const auto setNvmeDevice =

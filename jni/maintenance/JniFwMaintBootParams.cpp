@@ -145,7 +145,7 @@ BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m
     m_getTargetId = deviceType.method<jint(jboolean)>("getTargetId");
     m_getLunByte = deviceType.method<jbyte(jint, jboolean)>("getLunByte");
     // The reader does not call this method, because getLunByte() returns the same bytes.
-    deviceType.requireVersionWithMethod<ByteArray(jboolean)>("getEightByteLun");
+    deviceType.checkFrontEndVersionByMethod<ByteArray(jboolean)>("getEightByteLun");
 }
 
 // Reads the address of a boot target. The LUN has 32 bits in Java, and up to 64 bits in the record. A

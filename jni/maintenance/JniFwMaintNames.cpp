@@ -51,7 +51,7 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
     using SetNames = void(Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, jboolean, jboolean, jboolean, jboolean,
                           jboolean, jboolean, jint);
     return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) -> jint {
-        java.lookUpClass("WWNMgmtInfo").requireVersionWithConstructor();
+        java.lookUpClass("WWNMgmtInfo").checkFrontEndVersionByConstructor();
         const auto setNames = java.method<SetNames>("WWNMgmtInfo", "setWWNMgmtReadInfo");
         const Names names = readNames(java.readAddress(hostArg, portArg), which);
         // If Java has passed an unknown kind, readNames() has not read any names.
@@ -85,7 +85,7 @@ jint Java_RmApiJni_JniChangeWWN(JNIEnv* env, jobject, jobject hostArg, jobject p
                                 jobject wwnnArg, jobject info, jint kind, jboolean isNewThread)
 {
     return runNative(env, {.isNewThread = isNewThread, .delaysProcessEnd = true}, [&](Java& java) {
-        java.lookUpClass("WWNMgmtInfo").requireVersionWithConstructor();
+        java.lookUpClass("WWNMgmtInfo").checkFrontEndVersionByConstructor();
         const auto setWwnStatus = java.method<void(jint)>("WWNMgmtInfo", "setWWNMgmtChangeInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const HBA_NAME wwpn = java.readWwn(wwpnArg), wwnn = java.readWwn(wwnnArg);

@@ -231,7 +231,7 @@ static RM_NodeInfoEntry readBinding(const JavaClass& type, jobject binding)
     const auto getBus = type.method<jint(jint)>("getBoundScsiBusNumber");
     const auto getTarget = type.method<jint(jint)>("getBoundScsiTargetNumber");
     for (const char* method : {"getScsiBusNumber", "getScsiTargetNumber", "getBindType"})
-        type.requireVersionWithMethod<jint()>(method);
+        type.checkFrontEndVersionByMethod<jint()>(method);
 
     const std::optional<HBA_NAME> wwpn = parseName(getWwpn(binding)), wwnn = parseName(getWwnn(binding));
     RM_NodeInfoEntry entry{.wwnn = wwnn.value_or(HBA_NAME{}), .wwpn = wwpn.value_or(HBA_NAME{})};
@@ -251,7 +251,7 @@ jint Java_RmApiJni_JniSetPersistentBinding(JNIEnv* env, jobject, jobject hostArg
     return runNative(env, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("TargetMapping");
         const auto isNodeExist = type.method<jboolean()>("isNodeExist");
-        type.requireVersionWithMethod<void(jint)>("setStatus");
+        type.checkFrontEndVersionByMethod<void(jint)>("setStatus");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         SingleBindingList binding(readBinding(type, target));
         isNodeExist(target);  // the result is not used, but an exception ends the native before the change

@@ -97,7 +97,7 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
         const auto getWwnn = type.method<Wwn()>("getVportWwnn");
         const auto getName = type.method<String()>("getVportName");
         const auto setResult = type.method<SetNamesAndChecklist>("setVportCreateInfo");
-        type.requireVersionWithMethod<SetChecklist<>>("setVportReadyStatusInfo");
+        type.checkFrontEndVersionByMethod<SetChecklist<>>("setVportReadyStatusInfo");
 
         const PortAddress address = java.readAddress(hostArg, portArg);
         const bool hasGeneratedNames = getAutoCreate(info);

@@ -118,7 +118,7 @@ jint Java_RmApiJni_JniGetRMOptions(JNIEnv* env, jobject, jobject holder)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("RMOptions");
-        type.requireVersionWithConstructor();
+        type.checkFrontEndVersionByConstructor();
         const auto setOptions =
             type.method<void(jboolean, jboolean, jboolean, jboolean, jboolean, jint, jint, jint, jint, jdouble)>(
                 "SetRMOptions");
@@ -139,7 +139,7 @@ jint Java_RmApiJni_JniSetRMOptions(JNIEnv* env, jobject, jobject options)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("RMOptions");
-        type.requireVersionWithConstructor();
+        type.checkFrontEndVersionByConstructor();
         const OptionGetters<jboolean> switches(type, SWITCHES);
         const OptionGetters<jint> window(type, WINDOW);
         const OptionGetters<jdouble> splitter(type, SPLITTER);

@@ -22,7 +22,7 @@ RM_STATUS getCfgFileValue(const char* path, char separator, const char* key, cha
     *value = 0;
     // Members of the management groups can replace this file by a link or a pipe. So do not follow links that belong to
     // other users, and do not wait for data if the file is a pipe.
-    const Descriptor file = openWithoutForeignLinks(path, O_RDONLY | O_NONBLOCK);
+    const Descriptor file = openUnlessLinkOfOtherUser(path, O_RDONLY | O_NONBLOCK);
     std::string content;
     if (!file || !readWholeFile(file.get(), content))
         return RM_STATUS_ERROR_FILE_NOT_FOUND;

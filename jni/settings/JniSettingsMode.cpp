@@ -162,7 +162,7 @@ RM_STATUS checkManagementHost(const char* address)
 RM_STATUS readNewSettings(Java& java, jobject object, ManagementSettings& newSettings)
 {
     const JavaClass type = java.lookUpClass("ManagementMode");
-    type.requireVersionWithConstructor();
+    type.checkFrontEndVersionByConstructor();
     const auto getMode = type.method<jint()>("getMode");
     const auto getPort = type.method<jint()>("getTcpPortNumber");
     const auto isReadOnly = type.method<jboolean()>("isReadOnly");
@@ -273,7 +273,7 @@ jint Java_RmApiJni_JniGetManagementMode(JNIEnv* env, jobject, jobject holder)
     // The front end expects BRIDGE_NO_METHOD from this native even if only the VM could not create a text.
     return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("ManagementMode");
-        type.requireVersionWithConstructor();
+        type.checkFrontEndVersionByConstructor();
         const auto setMode = type.method<void(jint, jboolean, jboolean, jint, String, jboolean)>("setManagementMode");
         java.requireNotNull(holder);
         const ManagementSettings shown = readShownSettings();

@@ -191,11 +191,11 @@ public:
     // version has the given method or constructor. If it is missing, the native ends with BRIDGE_NO_METHOD. Use these
     // functions for methods that the native does not call.
     template <typename Signature>
-    void requireVersionWithMethod(const char* name, const char* message = nullptr) const
+    void checkFrontEndVersionByMethod(const char* name, const char* message = nullptr) const
     {
         method<Signature>(name, message);
     }
-    void requireVersionWithConstructor() const { constructor<>(); }
+    void checkFrontEndVersionByConstructor() const { constructor<>(); }
 
     // Creates an array whose elements have this class. All elements are null. For an int[][], use the class "[I".
     jobjectArray newArray(size_t length) const;
@@ -282,9 +282,10 @@ public:
         return lookUpClass(type).method<Signature>(name);
     }
     template <typename Signature>
-    void requireVersionWithMethod(const char* type, const char* name)  // see JavaClass::requireVersionWithMethod()
+    void checkFrontEndVersionByMethod(const char* type,
+                                      const char* name)  // see JavaClass::checkFrontEndVersionByMethod()
     {
-        lookUpClass(type).requireVersionWithMethod<Signature>(name);
+        lookUpClass(type).checkFrontEndVersionByMethod<Signature>(name);
     }
 
     // ---- Conversion from Java. Each function ends the native with BRIDGE_NO_OBJECT if the Java object is null or has

@@ -322,7 +322,7 @@ const JavaList& Java::lookUpListMembers()
     JavaList& list = m_cachedMembers.list;
     if (!list.m_java) {
         const JavaClass type = lookUpClass("java/util/ArrayList");
-        type.requireVersionWithConstructor();
+        type.checkFrontEndVersionByConstructor();
         list.m_size = type.lookUpMember("size", SIGNATURE_OF<jint()>);
         list.m_get = type.lookUpMember("get", SIGNATURE_OF<Element(jint)>);
         list.m_insert = type.lookUpMember("add", SIGNATURE_OF<void(jint, Element)>);

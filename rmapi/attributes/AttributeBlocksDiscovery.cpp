@@ -60,7 +60,7 @@ RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t
 {
     // This call also refreshes the data of a converged adapter. It finds a kind even if it fails, so ignore the status.
     PortKind kind;
-    readPortKindAndRefresh(*port, CNA_GROUP_DISCOVERY, kind);
+    readPortKindAndRefreshAttributes(*port, CNA_GROUP_DISCOVERY, kind);
     FcPort fc;
     // readFcPort() reads the port state only for Fibre Channel ports. For FCoE functions, it comes from
     // CONVERGED_MODEL.

@@ -278,7 +278,7 @@ RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* coun
     };
     // This call also refreshes the data of a converged adapter. It finds a kind even if it fails, so ignore the status.
     PortKind kind;
-    readPortKindAndRefresh(*port, CNA_GROUP_ALL, kind);
+    readPortKindAndRefreshAttributes(*port, CNA_GROUP_ALL, kind);
     if (isNicOrIscsi(kind)) {
         CallerBlockWriter block(entries, count, used, size);
         appendFunctionAttributes(block, *port, kind);

@@ -141,7 +141,7 @@ RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* cou
 {
     // This call also refreshes the data of a converged adapter. It finds a kind even if it fails, so ignore the status.
     PortKind kind;
-    readPortKindAndRefresh(*port, CNA_GROUP_ALL, kind);
+    readPortKindAndRefreshAttributes(*port, CNA_GROUP_ALL, kind);
     CallerBlockWriter block(entries, count, used, size);
     if (!isNicOrIscsi(kind))
         if (const RM_STATUS failed = appendPortAttributes(block, *port, kind))
@@ -165,7 +165,7 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
     } STATES[] = {{PortState, "port state"}, {PhysicalPortState, "physical port state"}};
     // This call also refreshes the data of a converged adapter. It finds a kind even if it fails, so ignore the status.
     PortKind kind;
-    readPortKindAndRefresh(port, CNA_GROUP_LINK, kind);
+    readPortKindAndRefreshAttributes(port, CNA_GROUP_LINK, kind);
     // The attributes are used only for a Fibre Channel port. For an FCoE function, this read only checks whether the
     // port can be used.
     Port attributes{};

@@ -172,7 +172,7 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
     if (_IntGetHBAFeature(*port, FEATURE_STATISTICS, &hasStatistics) == RM_STATUS_OK && hasStatistics == 0)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     PortKind kind;
-    if (const RM_STATUS failed = readPortKindAndRefresh(*port, CNA_GROUP_ALL, kind))
+    if (const RM_STATUS failed = readPortKindAndRefreshAttributes(*port, CNA_GROUP_ALL, kind))
         return failed;
     const bool hasConvergedCounters = hasFeature(*port, FEATURE_EXTENDED_CNA_COUNTERS);
 

@@ -319,7 +319,7 @@ static uint32_t checkKernelIsInFlash(int board, FILE* file, const AbsoluteImage&
     // The adapter reports only the version of the kernel that it runs. The flash may contain another version if a
     // kernel was written after the adapter had started.
     const std::optional<uint8_t> marks = readPortMarks(board);
-    if (!marks || *marks & KERNEL_WRITTEN || refreshHalfWrittenParts(board) & PART_KERNEL)
+    if (!marks || *marks & KERNEL_WRITTEN || findHalfWrittenParts(board) & PART_KERNEL)
         return 0;
 
     constexpr uint32_t KERNEL_VERSION_ADDRESS = 496, ONE_WORD = 1;
@@ -487,7 +487,7 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
     if (ReadWakeupParms(rules.board, &oldRecord))
         return static_cast<uint32_t>(MBX_READ_FAILED);
     const bool writesBesideOldPrograms = hasSpaceBesideOldPrograms(rules.family, fileKind, oldRecord) &&
-                                         !(refreshHalfWrittenParts(rules.board) & PART_PROGRAMS);
+                                         !(findHalfWrittenParts(rules.board) & PART_PROGRAMS);
     if (const uint32_t refused = checkAllImages(rules, fileKind, file, checksumKind, writesBesideOldPrograms))
         return refused;
 
@@ -504,7 +504,7 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
         return IMAGE_FILE_ERROR;
     // An earlier, interrupted download may have deleted overlays that this file does not contain. If the file contains
     // new firmware, the adapter can start without these overlays, but the record must not name them any more.
-    const bool mayLackOverlays = writesBesideOldPrograms && refreshHalfWrittenParts(rules.board) & ALL_OVERLAYS &&
+    const bool mayLackOverlays = writesBesideOldPrograms && findHalfWrittenParts(rules.board) & ALL_OVERLAYS &&
                                  std::ranges::count(*programList, PROGRAM_FIRMWARE, &ProgramId::type);
     if (const uint32_t failed = mayLackOverlays ? removeMissingOverlays(rules.board, *programList, record) : 0)
         return failed;

@@ -33,7 +33,8 @@ public:
     // parent. So the child ignores the marks of its parent. Otherwise, the child could never download to this board,
     // because nothing removes these marks in the child. PCI functions of converged adapters have no semaphore, so their
     // marks are also valid in a forked child.
-    DownloadMark(int board, bool hasSemaphore) : m_mark(board, hasSemaphore ? thisProcess() : ALSO_IN_FORKED_CHILDREN)
+    DownloadMark(int board, bool hasSemaphore)
+        : m_mark(board, hasSemaphore ? getForkGeneration() : ALSO_IN_FORKED_CHILDREN)
     {
         const std::lock_guard guard(getMarkedBoards().lock);
         m_isSet = getMarkedBoards().marks.insert(m_mark).second;
@@ -183,7 +184,7 @@ ResetDecision decideReset(int board, const BoardKind& kind, uint32_t downloadRes
         return {NO_RESET, checkPendingChanges(board)};
     // If an earlier download was interrupted, some parts of the firmware may still be incomplete, because this file did
     // not contain them. The adapter would not start again after a reset.
-    const uint8_t incompleteParts = downloadResult == RM_STATUS_OK ? refreshHalfWrittenParts(board) : uint8_t{0};
+    const uint8_t incompleteParts = downloadResult == RM_STATUS_OK ? findHalfWrittenParts(board) : uint8_t{0};
     if (incompleteParts) {
         trace(TRACE_ADAPTER,
               "[RMDL_Download] An earlier download has left flash half written (0x%x), and this file did not bring it. "

@@ -156,7 +156,7 @@ static uint32_t downloadToOlderAdapter(int board, const char* path)
     if (isSignatureFailure(result))
         return IMAGE_NOT_SIGNED;
     // The adapter restarts when its security data are deleted. A half-written adapter would not start again.
-    const bool isHalfWritten = refreshHalfWrittenParts(board) != 0;
+    const bool isHalfWritten = findHalfWrittenParts(board) != 0;
     return result == 0 && signedFlag && !isHalfWritten ? ZeroizeSecurityData(static_cast<uint32_t>(board)) : result;
 }
 

@@ -36,7 +36,7 @@ uint32_t FlashCommand::issueAndDetect(int board, uint32_t detectedStatus)
 
 uint32_t FlashCommand::sendFirstEraseCommand(int board, uint8_t parts)
 {
-    const auto completeParts = static_cast<uint8_t>(parts & ~refreshHalfWrittenParts(board));
+    const auto completeParts = static_cast<uint8_t>(parts & ~findHalfWrittenParts(board));
     beginPart(board, parts);
     const uint32_t failed = issue(board);
     // After a timeout or a hard failure, the adapter may have erased flash nevertheless.

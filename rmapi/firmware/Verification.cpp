@@ -187,7 +187,7 @@ RM_STATUS Verification::checkFileForOlderAdapter(const AttributeValues& attribut
 RM_STATUS Verification::run(int board)
 {
     constexpr uint32_t NOT_SUPPORTED = 0;
-    const bool isConverged = m_queries.checksConvergedSeparately && hasFeature(FEATURE_CNA);
+    const bool isConverged = m_queries.usesCheckForConvergedAdapters && hasFeature(FEATURE_CNA);
     const GrpCheck checkGrpFile = findGrpCheck(isConverged);
     if (hasFeatureValue(isConverged ? FEATURE_CNA_FWDOWNLOAD : FEATURE_FWDOWNLOAD, NOT_SUPPORTED))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;

@@ -13,7 +13,7 @@ RM_STATUS RM_VerifyFirmwareA(HBA_NAME, HBA_NAME port, const char* path)
     return verifyFirmware(port, path,
                           {.readFeature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
                            .readAttributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },
-                           .checksConvergedSeparately = true,
+                           .usesCheckForConvergedAdapters = true,
                            .sraFailureTrace = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
 }
 

@@ -138,7 +138,7 @@ struct FrontEnd {
 
     // Starts a VM that neither checks the use of JNI nor records look-ups. The program must call this function before
     // all others in this file.
-    static void startUncheckedVm();
+    static void startVmWithoutJniChecks();
     static JNIEnv_* environment();
 };
 

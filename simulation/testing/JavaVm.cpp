@@ -89,7 +89,7 @@ JavaVM* getOrStartVm(bool checksJni = true)
 
 }  // namespace
 
-void FrontEnd::startUncheckedVm()
+void FrontEnd::startVmWithoutJniChecks()
 {
     constexpr bool CHECKS_JNI = false;
     getOrStartVm(CHECKS_JNI);

@@ -20,7 +20,7 @@ using sim::FrontEnd;
 struct Session {
     explicit Session(int64_t queueCount)
     {
-        [[maybe_unused]] static const bool isStarted = (FrontEnd::startUncheckedVm(), true);
+        [[maybe_unused]] static const bool isStarted = (FrontEnd::startVmWithoutJniChecks(), true);
         FrontEnd::callNative("JniLoadRmApi");
         for (int64_t queue = 0; queue < queueCount; ++queue)
             FrontEnd::callNative("JniRegisterForRmEvents");

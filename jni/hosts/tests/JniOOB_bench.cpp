@@ -15,7 +15,7 @@ constexpr int FIRST_HOST = 100, HOST_COUNT = 40;
 void loadLibrary()
 {
     [[maybe_unused]] static const bool isLoaded = [] {
-        FrontEnd::startUncheckedVm();
+        FrontEnd::startVmWithoutJniChecks();
         FrontEnd::callNative("JniLoadRmApi");
         return FrontEnd::callNative("JniDoDiscoveryNow") == 0;  // starts the daemon
     }();

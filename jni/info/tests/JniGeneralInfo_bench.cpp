@@ -27,7 +27,7 @@ struct Call {
 
     static JNIEnv* getEnvironment()
     {
-        static const bool isLoaded = (FrontEnd::startUncheckedVm(), FrontEnd::callNative("JniLoadRmApi") == 0);
+        static const bool isLoaded = (FrontEnd::startVmWithoutJniChecks(), FrontEnd::callNative("JniLoadRmApi") == 0);
         return isLoaded ? FrontEnd::environment() : nullptr;
     }
 

@@ -23,7 +23,7 @@ struct BenchmarkTarget {
         : target{{0x50, 0x2A, 0x5A, 0x5A, 1, 0, uint8_t(count >> 8), uint8_t(count)}}
     {
         [[maybe_unused]] static const sim::Java loaded =
-            (FrontEnd::startUncheckedVm(), FrontEnd::callNative("JniLoadRmApi"));
+            (FrontEnd::startVmWithoutJniChecks(), FrontEnd::callNative("JniLoadRmApi"));
         std::vector<sim::Lun> luns(count, {.blockSize = 512, .blocks = 1000});
         for (uint32_t number = 0; number < luns.size(); ++number)
             luns[number].number = number;

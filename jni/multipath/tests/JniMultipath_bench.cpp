@@ -23,7 +23,7 @@ constexpr uint32_t MAX_ROUTES = 2048;
 HBA_NAME prepareHost(int64_t routes)
 {
     static const sim::TestAgent agent = [] {
-        FrontEnd::startUncheckedVm();
+        FrontEnd::startVmWithoutJniChecks();
         FrontEnd::callNative("JniLoadRmApi");
         return sim::TestAgent("jni-multipath-bench=10.164.0.2", "adapterctl set 0 multipath.type 3", "multipath.scn");
     }();

@@ -208,5 +208,5 @@ RM_STATUS BFS_UpdateWakeupParams(int board, int enable)
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))
         return static_cast<RM_STATUS>(failed);
-    return setBootBiosStateUnderSemaphore(port, static_cast<uint32_t>(enable));
+    return setBootBiosStateOfLockedPort(port, static_cast<uint32_t>(enable));
 }

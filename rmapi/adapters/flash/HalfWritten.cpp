@@ -86,14 +86,14 @@ static unsigned getIndexToSearch(unsigned step, int board)
 // the table of half-written adapters. An entry without such parts is free.
 static uint8_t readPartsOfEntry(unsigned index)
 {
-    return uint8_t(halfWrittenFlashParts(index));
+    return uint8_t(halfWrittenNameAndParts(index));
 }
 
 // Returns the end of the port's name; see AdapterIdentity::name. It is in the upper 24 bits of the adapter's entry in
 // the table of half-written adapters, next to the half-written parts.
 static uint32_t readNameOfEntry(unsigned index)
 {
-    return halfWrittenFlashParts(index) & ~uint32_t{ALL_PARTS};
+    return halfWrittenNameAndParts(index) & ~uint32_t{ALL_PARTS};
 }
 
 static bool isAnyHalfWritten()
@@ -140,7 +140,7 @@ static std::optional<unsigned> createEntry(int board, uint32_t nameAndParts)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
         const unsigned index = getIndexToSearch(step, board);
-        std::atomic<uint32_t>& entry = halfWrittenFlashParts(index);
+        std::atomic<uint32_t>& entry = halfWrittenNameAndParts(index);
         uint32_t current = entry;
         const bool isFree = !uint8_t(current);  // the lower 8 bits, which contain the half-written parts
         // Another process, which holds another port, may use the same free entry at the same time.
@@ -173,7 +173,7 @@ static uint8_t changeHalfWrittenParts(int board, uint8_t partsToAdd, uint8_t par
     else if (adapter.isUpToDate)
         halfWrittenPciFunction(*index) = adapter.function;
     const uint32_t name = adapter.isUpToDate ? adapter.name : readNameOfEntry(*index);
-    halfWrittenFlashParts(*index) = name | parts;
+    halfWrittenNameAndParts(*index) = name | parts;
     return parts;
 }
 
@@ -191,7 +191,7 @@ void endPart(int board, uint8_t parts)
     changeHalfWrittenParts(board, NO_PARTS, parts);
 }
 
-uint8_t refreshHalfWrittenParts(int board)
+uint8_t findHalfWrittenParts(int board)
 {
     // This call changes no marks. It stores the current name and PCI function, and returns the half-written parts.
     return changeHalfWrittenParts(board, NO_PARTS, NO_PARTS);

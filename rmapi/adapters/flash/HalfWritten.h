@@ -34,4 +34,4 @@ void endPart(int board, uint8_t parts);
 // Returns which parts of the adapter's firmware are half-written. If there are any, also stores the current name and
 // the current PCI function of the adapter, so that later calls recognize the adapter even if one of the two has
 // changed.
-uint8_t refreshHalfWrittenParts(int board);
+uint8_t findHalfWrittenParts(int board);

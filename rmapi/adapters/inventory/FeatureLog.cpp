@@ -44,7 +44,7 @@ static Descriptor openEmptyLog(const std::string& path)
     constexpr mode_t OWNER_ONLY = 0600;
     constexpr nlink_t ONE_LINK = 1;
     Descriptor file =
-        openWithoutForeignLinks(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK, OWNER_ONLY);
+        openUnlessLinkOfOtherUser(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK, OWNER_ONLY);
     struct stat state;
     const bool isUsable = file && fstat(file.get(), &state) == 0 && S_ISREG(state.st_mode) &&
                           state.st_uid == geteuid() && state.st_nlink == ONE_LINK &&

@@ -11,7 +11,7 @@
 
 bool approveRestart(int board)
 {
-    const uint8_t parts = refreshHalfWrittenParts(board);
+    const uint8_t parts = findHalfWrittenParts(board);
     if (!parts)
         return true;
     HBA_NAME port{};

@@ -55,7 +55,8 @@ UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
     [[maybe_unused]] static const int isRegistered = atexit(forbidNewWorkAndWait);
     Work& work = getWork();
     const std::lock_guard lock(work.mutex);
-    if (work.process.exchange(thisProcess()) != thisProcess())  // a forked child does not count the work of its parent
+    if (work.process.exchange(getForkGeneration()) !=
+        getForkGeneration())  // a forked child does not count the work of its parent
         work.count = 0;
     ++work.count;
     ++gCountOfThisThread;
@@ -99,7 +100,7 @@ void UncutWork::forbidNewWorkAndWait()
 {
     forbidNewWork();
     Work& work = getWork();
-    if (work.process != thisProcess())  // no work has begun in this process
+    if (work.process != getForkGeneration())  // no work has begun in this process
         return;
     std::unique_lock lock(work.mutex);
     // The work of this thread cannot end while the thread is waiting here.

@@ -98,7 +98,7 @@ constexpr bool isNicOrIscsi(PortKind kind)
 // Finds the kind of a port from its capabilities. If the port is a function of a converged adapter, also refreshes a
 // group of its attributes (CnaAttributeGroup). If a capability cannot be read, returns the status of the first failure,
 // and derives the kind from the other capabilities.
-RM_STATUS readPortKindAndRefresh(const HBA_NAME& port, uint32_t group, PortKind& kind);
+RM_STATUS readPortKindAndRefreshAttributes(const HBA_NAME& port, uint32_t group, PortKind& kind);
 // Reads the version of the driver. Returns RM_STATUS_ERROR_NOT_FOUND for an unknown port, RM_STATUS_ERROR_HBA_BUSY if
 // the semaphore of the port cannot be acquired, or the status of the HBA API.
 RM_STATUS readDriverVersion(const HBA_NAME& port, std::string& version);

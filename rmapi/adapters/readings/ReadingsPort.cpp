@@ -9,7 +9,7 @@
 
 // Finds the kind of a port from its capabilities. If the port is a function of a converged adapter, also refreshes a
 // group of its attributes.
-RM_STATUS readPortKindAndRefresh(const HBA_NAME& port, uint32_t group, PortKind& kind)
+RM_STATUS readPortKindAndRefreshAttributes(const HBA_NAME& port, uint32_t group, PortKind& kind)
 {
     static constexpr struct {
         RM_Capability feature;
@@ -40,7 +40,7 @@ RM_STATUS readDriverVersion(const HBA_NAME& port, std::string& version)
     // Ignore a failure: `kind` then comes from the capabilities that could be read. For a NIC or iSCSI function, this
     // call also refreshes the attributes, which include the version of the driver.
     PortKind kind;
-    readPortKindAndRefresh(port, CNA_GROUP_ALL, kind);
+    readPortKindAndRefreshAttributes(port, CNA_GROUP_ALL, kind);
     if (isNicOrIscsi(kind)) {
         char text[256] = "";
         RizGetCNAAttrString(port, DriverVersion, text, sizeof text);

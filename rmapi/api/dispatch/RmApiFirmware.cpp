@@ -37,7 +37,7 @@ RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path)
         {.checkPortFirst = [&] { return isCimHost(host) ? CIM_VerifyFirmwareA(host, port) : RM_STATUS_OK; },
          .readFeature = [&](auto... out) { return RM_GetHBAFeature(host, port, out...); },
          .readAttributes = [&](auto... out) { return RM_GetHBAAttributes(host, port, out...); },
-         .checksConvergedSeparately = true,
+         .usesCheckForConvergedAdapters = true,
          .sraFailureTrace = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
 }
 

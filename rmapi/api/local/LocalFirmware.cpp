@@ -80,9 +80,9 @@ static bool createRepository()
     constexpr mode_t MODE = 0770;
     std::string path = clientRepository;
     path.erase(path.find_last_not_of('/') + 1);
-    if (!createDirectoryWithoutForeignLinks(path, MODE))
+    if (!createDirectoryUnlessLinkOfOtherUser(path, MODE))
         return errno == EEXIST;
-    const Descriptor directory = openWithoutForeignLinks(path, O_RDONLY | O_DIRECTORY);
+    const Descriptor directory = openUnlessLinkOfOtherUser(path, O_RDONLY | O_DIRECTORY);
     return directory && fchmod(directory.get(), MODE) == 0;
 }
 

@@ -91,7 +91,7 @@ void bringPortBack(int board, uint8_t marks)
     // flash of the adapter is half-written, and the adapter would not start again. So the port remains in its state
     // until another download has completed the flash.
     if (marks & NEED_RESTART) {
-        const uint8_t halfWrittenParts = refreshHalfWrittenParts(board);
+        const uint8_t halfWrittenParts = findHalfWrittenParts(board);
         if (halfWrittenParts)
             marks &= ~NEED_RESTART;
     }

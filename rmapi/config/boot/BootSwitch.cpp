@@ -130,7 +130,7 @@ RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state)
     return checkPortAndSetState(port, state, acquireSemaphoreAndSetBootBios);
 }
 
-RM_STATUS setBootBiosStateUnderSemaphore(HBA_NAME port, uint32_t state)
+RM_STATUS setBootBiosStateOfLockedPort(HBA_NAME port, uint32_t state)
 {
     return checkPortAndSetState(port, state, setBootBiosEnabled);
 }

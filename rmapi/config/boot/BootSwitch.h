@@ -14,7 +14,7 @@
 // RM_STATUS_ERROR_HBA_BUSY if another process holds the port's semaphore.
 RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state);
 // Like SetBootBiosState(), for a caller that holds the port's semaphore.
-RM_STATUS setBootBiosStateUnderSemaphore(HBA_NAME port, uint32_t state);
+RM_STATUS setBootBiosStateOfLockedPort(HBA_NAME port, uint32_t state);
 // Makes the expansion ROM of an SLI-4 adapter visible to the host. The host needs the ROM to find the boot code.
 // Returns RM_STATUS_OK if the ROM is visible, and also if the adapter does not allow this change. The caller must hold
 // the port's semaphore.

@@ -47,7 +47,7 @@ bool CRizWWNMgmt::ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count)
     // A foreign link is a symbolic link that belongs to another user. This user could make it lead to any other file.
     std::string content;
     struct stat state;
-    const Descriptor opened = openWithoutForeignLinks(m_DataPath, O_RDONLY | O_NONBLOCK);
+    const Descriptor opened = openUnlessLinkOfOtherUser(m_DataPath, O_RDONLY | O_NONBLOCK);
     const bool isMissing = !opened && errno == ENOENT;
     const bool isFound = opened && fstat(opened.get(), &state) == 0;
     const bool isFile = isFound && S_ISREG(state.st_mode);

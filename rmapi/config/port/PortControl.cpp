@@ -32,7 +32,7 @@ static std::optional<uint32_t> findNumberInBlock(const PortAttributeBlock& block
 RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
 {
     PortKind kind;
-    readPortKindAndRefresh(port, CNA_GROUP_LINK, kind);
+    readPortKindAndRefreshAttributes(port, CNA_GROUP_LINK, kind);
     HBA_PORTATTRIBUTES attributes{};
     HBA_HANDLE handle;
     // The HBA API reports the state of Fibre Channel and FCoE ports. But for all functions of converged

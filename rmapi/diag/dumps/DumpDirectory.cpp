@@ -104,14 +104,14 @@ bool hasDumpObject(uint32_t family)
 // link could lead to files that its owner must not change.
 Descriptor openDumpDirectory()
 {
-    return openWithoutForeignLinks(DUMP_PATH_DEFAULT, O_PATH | O_DIRECTORY);
+    return openUnlessLinkOfOtherUser(DUMP_PATH_DEFAULT, O_PATH | O_DIRECTORY);
 }
 
 // Creates the directory if it does not exist yet. Also fails if the path contains a symbolic link of another user (see
 // openDumpDirectory).
 bool createDumpDirectory(mode_t mode)
 {
-    createDirectoryWithoutForeignLinks(DUMP_PATH_DEFAULT, mode);
+    createDirectoryUnlessLinkOfOtherUser(DUMP_PATH_DEFAULT, mode);
     return bool(openDumpDirectory());
 }
 
@@ -158,7 +158,7 @@ RM_STATUS findFreeDumpFileBase(const std::string& stem, std::span<const char* co
 // if the path contains a symbolic link of another user (see openDumpDirectory).
 static FILE* createFile(const std::string& path)
 {
-    Descriptor file = openWithoutForeignLinks(path, O_WRONLY | O_CREAT | O_EXCL, 0666);
+    Descriptor file = openUnlessLinkOfOtherUser(path, O_WRONLY | O_CREAT | O_EXCL, 0666);
     FILE* stream = file ? fdopen(file.get(), "w") : nullptr;
     if (stream)
         file.release();  // the stream closes the descriptor

@@ -86,7 +86,7 @@ RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t capac
         return RM_STATUS_ERROR_INVALID_ARG;
     list->count = list->reserved = *storedCount = 0;
     // This call fails if the path contains a symbolic link of another user.
-    const Descriptor directory = openWithoutForeignLinks(DUMP_PATH_DEFAULT, O_RDONLY | O_DIRECTORY);
+    const Descriptor directory = openUnlessLinkOfOtherUser(DUMP_PATH_DEFAULT, O_RDONLY | O_DIRECTORY);
     if (!directory)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
     for (const std::string& name : listDirectory(directory)) {

@@ -33,7 +33,7 @@ ReportLog::ReportLog()
     // The path must not lead through a foreign link: a symbolic link that belongs neither to root nor to the current
     // user. Otherwise the owner of the link could make root write to another place.
     const ResolvedPath path = resolvePath(getInstallDirectory() + ReportLogFileName, FOLLOW_LAST_LINK);
-    if (!path.directory || path.isBehindForeignLink)
+    if (!path.directory || path.isBehindLinkOfOtherUser)
         return;
     // Members of the management groups can write to the install directory. They could have replaced the log by a
     // symbolic or hard link. So the old file is removed, and O_EXCL makes sure that the log is a new file.

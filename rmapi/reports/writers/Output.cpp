@@ -22,7 +22,7 @@ bool Output::open()
         return true;
     // Another user could have put a link in place of the file, to make root overwrite a third file. So this call
     // refuses links that belong neither to root nor to the current user.
-    m_file = openWithoutForeignLinks(*m_fileName, O_WRONLY | O_CREAT | O_TRUNC, MODE);
+    m_file = openUnlessLinkOfOtherUser(*m_fileName, O_WRONLY | O_CREAT | O_TRUNC, MODE);
     if (!m_file)
         setFailureStatus(RM_STATUS_ERROR_OPENING_RESOURCE);
     return bool(m_file);

@@ -38,7 +38,7 @@ void reserveAndReleaseQueues(std::stop_token stop)
 
 TEST(DiscEventQueues, EventsKeepTheirOrderWhileOtherQueuesAreReservedAndReleased)
 {
-    openDiscEventQueues();
+    resetEventQueues();
     const int queue = reserveEventQueue();
     // Two threads report events. Each event contains a target with the number of its producer (pathID) and the number
     // of the event (targetID). Two other threads reserve and release queues.

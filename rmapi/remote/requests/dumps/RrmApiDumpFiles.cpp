@@ -229,10 +229,10 @@ RM_STATUS RRM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name)
         trace(TRACE_ENTRY, "RRM_GetDumpFile: Error creating Dump directory");
         return RM_STATUS_ERROR;
     }
-    // Other users can create symbolic links in this directory. openWithoutForeignLinks() fails if the path leads
+    // Other users can create symbolic links in this directory. openUnlessLinkOfOtherUser() fails if the path leads
     // through such a link.
     const std::string unfinished = std::string(directory) + "/" + makeTemporaryFileName();
-    Descriptor copy = openWithoutForeignLinks(unfinished, O_WRONLY | O_CREAT | O_EXCL, ALL_MAY_READ_AND_WRITE);
+    Descriptor copy = openUnlessLinkOfOtherUser(unfinished, O_WRONLY | O_CREAT | O_EXCL, ALL_MAY_READ_AND_WRITE);
     if (!copy)
         return RM_STATUS_ERROR_WRITING_FILE;
     RM_STATUS status = copyRemoteFileInPieces(host, port, name, copy);
