@@ -71,7 +71,7 @@ TEST_F(ProgramEnd, WaitsUntilAnUpdateOfTargetsHasFinishedItsCallToTheDriver)
 {
     // A client has requested that the daemon reads the targets of a port again. The daemon is stopped while it does so,
     // in a call that takes two seconds. It must wait for the end of this call.
-    const HBA_NAME port = wwpnOf(*store().findPortByBoard(BOARD));
+    const HBA_NAME port = wwpnOf(*simulatedAdapters().findPortByBoard(BOARD));
     EXPECT_GE(measureStopDuringCall(2s, [=] { requestTargetUpdate(port); }), 2s);
 }
 

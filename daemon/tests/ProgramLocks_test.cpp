@@ -57,7 +57,7 @@ TEST_F(ProgramLocks, OfOtherUsersOnlyPreventChangesOfDiscoverySettings)
     // requires the lock file `settingsLock`, which the member of the management group has locked. For the other
     // settings, root uses a lock that only root can hold. It does not matter that the settings files themselves are
     // locked.
-    ChildProcess root([port = wwpnOf(*store().findPortByBoard(0))] {
+    ChildProcess root([port = wwpnOf(*simulatedAdapters().findPortByBoard(0))] {
         EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
         EXPECT_EQ(changePortNames(port), RM_STATUS_OK);
         EXPECT_NE(setDiscConfigIntValue(60, "EXP_TIME"), 0);

@@ -91,7 +91,7 @@ HBA_PORTSPEED listSupportedSpeeds(uint32_t highestGbit)
 // necessary for sysfs: its files are written when the restart begins, and not again when the restart ends.
 HBA_PORTSTATE readPortState(const Port& port)
 {
-    const AdapterState state = getRequestedState(port);
+    const AdapterState state = getStateAfterRestart(port);
     if (state == AdapterState::Dead)
         return HBA_PORTSTATE_ERROR;
     if (state != AdapterState::Online)

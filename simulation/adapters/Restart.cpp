@@ -48,7 +48,7 @@ AdapterState adapterStateOf(const Port& port)
     return port->adapter;
 }
 
-AdapterState getRequestedState(const Port& port)
+AdapterState getStateAfterRestart(const Port& port)
 {
     const AdapterState state = adapterStateOf(port);
     return state == AdapterState::Restarting ? storedStateAfterRestart(port) : state;
@@ -56,7 +56,7 @@ AdapterState getRequestedState(const Port& port)
 
 void requestAdapterState(Port& port, AdapterState state)
 {
-    if (getRequestedState(port) == state)
+    if (getStateAfterRestart(port) == state)
         return;
     LinkState link = port->link;
     if (state == AdapterState::Online)
@@ -71,7 +71,7 @@ void requestAdapterState(Port& port, AdapterState state)
 
 void restartAdapter(Port& port, bool selfTest)
 {
-    storedStateAfterRestart(port) = getRequestedState(port);
+    storedStateAfterRestart(port) = getStateAfterRestart(port);
     uint64_t ms = port.getNumericSetting("restart-ms", RESTART_MS);
     if (selfTest)
         ms += port.getNumericSetting("self-test-ms", SELF_TEST_MS);

@@ -16,7 +16,7 @@ AdapterState adapterStateOf(const Port& port);
 
 // Returns the current state: Online, Offline, WarmStart or Dead. During a restart, returns the state that the adapter
 // will have after the restart. The link is up only if this state is Online.
-AdapterState getRequestedState(const Port& port);
+AdapterState getStateAfterRestart(const Port& port);
 // Requests Online, Offline, WarmStart or Dead. Also brings the link up or down.
 void requestAdapterState(Port& port, AdapterState state);
 

@@ -404,7 +404,7 @@ void Store::unlock() const
     pthread_mutex_unlock(&m_files->header().mutex);
 }
 
-void Store::reset()
+void Store::restoreInitialState()
 {
     for (Port& port : m_files->ports) {
         if (port.reset(m_files->initialStates()[port.index()]))

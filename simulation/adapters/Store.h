@@ -102,7 +102,7 @@ public:
 
     // Resets all ports to the state in the scenario, including their records, blobs and settings. Pointers and
     // references stay valid. Listeners receive Change::Created for each port that was not in this state.
-    void reset();
+    void restoreInitialState();
 
     // Returns a record of the whole host. The lock of the store guards these records. Hold this lock only for a moment.
     // If you also need the lock of a port, lock the port first. reset() does not change records of the whole host.

@@ -100,7 +100,7 @@ StatusCode discoverIsnsServers(Node& isns);  // adds the name server that the DH
 // The groups 0 to 7 have priorities and a share of the bandwidth, in percent. Group 15 has no bandwidth limit.
 struct PriorityGroups {
     std::array<uint32_t, 8> priorities, bandwidths;
-    uint32_t unlimited;  // priorities of group 15
+    uint32_t prioritiesOfGroup15;
 };
 
 // Simulates the negotiation between the port and its link partner, whose settings are in the node ".LinkPartner". If

@@ -60,7 +60,7 @@ void negotiateDcb(Node& port)
 
 PriorityGroups readPriorityGroups(const Node& setting)
 {
-    PriorityGroups groups{.unlimited = uint32_t(setting.number("PG15PriorityMembership"))};
+    PriorityGroups groups{.prioritiesOfGroup15 = uint32_t(setting.number("PG15PriorityMembership"))};
     for (const Node* group : setting.childrenOfType("PG")) {
         groups.priorities.at(group->instance()) = uint32_t(group->number("PriorityMembership"));
         groups.bandwidths.at(group->instance()) = uint32_t(group->number("Bandwidth"));
@@ -70,7 +70,7 @@ PriorityGroups readPriorityGroups(const Node& setting)
 
 static StatusCode checkPriorityGroups(const PriorityGroups& groups)
 {
-    uint32_t usedPriorities = groups.unlimited;
+    uint32_t usedPriorities = groups.prioritiesOfGroup15;
     uint64_t sumOfBandwidths = 0;
     for (size_t i = 0; i < groups.priorities.size(); ++i) {
         if (usedPriorities & groups.priorities[i])
@@ -85,7 +85,7 @@ StatusCode configurePriorityGroups(Node& port, const PriorityGroups& groups)
 {
     Node& setting = port.at(GROUPS);
     const bool hasUnlimitedGroup = setting.hasProperty("PG15PriorityMembership");
-    if (groups.unlimited && !hasUnlimitedGroup)
+    if (groups.prioritiesOfGroup15 && !hasUnlimitedGroup)
         return INVALID_VALUE;
     if (const StatusCode status = checkPriorityGroups(groups))
         return status;
@@ -94,7 +94,7 @@ StatusCode configurePriorityGroups(Node& port, const PriorityGroups& groups)
         group->setNumber("Bandwidth", groups.bandwidths.at(group->instance()));
     }
     if (hasUnlimitedGroup)
-        setting.setHex("PG15PriorityMembership", groups.unlimited);
+        setting.setHex("PG15PriorityMembership", groups.prioritiesOfGroup15);
     negotiateDcb(port);
     return DONE;
 }

@@ -86,7 +86,7 @@ int WriteCtlReg(int board, uint32_t value, uint32_t offset)
 int SetBrdEnv(int board, uint32_t mode)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
-        const AdapterState before = getRequestedState(port);
+        const AdapterState before = getStateAfterRestart(port);
         if ((mode != KDL_BOARD_ONLINE && mode != KDL_BOARD_EXCLUSIVE) || before == AdapterState::Dead)
             return KDL_FAILED;
         // KDL_BOARD_EXCLUSIVE takes the adapter away from the driver. Without its driver, the adapter is offline.
@@ -107,11 +107,11 @@ int KDL_SetDumpEnv(int board, uint32_t mode)
             return KDL_ENV_FIRMWARE_DUMP;
         }
         // The mode is the index of the state in DUMP_STATES.
-        if (mode != KDL_ENV_QUERY && mode < std::size(DUMP_STATES) && getRequestedState(port) != AdapterState::Dead)
+        if (mode != KDL_ENV_QUERY && mode < std::size(DUMP_STATES) && getStateAfterRestart(port) != AdapterState::Dead)
             requestAdapterState(port, DUMP_STATES[mode]);
         // Return the current mode. This is the old mode if the adapter is dead, or if the caller has only read the
         // mode.
-        const AdapterState* current = std::find(DUMP_STATES, std::end(DUMP_STATES), getRequestedState(port));
+        const AdapterState* current = std::find(DUMP_STATES, std::end(DUMP_STATES), getStateAfterRestart(port));
         return static_cast<int>(current - DUMP_STATES);
     });
 }
@@ -138,5 +138,5 @@ int KDL_ResetAdapter(int board, uint32_t kind)
     for (const Port* each : portsOfAdapter(port))
         waitForRestart(*each, UINT32_MAX);
     const std::lock_guard lock(port);
-    return getRequestedState(port) == AdapterState::Dead ? KDL_FAILED : KDL_OK;
+    return getStateAfterRestart(port) == AdapterState::Dead ? KDL_FAILED : KDL_OK;
 }

@@ -116,7 +116,7 @@ int KDL_ConfigLoopbackV2(int board, uint32_t link, uint32_t mode, uint32_t)
 int KDL_EndLoopback(int board)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        if (getRequestedState(port) == AdapterState::Dead)
+        if (getStateAfterRestart(port) == AdapterState::Dead)
             return KDL_FAILED;
         LinkTests& tests = linkTestsOf(port);
         tests.loopback = KDL_LOOPBACK_OFF;

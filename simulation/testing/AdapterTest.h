@@ -41,21 +41,21 @@ protected:
                 "this test needs a simulated host: begin its file with \"// CTest runs this file on a simulated "
                 "host.\"");
         sim::removeAllFaults();
-        sim::Store::get()->reset();
+        sim::Store::get()->restoreInitialState();
         sim::resetCallCounts();
     }
 
-    static sim::Store& store() { return *sim::Store::get(); }
+    static sim::Store& simulatedAdapters() { return *sim::Store::get(); }
 
     // Returns a port with this PCI device id. If the scenario has several such ports, `index` selects one of them: 0 is
     // the one that comes first in the scenario.
     static sim::Port& port(uint16_t deviceId, int index = 0)
     {
-        for (int i = 0; i < store().portCount(); ++i) {
-            if (store().port(i)->deviceId != deviceId)
+        for (int i = 0; i < simulatedAdapters().portCount(); ++i) {
+            if (simulatedAdapters().port(i)->deviceId != deviceId)
                 continue;
             if (index == 0)
-                return store().port(i);
+                return simulatedAdapters().port(i);
             --index;
         }
         throw std::runtime_error("the scenario has no such port");

@@ -37,8 +37,8 @@ protected:
     // MODPROBE_FILE.
     static void setDriverVersion(const char* version)
     {
-        for (int i = 0; i < store().portCount(); ++i)
-            strcpy(store().port(i)->driverVersion, version);
+        for (int i = 0; i < simulatedAdapters().portCount(); ++i)
+            strcpy(simulatedAdapters().port(i)->driverVersion, version);
     }
 
     // Returns the value that the running driver uses, or ~0 if the driver does not have this parameter.

@@ -125,7 +125,7 @@ struct FrontEnd {
         std::string name;
         bool found;
     };
-    static std::vector<LookUp> lookUps();  // all look-ups by the native method that was called last
+    static std::vector<LookUp> recordedJavaLookUps();  // all look-ups by the native method that was called last
     // Hides this class or method from the native method that is called next, so that its look-up fails. A method name
     // without a signature hides all overloads.
     static void hideFromNextNative(const std::string& name);

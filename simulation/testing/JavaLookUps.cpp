@@ -96,7 +96,7 @@ JavaLookUpRecorder::~JavaLookUpRecorder()
     hiddenName.clear();
 }
 
-std::vector<FrontEnd::LookUp> FrontEnd::lookUps()
+std::vector<FrontEnd::LookUp> FrontEnd::recordedJavaLookUps()
 {
     return lastLookUps;
 }

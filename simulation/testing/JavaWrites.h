@@ -27,7 +27,7 @@ inline bool isSetter(const std::string& call)
 
 struct WritePlan {
     // Restores the initial state of the adapters, and so undoes the change that `write` has made.
-    std::function<void()> prepare = [] { Store::get()->reset(); };
+    std::function<void()> prepare = [] { Store::get()->restoreInitialState(); };
     std::function<Java()> write;   // calls the native method, and returns its result
     std::function<bool()> isDone;  // returns whether the change has been made
 };

@@ -3,7 +3,7 @@
 // only read something.
 //
 //     sim::testWithEachCallFailing({
-//         .prepare = [&] { store().reset(); port->linkDown = true; },
+//         .prepare = [&] { simulatedAdapters().restoreInitialState(); port->linkDown = true; },
 //         .operation = [&] { return RM_SetPortEnabled(LOCAL_HOST, name, 1, &activation); },
 //         .check = [&](const sim::Outcome& outcome) { EXPECT_EQ(outcome.status == RM_STATUS_OK, !port->linkDown); },
 //     });
@@ -105,7 +105,7 @@ struct Outcome {
 
 struct SweepPlan {
     // Restores the state that the operation needs. Called before each run.
-    std::function<void()> prepare = [] { Store::get()->reset(); };
+    std::function<void()> prepare = [] { Store::get()->restoreInitialState(); };
     std::function<uint32_t()> operation;
     std::function<void(const Outcome& outcome)> check;
     std::vector<CallSource*> sources = {};  // default: the driver library and the HBA API

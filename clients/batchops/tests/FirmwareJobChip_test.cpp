@@ -8,7 +8,7 @@ TEST_F(ChipJob, RunsNewFirmwareAndRejectsDamagedFile)
 {
     // A job writes a file to the chip of an adapter. First the file is correct, and then it is damaged.
     constexpr uint32_t VERSION = 0x02030405;
-    const HBA_NAME name = wwpnOf(store().port(0));
+    const HBA_NAME name = wwpnOf(simulatedAdapters().port(0));
     const auto runJobAndReturnEvents = [&](const std::string& content) {
         Batch batch(BOE_JOB_CHIP_FIRMWARE, folder.write("chip.bin", content));
         batch.addPort(BOE_LOCAL_HOST, name);

@@ -45,7 +45,7 @@ protected:
     static constexpr HBA_NAME LOCAL_HOST{};
 
     Callbacks m_callbacks;
-    sim::Port& m_port = store().port(0);
+    sim::Port& m_port = simulatedAdapters().port(0);
     const HBA_NAME m_name = wwpnOf(m_port);
     discovery_vport_info m_vport{};
 };

@@ -207,7 +207,7 @@ protected:
     std::string readConfiguration() const { return testing::PrintToString(readStoredEntries()) + readStoredSecrets(); }
     void prepareOneEntry() const
     {
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         EXPECT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
     }
     static bool isDhchapCall(const sim::Call& call) { return call.name.find("Auth") != std::string::npos; }

@@ -73,7 +73,7 @@ TEST_F(JniDiagnosticFailures, LocalPortRemainsUsableAfterFailure)
     // must run again. Even after a failure, the port must be online.
     constexpr int ENABLED = 1, LOG_LEVEL = 2;
     const auto enableLog = [&] {
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         EXPECT_EQ(callNative("JniSetFwLog", {LOCAL_HOST, name, ENABLED, LOG_LEVEL}), RM_STATUS_OK);
     };
     const auto readLog = [&] { return uint32_t(callNative("JniGetFwLog", {LOCAL_HOST, name}).number()); };
@@ -82,7 +82,7 @@ TEST_F(JniDiagnosticFailures, LocalPortRemainsUsableAfterFailure)
         if (outcome.status == RM_STATUS_OK) {
             EXPECT_EQ(state["value"], ENABLED);
         }
-        EXPECT_EQ(sim::getRequestedState(adapter), sim::AdapterState::Online);
+        EXPECT_EQ(sim::getStateAfterRestart(adapter), sim::AdapterState::Online);
     };
     sim::testWithEachCallFailing({.prepare = enableLog, .operation = readLog, .check = checkPort});
 }

@@ -126,7 +126,7 @@ TEST_F(LunPriorities, ReportsSuccessOnlyIfStateHasChanged)
         const std::function<Java()>& switchOn = operation;
 
         // If a call into Java throws an exception, the driver must not receive the change.
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         sim::resetCallCounts();
         const auto expectNoChange = [&](const std::string& failedCall, const Java& result) {
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;

@@ -34,7 +34,7 @@ TEST_F(BootFailures, FailedChangeIsReportedAndCanBeRepeated)
     const std::pair<const char*, BootKind> kinds[] = {{"X86", X86}, {"EFI", EFI}, {"OpenBoot", OPEN_BOOT}};
     for (const auto& [title, kind] : kinds) {
         SCOPED_TRACE(title);
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         const Java params = readParams(kind);
         params["plogiRetryTimer"].set("value", NEW_VALUE);
         // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails.

@@ -65,7 +65,7 @@ TEST_F(NvmeBoot, FailedChangeIsReportedAndCanBeRepeated)
     // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails. `isDone`
     // returns whether the change was made.
     const auto restoreDevices = [&] {
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         writeNvmeDevices();
     };
     sim::testWriteFailures({.prepare = restoreDevices,

@@ -20,7 +20,7 @@ TEST_F(Resets, FailedResetIsReportedAndCanBeRepeated)
 
         // The link is down before each reset. A reset that has been carried out brings the link up again.
         const auto takeLinkDown = [&] {
-            store().reset();
+            simulatedAdapters().restoreInitialState();
             sim::setLink(adapter, sim::LinkState::Down);
         };
         // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails.

@@ -225,7 +225,7 @@ TEST_F(Bindings, FailedChangeIsReportedAndCanBeRepeated)
     const auto removeAllBindings = [&] {
         // RM_RemoveAllPersistentBindings() removes only the stored bindings. To remove the bindings that are in effect,
         // the simulated adapters must be reset.
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         RM_RemoveAllPersistentBindings(host, name);
     };
     sim::testWriteFailures({.prepare = removeAllBindings,

@@ -69,7 +69,7 @@ TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillAtAnyStep)
     for (const bool isCanceled : {false, true}) {
         SCOPED_TRACE(isCanceled ? "the D_Port test is canceled" : "the D_Port test runs to its end");
         const size_t kills = sim::testWithEachCallKilled({
-            .prepare = [&] { store().reset(); },
+            .prepare = [&] { simulatedAdapters().restoreInitialState(); },
             .operation = [&] { return isCanceled ? startAndCancelDPortTest() : runDPortTest(); },
             .check =
                 [&](const sim::Outcome& outcome) {

@@ -44,8 +44,8 @@ protected:
             << "the waiting loopback must not start";
     }
 
-    sim::Port& m_loopbackPort = store().port(0);
-    sim::Port& m_dportPort = store().port(1);
+    sim::Port& m_loopbackPort = simulatedAdapters().port(0);
+    sim::Port& m_dportPort = simulatedAdapters().port(1);
 };
 
 }  // namespace

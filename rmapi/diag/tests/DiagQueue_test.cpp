@@ -21,8 +21,8 @@ protected:
         return handle;
     }
 
-    sim::Port& firstPort = store().port(0);
-    sim::Port& secondPort = store().port(1);
+    sim::Port& firstPort = simulatedAdapters().port(0);
+    sim::Port& secondPort = simulatedAdapters().port(1);
 };
 
 }  // namespace
@@ -33,7 +33,7 @@ TEST_F(DiagQueue, RunsTestsOnEightPortsAtOnceAndOneTestOnEachPort)
     constexpr int PORTS = 9, WORKERS = 8;
     constexpr int LAST = PORTS - 1;  // the index of the ninth port
     constexpr uint32_t CYCLES = 3;
-    const auto port = [](int index) -> sim::Port& { return store().port(index); };
+    const auto port = [](int index) -> sim::Port& { return simulatedAdapters().port(index); };
 
     // Each port gets two tests. On the first eight ports, the first test is an endless loopback, which keeps a worker
     // busy. So the first test of the ninth port must wait for a worker. The second test of each port must wait for the

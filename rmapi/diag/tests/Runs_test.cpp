@@ -349,7 +349,7 @@ TEST_F(DiagTestRuns, FailsAndRestoresPortWhicheverDriverCallFails)
         };
         // Repeats the test once for each of its driver calls, and lets this call fail.
         sim::testWithEachCallFailing({
-            .prepare = [&] { store().reset(); },
+            .prepare = [&] { simulatedAdapters().restoreInitialState(); },
             .operation = runTest,
             .check = checkOutcome,
             .isLasting = true,

@@ -257,7 +257,7 @@ TEST_F(Areas, LargeEarlyFirmwareIsReplacedAsAWhole)
 {
     // Early firmware of this family (version 2.0) is so large that the flash has no space for new programs beside the
     // old ones. So a download must erase all old programs before it writes new ones.
-    store().reset();
+    simulatedAdapters().restoreInitialState();
     copyText(signedPellix->firmwareVersion, "2.02a1");
 
     // An image with only an overlay is refused: after its download, the adapter would have no firmware.
@@ -349,7 +349,7 @@ TEST_F(Areas, AdaptersWithFlatFlashAcceptOnlyTheirOwnImages)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.description);
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         flatAdapter->chipId = row.chip;
         startLocalAdapters();  // reads the chip again
         sim::resetCallCounts();
@@ -381,7 +381,7 @@ TEST_F(Areas, FlatImagesAreAcceptedByTheIdOfTheirFirmware)
     for (const auto& row : rows) {
         for (const uint8_t id : row.acceptedIds) {
             SCOPED_TRACE(testing::Message() << std::hex << "family 0x" << row.family << ", id 0x" << int(id));
-            store().reset();
+            simulatedAdapters().restoreInitialState();
             flatAdapter->deviceId = row.deviceId;
             flatAdapter->chipId = row.chip;
             startLocalAdapters();  // reads the device id and the chip again
@@ -393,7 +393,7 @@ TEST_F(Areas, FlatImagesAreAcceptedByTheIdOfTheirFirmware)
 
     // The adapter is a Draxil adapter again. Its family accepts firmware with the id 0x42 only in an image, and not as
     // a single program.
-    store().reset();
+    simulatedAdapters().restoreInitialState();
     startLocalAdapters();
     EXPECT_EQ(downloadFirmware(flatAdapter, "a.prg", image::createPrgImage({Firmware, 0x42, "3.21a5"})),
               RM_STATUS_ERROR_INCOMP_IMAGE);
@@ -443,7 +443,7 @@ TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.description);
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         sim::resetCallCounts();
         const bool isAccepted = row.expectedFirmware != nullptr;
         EXPECT_EQ(downloadFirmware(flatAdapter, "a.all", row.file),

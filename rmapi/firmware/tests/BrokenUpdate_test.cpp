@@ -201,7 +201,7 @@ protected:
     // Returns false if the adapter was restarted with incomplete firmware.
     static bool isRunning(const sim::Port& adapter)
     {
-        return sim::getRequestedState(adapter) != sim::AdapterState::Dead;
+        return sim::getStateAfterRestart(adapter) != sim::AdapterState::Dead;
     }
 
     // Makes the call in a process of its own, and checks its status and the number of lines in the system log.
@@ -236,7 +236,7 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
                                                         device == PELLIX_S ? SIGNED_RELEASE : NEW_RELEASE);
         for (const Restarter& restarter : RESTARTERS) {
             SCOPED_TRACE(testing::Message() << "device 0x" << std::hex << device << ", " << restarter.name);
-            store().reset();
+            simulatedAdapters().restoreInitialState();
             restarter.prepare(adapter);
 
             // The update fails when the flash is half written. The adapter still runs, but would not start again.
@@ -269,7 +269,7 @@ TEST_F(BrokenUpdate, CompleteAdaptersAreRestarted)
         sim::Port& adapter = port(device);
         for (const Restarter& restarter : RESTARTERS) {
             SCOPED_TRACE(testing::Message() << "device 0x" << std::hex << device << ", " << restarter.name);
-            store().reset();
+            simulatedAdapters().restoreInitialState();
             restarter.prepare(adapter);
 
             // The adapter has complete new firmware, and will use it from its next start on.

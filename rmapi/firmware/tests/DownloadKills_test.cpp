@@ -19,7 +19,7 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
     // The port has no link, so the download switches it to loopback mode. The mark RESET_DUE says that the port already
     // needs a reset before the download.
     const auto prepareAdapter = [&] {
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         adapter.changeSetting("flash-capacity", "0x21000");
         sim::setLink(adapter, sim::LinkState::Unplugged);
         // Only a process that holds the port can set the mark. The second argument is the time until which HolderLock

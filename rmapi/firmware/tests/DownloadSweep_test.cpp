@@ -63,7 +63,7 @@ protected:
             EXPECT_EQ(adapter->optionRomVersion, plan.expectedBootCode);
         };
         const auto prepareAdapter = [&] {
-            store().reset();
+            simulatedAdapters().restoreInitialState();
             clearPortNotes(adapter);
             plan.prepare(adapter);
         };
@@ -205,7 +205,7 @@ TEST_F(DownloadSweep, ProgramsThatAreNotInTheListAreRefused)
     // programs. They must be refused, whichever driver call fails while the library reads the product data.
     const sim::Port& adapter = port(PELLIX);
     const auto acceptOnlyOtherPrograms = [&] {
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         adapter.changeSetting("vpd.V3", "T2:E3 T3:E3");  // firmware and boot code that are normally for another family
         RizClearCNAMgmt();                               // so that the library reads the product data again
         sim::resetCallCounts();

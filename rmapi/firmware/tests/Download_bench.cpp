@@ -55,7 +55,7 @@ static void measure(benchmark::State& state, uint16_t device, const char* name, 
     Clock::duration totalTime{};
     commandTime = {};
     for (auto _ : state) {
-        sim::Store::get()->reset();
+        sim::Store::get()->restoreInitialState();
         sim::Store::get()->findPortByBoard(board)->changeSetting("flash-capacity", "0x1000000");
         const Clock::time_point start = Clock::now();
         int kind;

@@ -103,7 +103,7 @@ TEST_F(Download, ResetAndStatusDependOnWhatTheNewFirmwareNeeds)
         SCOPED_TRACE(testing::Message() << "device 0x" << std::hex << row.device << ", activation " << row.activation
                                         << ", other changes " << row.otherChanges << ", can reset PCI "
                                         << row.canResetPci);
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         sim::resetCallCounts();
         const sim::Port& adapter = port(row.device);
         adapter.changeSetting("activation", row.activation);
@@ -269,7 +269,7 @@ TEST_F(Download, FileThatChangesDuringTheDownloadIsWrittenAsItWas)
     for (const auto& row : rows) {
         for (const bool isCut : {true, false}) {
             SCOPED_TRACE(testing::Message() << row.name << (isCut ? " is cut" : " is overwritten"));
-            store().reset();
+            simulatedAdapters().restoreInitialState();
             const std::string path = folder.write(row.name, row.content);
 
             // A download on another thread stops before it writes the first piece of data.

@@ -146,7 +146,7 @@ TEST_F(Mutation, DamagedFilesDoNotChangeOlderAdapters)
             readAndDownload(sample, updateChecksums(file, sample.file));
             const bool hasFlashChanged = countFlashChanges(adapter) != 0;
             if (hasFlashChanged)
-                store().reset();
+                simulatedAdapters().restoreInitialState();
         }
     }
     const std::string output = testing::internal::GetCapturedStdout();

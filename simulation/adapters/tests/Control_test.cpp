@@ -41,7 +41,7 @@ TEST_F(Control, AdapterctlChangesAdapters)
 {
     // adapterctl is a program for the shell. In most of its commands, the first argument is the board number of a port,
     // here 2.
-    sim::Port& port = *store().findPortByBoard(2);
+    sim::Port& port = *simulatedAdapters().findPortByBoard(2);
 
     // Two commands change the state of the port: its link and its temperature.
     EXPECT_EQ(adapterctl("link 2 unplugged"), 0);

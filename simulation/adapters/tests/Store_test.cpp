@@ -87,7 +87,7 @@ TEST_F(StoreTest, ResetRestoresTheStateOfTheScenario)
     }));
 
     // The reset undoes all these changes. The reference `counter` can still be used.
-    store().reset();
+    simulatedAdapters().restoreInitialState();
     EXPECT_EQ(counter.value, 0u);
     EXPECT_EQ(changed.record<Counter>("created by a child").value, 0u);
     constexpr int SCENARIO_CELSIUS = 48;

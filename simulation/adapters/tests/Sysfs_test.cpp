@@ -172,14 +172,14 @@ TEST_F(Sysfs, ContainsTheTargetsOfTheScenarioAfterAReset)
 
     // A program changes the queue depth. The reset restores its default value.
     std::ofstream(queueDepth) << "64";
-    store().reset();
+    simulatedAdapters().restoreInitialState();
     EXPECT_EQ(readLine(queueDepth), DEFAULT_QUEUE_DEPTH);
 
     // The first target is removed. The reset restores this target, also with the default queue depth.
     const sim::Target target = sim::targets(port)[0];
     ASSERT_TRUE(sim::removeTarget(port, target.wwpn));
     EXPECT_FALSE(fs::exists(remote));
-    store().reset();
+    simulatedAdapters().restoreInitialState();
     EXPECT_EQ(readLine(remote), firstTarget);
     EXPECT_EQ(readLine(queueDepth), DEFAULT_QUEUE_DEPTH);
 }

@@ -73,7 +73,7 @@ const Action configure("PG", "ConfigurePGSettings", {"Priorities=0..0xff", "Band
 const Setting unlimited(GROUPS, "PG15PriorityMembership", "0..0xff",
                         [](Node& setting, const std::string& text) -> CallResult {
                             PriorityGroups groups = readPriorityGroups(setting);
-                            groups.unlimited = parseNumberOrRefuse(text);
+                            groups.prioritiesOfGroup15 = parseNumberOrRefuse(text);
                             return configurePriorityGroups(getPort(setting), groups);
                         });
 

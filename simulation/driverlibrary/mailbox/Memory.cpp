@@ -67,14 +67,14 @@ void putFlashProgram(Words& words, uint32_t address, const Program& program)
     words[address + LINK_ADDRESS_AT] = LINK_ADDRESS;
     const uint32_t body = address + HEADER_SIZE;
     words[body + descriptionPointerOffset(program)] = LINK_ADDRESS + DESCRIPTION_OFFSET;
-    putText(words, body + DESCRIPTION_OFFSET, program.text);
+    putText(words, body + DESCRIPTION_OFFSET, program.description);
 }
 
 // Writes the body of a program in the RAM. Programs in the RAM have no header.
 void putRamProgram(Words& words, uint32_t address, const Program& program)
 {
     words[address + descriptionPointerOffset(program)] = address + DESCRIPTION_OFFSET;
-    putText(words, address + DESCRIPTION_OFFSET, program.text);
+    putText(words, address + DESCRIPTION_OFFSET, program.description);
 }
 
 // A load list is a linked list. Each node contains the address of a program. The last node points to the head of the

@@ -62,7 +62,7 @@ void appendProgram(Programs& programs, ProgramId id, size_t size, bool isDamaged
 {
     Program& program = programs.list[programs.count++];
     program = {.id = id, .size = static_cast<uint32_t>(size), .isDamaged = isDamaged};
-    copyText(program.text, descriptionOf(id.type()));
+    copyText(program.description, descriptionOf(id.type()));
 }
 
 void addFactoryProgram(Programs& programs, ProgramType type, uint8_t family, uint16_t version, uint32_t size)

@@ -12,8 +12,8 @@ namespace sim {
 
 struct Program {
     ProgramId id;
-    uint32_t size;   // in bytes, including the header
-    char text[24];   // description
+    uint32_t size;  // in bytes, including the header
+    char description[24];
     bool isDamaged;  // true if the program was written with errors
 };
 

@@ -17,7 +17,7 @@ TEST_F(Boards, ListsAdaptersInOrderOfBoardNumbers)
 
     for (int i = 0; i < count; ++i) {
         SCOPED_TRACE(testing::Message() << "board " << i);
-        const sim::Port& port = *store().findPortByBoard(i);
+        const sim::Port& port = *simulatedAdapters().findPortByBoard(i);
         EXPECT_EQ(adapters[i].pciId, static_cast<uint32_t>(port->deviceId) << 16 | port->vendorId);
         EXPECT_EQ(adapters[i].pciBus, port->pciBus);
         EXPECT_EQ(adapters[i].pciSlot, port->pciDevice | port->pciFunction << 5u);

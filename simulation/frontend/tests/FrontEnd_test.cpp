@@ -129,12 +129,12 @@ TEST_F(FrontEndTest, HidesClassesAndMembersFromTheNextNative)
     // The class is visible again. But now the native method cannot find a method of this class.
     hideFromNextNative("Wwn.getWwnByte");
     EXPECT_EQ(callReadLastByte(), METHOD_NOT_FOUND);
-    EXPECT_FALSE(lookUps().back().found);
+    EXPECT_FALSE(recordedJavaLookUps().back().found);
 
     // Without a hidden name, the native method finds the class Wwn and two methods.
     EXPECT_EQ(callReadLastByte(), SUCCESS);
-    ASSERT_EQ(lookUps().size(), 3u);
-    EXPECT_EQ(lookUps()[2].name, "GenericInt.setValue(I)V");
+    ASSERT_EQ(recordedJavaLookUps().size(), 3u);
+    EXPECT_EQ(recordedJavaLookUps()[2].name, "GenericInt.setValue(I)V");
 }
 
 TEST_F(FrontEndTest, ReportsWarningsOfTheJavaVm)

@@ -12,10 +12,10 @@ TEST_F(HbaAttributes, EachPortIsListedAsAdapter)
 {
     // The HBA API lists as many adapters as the host has ports. The attributes of each adapter are those of its port.
     const HBA_UINT32 count = HBA_GetNumberOfAdapters();
-    ASSERT_EQ(count, static_cast<HBA_UINT32>(store().portCount()));
+    ASSERT_EQ(count, static_cast<HBA_UINT32>(simulatedAdapters().portCount()));
     for (HBA_UINT32 i = 0; i < count; ++i) {
         SCOPED_TRACE(testing::Message() << "adapter " << i);
-        sim::Port& port = *store().findPortByHbaIndex(static_cast<int>(i));
+        sim::Port& port = *simulatedAdapters().findPortByHbaIndex(static_cast<int>(i));
         const HBA_HANDLE handle = openAdapter(port);
         HBA_ADAPTERATTRIBUTES adapter{};
         HBA_PORTATTRIBUTES attributes{};

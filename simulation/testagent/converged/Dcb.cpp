@@ -117,7 +117,7 @@ static Words readWords(const Request& request, size_t offset)
 static RM_STATUS configureGroups(Node& port, service::PriorityGroups groups)
 {
     if (!GROUPS.getSetting(port, CONFIGURED).hasProperty("PG15PriorityMembership"))
-        groups.unlimited = 0;
+        groups.prioritiesOfGroup15 = 0;
     return convertStatus(service::configurePriorityGroups(port, groups));
 }
 
@@ -126,7 +126,7 @@ static RM_STATUS configureGroups(Node& port, service::PriorityGroups groups)
 static RM_STATUS applyPriorities(Node& port, const Request& request, size_t offset)
 {
     service::PriorityGroups groups = service::readPriorityGroups(GROUPS.getSetting(port, CONFIGURED));
-    groups.unlimited = request.number(offset);
+    groups.prioritiesOfGroup15 = request.number(offset);
     groups.priorities = readWords(request, offset + 4);
     return configureGroups(port, groups);
 }
@@ -279,7 +279,7 @@ static void writeDefaultSettings(Reply& reply, size_t offset, const Node& port)
     writeFeature(GROUPS_CONFIGURED, GROUPS);
     writeWords(GROUPS_CONFIGURED + BANDWIDTHS, {groups.bandwidths.begin(), groups.bandwidths.end()});
     writeWords(GROUPS_CONFIGURED + PRIORITIES, {groups.priorities.begin(), groups.priorities.end()});
-    writeWords(GROUPS_CONFIGURED + PRIORITIES_OF_GROUP_15, {groups.unlimited});
+    writeWords(GROUPS_CONFIGURED + PRIORITIES_OF_GROUP_15, {groups.prioritiesOfGroup15});
 }
 
 // Applies all records, even if one of them fails. Returns the status of the last failure.

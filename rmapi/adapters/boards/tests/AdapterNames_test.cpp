@@ -208,7 +208,8 @@ static void testWithEachCallFailing(const sim::Port& port, Operation operation, 
 TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
 {
     // testWithEachCallFailing() repeats an operation once for each of its calls to the adapter. In each repetition, a
-    // different call fails. After that, the port must be online. store().reset() restores the original names.
+    // different call fails. After that, the port must be online. simulatedAdapters().restoreInitialState() restores the
+    // original names.
     int failedChanges = 0;
     std::string changesOfEachAdapter;  // the number of failed changes for each adapter and mode
     for (const uint16_t deviceId : ADAPTERS) {
@@ -220,7 +221,7 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
         for (int mode : {RIZ_WRITE_WWN_VOLATILE, RIZ_WRITE_WWN_NON_VOLATILE}) {
             const int previousFailures = failedChanges;
             const auto changeNames = [&] {
-                store().reset();
+                simulatedAdapters().restoreInitialState();
                 return ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, mode);
             };
             testWithEachCallFailing(port, changeNames, [&](RM_STATUS status) {
@@ -232,7 +233,7 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
         }
 
         // If ReadAdapterWWN() reports success, it must return the right names.
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         for (int mode : {RIZ_READ_WWN_VOLATILE, RIZ_READ_WWN_NON_VOLATILE, RIZ_READ_WWN_DEFAULT}) {
             const ReadNames expected = readNames(port, mode);
             ReadNames names = expected;

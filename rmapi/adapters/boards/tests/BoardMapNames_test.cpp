@@ -31,7 +31,7 @@ TEST_F(PortNames, ListsNamesOfAllPorts)
     const uint32_t boards = RizGetDovoveBoardCount();
     std::vector<HBA_NAME> expected;
     for (int board = 0; board < int(boards); ++board)
-        expected.push_back(wwpnOf(*store().findPortByBoard(board)));
+        expected.push_back(wwpnOf(*simulatedAdapters().findPortByBoard(board)));
 
     // The list is too small by one entry. GetAllNodeAddr() stores the right size in the list.
     constexpr HBA_NAME LOCAL_HOST{};

@@ -21,17 +21,17 @@ protected:
     template <typename Check>
     static void forEachBoard(Check check)
     {
-        for (int i = 0; i < store().portCount(); ++i)
-            if (sim::Port& port = store().port(i); port->board >= 0)
+        for (int i = 0; i < simulatedAdapters().portCount(); ++i)
+            if (sim::Port& port = simulatedAdapters().port(i); port->board >= 0)
                 check(port);
     }
 
     // Returns the name of a port that only the HBA API lists.
     static HBA_NAME findForeignPort()
     {
-        for (int i = 0; i < store().portCount(); ++i)
-            if (store().port(i)->board < 0)
-                return wwpnOf(store().port(i));
+        for (int i = 0; i < simulatedAdapters().portCount(); ++i)
+            if (simulatedAdapters().port(i)->board < 0)
+                return wwpnOf(simulatedAdapters().port(i));
         throw std::runtime_error("the driver library lists all ports");
     }
 };
@@ -359,7 +359,7 @@ TEST_F(BoardMapTest, PrintsNumberAndNameOfEachPort)
 {
     // The function prints the number of ports, and then several lines for each port.
     const int boards = startLocalAdapters();
-    const sim::Port& first = store().port(0);
+    const sim::Port& first = simulatedAdapters().port(0);
     testing::internal::CaptureStdout();
     EXPECT_EQ(PrintRizBoardTable(), uint32_t(boards));
     const std::string printed = testing::internal::GetCapturedStdout();

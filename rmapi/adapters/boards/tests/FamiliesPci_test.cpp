@@ -110,7 +110,7 @@ TEST_F(FamiliesPciTest, RecognizesAdaptersByBoardNumber)
         {"isDirezovFCoEUsingBoardNum", isDirezovFCoEUsingBoardNum, 0xE268},
         {"IsDrusselUsingBoardNum", IsDrusselUsingBoardNum, 0x0728},
     };
-    sim::Port& board = store().port(0);
+    sim::Port& board = simulatedAdapters().port(0);
     for (const Case& row : CASES) {
         SCOPED_TRACE(row.name);
         EXPECT_FALSE(row.predicate(board->board)) << "the original ids belong to another family";

@@ -39,7 +39,7 @@ TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
     // When the library starts, the driver does not list the last port of the host yet. So the board map does not
     // contain this port.
     const int lastBoard = int(RizGetDovoveBoardCount()) - 1;
-    sim::Port& addedLater = *store().findPortByBoard(lastBoard);
+    sim::Port& addedLater = *simulatedAdapters().findPortByBoard(lastBoard);
     sim::injectFault({.call = "InitDiagEnv", .result = lastBoard});
     startLocalAdapters();
 

@@ -389,7 +389,7 @@ TEST_F(SliConfig, ChangesRomPresentationOnlyIfItIsNotFixed)
     };
     for (const auto& row : ROWS) {
         SCOPED_TRACE(row.title);
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         const sim::Port& port = this->port(DIREZOV_G6);
         port.changeSetting("rom", std::to_string(row.setting));
         uint8_t enabled = UNDEFINED, fixed = UNDEFINED;

@@ -79,8 +79,8 @@ protected:
     template <typename Check>
     void forEachPort(Check check)
     {
-        for (int i = 0; i < store().portCount(); ++i) {
-            sim::Port& port = store().port(i);
+        for (int i = 0; i < simulatedAdapters().portCount(); ++i) {
+            sim::Port& port = simulatedAdapters().port(i);
             if (port->board < 0)
                 continue;
             SCOPED_TRACE(port->model);
@@ -650,7 +650,8 @@ TEST_F(NamesInFlash, AreDerivedInByteOrderOfAdapter)
         EXPECT_EQ(toBytes(image.wwnn), row.wwnn);
         EXPECT_EQ(image.alPa, FILL_BYTE);
         EXPECT_EQ(image.dId[2], FILL_BYTE);
-        store().reset();  // restores the original names of all simulated adapters for the next row
+        simulatedAdapters()
+            .restoreInitialState();  // restores the original names of all simulated adapters for the next row
     }
 }
 

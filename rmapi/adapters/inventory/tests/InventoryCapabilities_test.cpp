@@ -229,7 +229,7 @@ TEST_F(CapabilityTest, RecognizesSpecialModelsBySubsystemIds)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "subsystem " << std::hex << row.subsystemVendor << "/" << row.subsystem);
-        store().reset();  // restores the original ids of the simulated adapters
+        simulatedAdapters().restoreInitialState();  // restores the original ids of the simulated adapters
         RizResetBoardMap();
         sim::Port& port = this->port(row.simulatedId);
         port->chipId = row.chip;

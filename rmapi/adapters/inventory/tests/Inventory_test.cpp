@@ -78,7 +78,7 @@ TEST_F(InventoryTest, ContainsPciDataEvenIfPortCannotBeRead)
     // The driver returns the record of each port only once, when the board map is built. The configuration space of the
     // ports cannot be read at all. So the inventory has only the data from the driver's list of adapters.
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
-    for (int board = 0; store().findPortByBoard(board); ++board)
+    for (int board = 0; simulatedAdapters().findPortByBoard(board); ++board)
         sim::injectFault(
             {.board = board, .call = "KDL_GetDrvInfo", .skip = 1, .times = sim::ALL_CALLS, .result = KDL_FAILED});
     startInventory();

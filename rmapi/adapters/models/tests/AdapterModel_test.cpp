@@ -37,8 +37,8 @@ TEST_F(AdapterModelTest, FindsModelOfEachSimulatedAdapter)
 {
     // GetAdapterFamily() needs the list of adapters, which this call fills.
     InitDiagEnv(adapters);
-    for (int i = 0; i < store().portCount(); ++i) {
-        sim::Port& port = store().port(i);
+    for (int i = 0; i < simulatedAdapters().portCount(); ++i) {
+        sim::Port& port = simulatedAdapters().port(i);
         SCOPED_TRACE(port->model);
         AdapterModelDesc desc = makeRecord(port->deviceId, port->vendorId, port->subsystemId, port->subsystemVendorId);
         if (GetAdapterModelAndDesc(&desc) == FOUND) {

@@ -78,7 +78,7 @@ TEST_F(LocalFirmware, IsNotAcceptedIfReadFails)
     const auto setAcceptedPrograms = [&] {
         // Each element of the list is a program type and an id. The id E3 belongs to programs of another family.
         constexpr char PROGRAMS_OF_OTHER_FAMILY[] = "T2:E3 T3:E3";
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         sli3Port.changeSetting("vpd.V3", PROGRAMS_OF_OTHER_FAMILY);
         RizClearCNAMgmt();  // the process forgets earlier product data
     };
@@ -115,7 +115,7 @@ TEST_F(LocalFirmware, IsAcceptedIfAdapterRefusesToReportProductData)
     };
     for (const auto& row : ROWS) {
         SCOPED_TRACE(row.title);
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         RizClearCNAMgmt();  // the process forgets earlier product data
         sim::injectFault(
             {.board = sli3Port->board, .call = "GetVPDInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});

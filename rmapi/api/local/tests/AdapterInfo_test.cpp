@@ -187,7 +187,7 @@ TEST_F(AdapterInfo, DescribesEachKindOfAdapter)
 
         // The table contains the fields that depend on the kind of adapter. The other fields come from the simulated
         // port.
-        sim::Port& port = *store().findPortByBoard(row.board);
+        sim::Port& port = *simulatedAdapters().findPortByBoard(row.board);
         HBA_info_v4 expected{.wwpn = wwpnOf(port),
                              .wwnn = loadLe<HBA_NAME>(port->wwnn),
                              .fabricName = getFabricName(port),
@@ -213,7 +213,7 @@ TEST_F(AdapterInfo, DescribesEachKindOfAdapter)
 
 TEST_F(AdapterInfo, EarlierVersionsContainTheFirstFieldsOfTheNewestVersion)
 {
-    const sim::Port& port = *store().findPortByBoard(CARD_WITH_TWO_ASICS);
+    const sim::Port& port = *simulatedAdapters().findPortByBoard(CARD_WITH_TWO_ASICS);
     const HBA_info_v4 newest = readInfo(port);
 
     // Versions 1 and 2 select the port by its index in the HBA API, versions 3 and 4 by its board number.
@@ -481,7 +481,7 @@ TEST_F(AdapterInfo, DescribesAPortOfThisHostThatIsInTheFabric)
 {
     // Two ports of this host are connected to the same fabric. The first port finds the second port there.
     sim::Port& firstPort = this->port(DIREZOV_G6);
-    sim::Port& secondPort = *store().findPortByBoard(CARD_WITH_TWO_ASICS);
+    sim::Port& secondPort = *simulatedAdapters().findPortByBoard(CARD_WITH_TWO_ASICS);
     const RM_DiscoveredPort request = addToFabricOf(firstPort, describeForFabric(secondPort, "Dovove KZ16002"));
 
     // The description differs from that of a local port only in its flags.

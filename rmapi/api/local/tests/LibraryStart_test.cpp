@@ -146,7 +146,7 @@ protected:
     // Restores the original state of the host, and unloads the HBA API, as in a new process.
     void resetHost()
     {
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         for (const std::string& name : listDirectory(DUMP_PATH_DEFAULT))
             std::filesystem::remove_all(std::string(DUMP_PATH_DEFAULT) + "/" + name);
         std::filesystem::remove(RESULTS_FILE);

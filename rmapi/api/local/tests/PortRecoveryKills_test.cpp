@@ -30,7 +30,7 @@ protected:
             sim::testWithEachCallKilled({
                 .prepare =
                     [&] {
-                        store().reset();
+                        simulatedAdapters().restoreInitialState();
                         prepare(port);
                     },
                 .operation = [&] { return operation(port); },
@@ -107,7 +107,7 @@ TEST_F(KilledChange, NextProcessBringsPortBackIfFirstProcessFails)
     const sim::Port& port = this->port(PELLIX);
     for (const bool canBeReset : {true, false}) {
         SCOPED_TRACE(canBeReset ? "adapter can be reset" : "adapter cannot be reset");
-        store().reset();
+        simulatedAdapters().restoreInitialState();
 
         // The first process changes the names, for which the adapter must go offline. After that, three attempts to
         // bring the adapter back fail. As a last resort, the process resets the adapter.

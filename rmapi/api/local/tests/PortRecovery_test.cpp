@@ -284,7 +284,7 @@ TEST_F(KilledHolder, CausesAResetOnlyIfThePortHasNoLink)
         sim::removeAllFaults();
         EXPECT_EQ(sim::callCount(port->board, "KDL_ResetAdapter"), row.resetCount);
         EXPECT_EQ(readMarks(port), row.remainingMarks);
-        store().reset();  // restores the original state of the port
+        simulatedAdapters().restoreInitialState();  // restores the original state of the port
     }
 }
 

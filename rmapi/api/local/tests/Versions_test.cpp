@@ -67,7 +67,7 @@ using VersionsTest = AdapterTest;
 TEST_F(VersionsTest, OfTheDriverLibraryAreShortenedTo63Characters)
 {
     const std::string longVersion(255, '7'), shortVersion(63, '7');
-    store().findPortByBoard(0)->changeSetting("library-version", longVersion);
+    simulatedAdapters().findPortByBoard(0)->changeSetting("library-version", longVersion);
 
     // RM_GetKdlLibVer() writes 64 bytes, with the terminating NUL. The next byte must be unchanged.
     char text[65];

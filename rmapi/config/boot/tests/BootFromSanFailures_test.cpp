@@ -62,7 +62,7 @@ protected:
     // later. If such a write continued after a failed read, some of the initial data would be lost.
     void writeInitialSettings()
     {
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         sim::NvParameters flashNames = sim::flashNames(adapter);
         flashNames.preferredId[0] = 0xA1;
         sim::writeFlashNames(adapter, flashNames);

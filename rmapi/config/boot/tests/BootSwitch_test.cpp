@@ -180,7 +180,7 @@ TEST_F(BootBiosTest, BootSettingsAreWrittenAlsoIfTheRomCannotBeChanged)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         const sim::Port& port = this->port(DIREZOV_G6);
         port.changeSetting("rom", row.romState);
         const bool isCommandRejected = strlen(row.romState) == 0;

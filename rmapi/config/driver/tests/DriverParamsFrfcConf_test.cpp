@@ -106,7 +106,7 @@ TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
 {
     // The port has board 3 and instance 1 of the driver. InitDiagEnv() reads the number of the instance.
     const int board = 3;
-    store().findPortByBoard(board)->changeSetting("driver-instance", "1");
+    simulatedAdapters().findPortByBoard(board)->changeSetting("driver-instance", "1");
     const int boardCount = InitDiagEnv(adapters);
     ASSERT_GT(boardCount, board);
     HBA_NAME port;

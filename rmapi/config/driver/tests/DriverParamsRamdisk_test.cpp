@@ -124,7 +124,7 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
     const auto start = std::chrono::steady_clock::now();
     setPermanently("nodev-tmo=45");
     for (int board = 0; board < static_cast<int>(RizGetDovoveBoardCount()); ++board)
-        EXPECT_EQ(readCurrentValue(*store().findPortByBoard(board), "nodev-tmo"), 45u) << board;
+        EXPECT_EQ(readCurrentValue(*simulatedAdapters().findPortByBoard(board), "nodev-tmo"), 45u) << board;
     EXPECT_EQ(contentOf(MODPROBE_FILE),
               "# Parameters of the driver\n"
               "alias scsi_hostadapter frfc\n"

@@ -298,8 +298,8 @@ TEST_F(DriverParamsTest, QueueDepthIsSetForTheDisksOfAllPorts)
 
     // The disks of our ports have the new value, except for a port that the driver library does not list.
     int disks = 0;
-    for (int i = 0; i < store().portCount(); ++i) {
-        const sim::Port& port = store().port(i);
+    for (int i = 0; i < simulatedAdapters().portCount(); ++i) {
+        const sim::Port& port = simulatedAdapters().port(i);
         for (const std::string& file : listQueueDepthFiles(port)) {
             char depth[24];
             EXPECT_EQ(readSysfsNode(file.c_str(), depth, sizeof depth), 0);
@@ -308,7 +308,7 @@ TEST_F(DriverParamsTest, QueueDepthIsSetForTheDisksOfAllPorts)
             ++disks;
         }
     }
-    EXPECT_GT(disks, store().portCount()) << "each port must have a disk";
+    EXPECT_GT(disks, simulatedAdapters().portCount()) << "each port must have a disk";
 
     // The driver will also use the new value when it is loaded again.
     EXPECT_EQ(contentOf(MODPROBE_FILE), "# Dovove frfc options\noptions frfc frfc_lun_queue_depth=5\n");

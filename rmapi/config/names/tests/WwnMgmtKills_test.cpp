@@ -39,7 +39,7 @@ protected:
 private:
     void prepare(const Case& row)
     {
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         sim::writeFlashNames(adapter, NON_VOLATILE);
         if (row.hasVolatileNames)
             sim::writeVolatileNames(adapter, VOLATILE);

@@ -47,7 +47,7 @@ static void timeReading(benchmark::State& state, uint32_t kind, void (*before)()
         if (!isRead || read(channel[0], &seconds, sizeof seconds) <= 0)
             state.SkipWithError("the names cannot be read");
         state.SetIterationTime(seconds);
-        sim::Store::get()->reset();
+        sim::Store::get()->restoreInitialState();
     }
     sim::removeAllFaults();
 }

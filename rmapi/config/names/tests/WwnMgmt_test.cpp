@@ -525,7 +525,7 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         std::filesystem::remove(dataFile());
         startLocalAdapters();
 

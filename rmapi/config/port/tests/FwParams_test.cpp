@@ -303,7 +303,7 @@ TEST_F(FwParams, FailureDoesNotLookLikeUnsupportedParam)
         sim::removeAllFaults();
         EXPECT_EQ(formatList(adapter), listWithoutFault);
         EXPECT_EQ(setParam(adapter, row.param, row.newValue), RM_STATUS_OK);
-        store().reset();
+        simulatedAdapters().restoreInitialState();
     }
 }
 

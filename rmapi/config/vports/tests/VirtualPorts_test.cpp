@@ -357,7 +357,7 @@ TEST_F(VirtualPorts, ExistOnlyAfterSuccess)
     sim::testWithEachCallFailing({
         .prepare =
             [&] {
-                store().reset();
+                simulatedAdapters().restoreInitialState();
                 createPort(1);
             },
         .operation = [&] { return RM_VPDelete(LOCAL_HOST, name, virtualWwpn(1)); },
@@ -438,7 +438,7 @@ TEST_P(GeneratedNames, SkipNamesOfExistingPorts)
     // that, a port with the first generated name exists. It was not created with a generated name, so the counter still
     // has its first value.
     const auto prepare = [&] {
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         useGeneratedWwpn(1);
     };
     const auto check = [&](const sim::Outcome& outcome) {

@@ -232,7 +232,7 @@ TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
     std::ofstream(PREF_SETTINGS_FILE) << RETENTION_KEY << ":1\n";  // so that a new dump replaces the old dump
     for (const auto& row : rows) {
         SCOPED_TRACE(row.description);
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         copyText(port(NEWER_ADAPTER)->serialNumber, row.serial);
         if (!row.isReadable)
             sim::injectFault({.board = port(NEWER_ADAPTER)->board,

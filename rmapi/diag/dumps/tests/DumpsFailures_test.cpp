@@ -59,7 +59,7 @@ protected:
     // Restores the simulated adapters, and removes all dumps.
     static void reset()
     {
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         clearDumps();
     }
     // Returns whether the content of a .dmp file is complete.
@@ -153,7 +153,7 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
             // A successful dump leaves the adapter ready for its driver. For a Pellix adapter, this happens before the
             // last steps of the dump, which can still fail.
             const bool mayBeReadyForDriver = isPellix || outcome.status == RM_STATUS_OK;
-            const bool isReadyForDriver = sim::getRequestedState(adapter) == sim::AdapterState::WarmStart;
+            const bool isReadyForDriver = sim::getStateAfterRestart(adapter) == sim::AdapterState::WarmStart;
             EXPECT_TRUE(isOnline(adapter) || (isReadyForDriver && mayBeReadyForDriver))
                 << "the adapter is neither online nor left to its driver";
             expectSemaphoreIsFree(adapter);
@@ -335,7 +335,7 @@ TEST_F(DumpFailures, ClientIsNotifiedIfAtLeastOneDumpIsComplete)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.situation);
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         sim::Port& adapter = port(NEWER_ADAPTER);
         const SmallFileSystem fileSystem(row.fileSystemSize);
         for (const size_t size : row.dumpSizes)

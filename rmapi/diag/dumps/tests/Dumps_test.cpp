@@ -144,7 +144,7 @@ TEST_F(Dumps, HaveFilesThatAdapterKindNeeds)
         clearDumps();
         EXPECT_EQ(generateDriverDump(adapter), RM_STATUS_OK);
         EXPECT_EQ(listExtensions(), row.expectedDriverFiles);
-        EXPECT_EQ(sim::getRequestedState(adapter),
+        EXPECT_EQ(sim::getStateAfterRestart(adapter),
                   row.isNewer ? sim::AdapterState::Online : sim::AdapterState::WarmStart);
 
         // The dump of an older adapter has a record for each area of memory that the dump table of the adapter lists.

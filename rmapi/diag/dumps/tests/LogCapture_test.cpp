@@ -14,7 +14,7 @@ protected:
     // Starts the firmware log with an empty ring buffer. Then the firmware writes this number of bytes into the log.
     void startLog(size_t bytes)
     {
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         clearDumps();
         adapter.changeSetting("firmware-log-size", std::to_string(RING_SIZE));
         adapter.changeSetting("firmware-log-piece", "1333");  // the most bytes that the driver returns at once

@@ -100,7 +100,7 @@ TEST_F(Flash, AdapterStartsOnlyWithIntactProgram)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        store().reset();
+        simulatedAdapters().restoreInitialState();
 
         // The adapter accepts all pieces of the program, even if it is damaged. It checks the program only when it
         // starts.
@@ -127,7 +127,7 @@ TEST_F(Flash, FirmwareMustBeSignedWithKeyOfAdapter)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         program.key = row.key;
         // The adapter checks the signature when it receives the last piece, so a wrong signature lets writeProgram()
         // fail.
@@ -158,7 +158,7 @@ TEST_F(Flash, AdapterStartsOnlyWithCompleteArea)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         ASSERT_EQ(TestMailbox(LOAD_AREA)
                       .setByte(FLAGS, ERASE_AREA)
                       .setByte(STEP, START_ERASE)

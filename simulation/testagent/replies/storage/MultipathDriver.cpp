@@ -155,7 +155,7 @@ static const ControlCommand routesOrder("routes", restartDriverWithRoutes);
 // "multipath.type" in MultipathDriver.h).
 static std::string restartDriverAsType(const std::string& type)
 {
-    sim::Store::get()->reset();
+    sim::Store::get()->restoreInitialState();
     sim::Store::get()->findPortByBoard(0)->changeSetting("multipath.type", type);
     // The driver reads its type only when it starts. After this restart, it has no routes.
     constexpr char NO_ROUTES[] = "0";

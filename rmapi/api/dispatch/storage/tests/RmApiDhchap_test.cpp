@@ -358,7 +358,7 @@ TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
     };
     const auto readConfiguration = [&] { return testing::PrintToString(listEntities()) + readSecrets(1); };
     const auto startWithOneEntry = [&] {
-        store().reset();
+        simulatedAdapters().restoreInitialState();
         EXPECT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
     };
     for (const auto& [title, change] : CHANGES) {

@@ -263,7 +263,7 @@ TEST_F(Solaris, ReportsSuccessOnlyIfFileAndDriverHaveTheNewValue)
         sim::testWithEachCallFailing({
             .prepare =
                 [&] {
-                    store().reset();
+                    simulatedAdapters().restoreInitialState();
                     install();
                 },
             .operation = [&] { return SetDriverParamSolaris(name, "nodev-tmo=9", flags); },
