@@ -46,7 +46,7 @@ TEST_F(BootBiosTest, CanBeDisabledAndEnabledOnEachFamily)
     port(DRAXIL).changeSetting("vpd", "");  // replaces "none" by the default
     auto& programs = port(DRAXIL).record<sim::Programs>("programs");
     constexpr sim::ProgramId ID = {0x03431630, 7};  // the highest byte, 3, is the type PROGRAM_BOOT_BIOS
-    const sim::Program bootProgram = {.id = ID, .size = 0x1000, .text = "", .isDamaged = false};
+    const sim::Program bootProgram = {.id = ID, .size = 0x1000, .description = "", .isDamaged = false};
     programs.list[programs.count++] = bootProgram;
     startLocalAdapters();
 
