@@ -24,6 +24,7 @@ static char* appendEntryHeader(uint32_t* count, char* position, uint16_t tag, si
 }
 
 // Appends an entry. Its value consists of the `length` bytes at `value`, followed by zeros up to paddedLength bytes.
+// Adds 1 to *count, and the size of the entry to *used.
 static char* appendPaddedBytes(uint32_t* count, char* position, uint16_t tag, const void* value, size_t length,
                                size_t paddedLength, uint16_t* used, uint16_t bufferSize)
 {
@@ -81,6 +82,7 @@ char* appendStringAttribute(uint32_t* count, char* position, uint16_t tag, const
     return appendPaddedBytes(count, position, tag, text, length, computePaddedTextLength(length), used, bufferSize);
 }
 
+// Reads this entry, and returns the position of the next one.
 char* getNextAttr(char* entry, uint16_t* tag, char** value, uint16_t* length)
 {
     *tag = loadLe<uint16_t>(entry);
@@ -94,8 +96,8 @@ AttributeWriter::AttributeWriter(void* buffer, uint32_t size)
       m_position(nullptr),
       m_size(uint16_t(std::min<uint32_t>(size, UINT16_MAX)))
 {
-    // The list begins with the number of its entries. If the buffer is too small for this number, m_position stays
-    // null, and nothing can be added.
+    // The list begins with the number of its entries, and m_listLength is the size of this number now. If the buffer is
+    // too small for this number, m_position stays null, and nothing can be added.
     if (m_size < m_listLength)
         return;
     storeLe(m_count, 0u);
@@ -108,17 +110,20 @@ AttributeWriter::AttributeWriter(uint32_t* count, void* entries, uint32_t size)
     storeLe(m_count, 0u);
 }
 
-// Continues at the position after the new entry. `next` is null if the entry did not fit. Then ok() returns false from
+// Sets the position for the next entry. `entryEnd` is null if the new entry did not fit. Then ok() returns false from
 // now on, and all further entries are refused, even if they were short enough.
-bool AttributeWriter::advance(char* next)
+bool AttributeWriter::finishEntry(char* entryEnd)
 {
-    m_position = next;
-    return next != nullptr;
+    m_position = entryEnd;
+    return entryEnd != nullptr;
 }
 
 bool AttributeWriter::addBytes(uint16_t tag, const void* value, size_t length)
 {
-    return ok() && advance(appendBytes(m_count, m_position, tag, value, length, &m_listLength, m_size));
+    if (!ok())
+        return false;
+    char* const entryEnd = appendBytes(m_count, m_position, tag, value, length, &m_listLength, m_size);
+    return finishEntry(entryEnd);
 }
 
 bool AttributeWriter::addNumber32(uint16_t tag, uint32_t value)
@@ -133,8 +138,12 @@ bool AttributeWriter::addNumber64(uint16_t tag, uint64_t value)
 
 bool AttributeWriter::addText(uint16_t tag, std::string_view value)
 {
-    return ok() && advance(appendPaddedBytes(m_count, m_position, tag, value.data(), value.size(),
-                                             computePaddedTextLength(value.size()), &m_listLength, m_size));
+    if (!ok())
+        return false;
+    const size_t paddedLength = computePaddedTextLength(value.size());
+    char* const entryEnd =
+        appendPaddedBytes(m_count, m_position, tag, value.data(), value.size(), paddedLength, &m_listLength, m_size);
+    return finishEntry(entryEnd);
 }
 
 AttributeReader::AttributeReader(const void* list, size_t size)

@@ -53,7 +53,7 @@ public:
     uint32_t listLength() const { return m_listLength; }
 
 private:
-    bool advance(char* next);
+    bool finishEntry(char* entryEnd);
 
     uint32_t* m_count;
     char* m_position;

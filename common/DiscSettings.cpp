@@ -70,6 +70,7 @@ void getDiscConfigIntValue(int32_t* value, const char* key)
         *value = strtoll(text, nullptr, 0);
 }
 
+// Reads a text from the settings of discovery.
 void getDiscConfigStrValue(char* value, uint32_t size, const char* key)
 {
     if (size)

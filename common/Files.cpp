@@ -91,7 +91,7 @@ bool tryLock(int fd, short type)
 bool isWriteLocked(int fd)
 {
     struct flock whole {};
-    whole.l_type = F_RDLCK;
+    whole.l_type = F_RDLCK;  // F_OFD_GETLK reports the lock that would prevent this one; only a write lock does
     return fcntl(fd, F_OFD_GETLK, &whole) == 0 && whole.l_type == F_WRLCK;
 }
 
@@ -184,7 +184,8 @@ static bool replaceByRename(const ResolvedPath& place, int old, std::string_view
 }
 
 // Replaces the content of an open file. If the new content is shorter than paddedSize, the function first appends line
-// ends up to this size, and writes everything with one call. After that, it removes these line ends again.
+// ends up to this size, and writes everything with one call. After that, it removes these line ends again. So a process
+// that reads the file meanwhile never finds the end of the old content after the new content.
 static bool overwriteFile(int fd, std::string_view content, size_t paddedSize)
 {
     std::string padded(content);

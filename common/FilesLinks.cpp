@@ -80,7 +80,7 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         remainingPath = std::string(target, length) + "/" + remainingPath;
         directory = openStartDirectory(remainingPath, directory.get());
     }
-    return createResolveFailure(errno);
+    return createResolveFailure(errno);  // the error of the call that has ended the loop
 }
 
 bool leadsThroughLinkOfOtherUser(const std::string& path)
@@ -132,7 +132,7 @@ std::vector<std::string> listDirectory(const Descriptor& directory)
     const std::unique_ptr<DIR, int (*)(DIR*)> listing(readable ? fdopendir(readable.get()) : nullptr, closedir);
     if (!listing)
         return names;
-    readable.release();
+    readable.release();  // closedir() closes the descriptor
     while (const dirent* entry = readdir(listing.get()))
         if (const std::string_view name = entry->d_name; name != "." && name != "..")
             names.emplace_back(name);

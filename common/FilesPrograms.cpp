@@ -22,9 +22,9 @@ static constexpr int ADDITIONAL_FD = 3;
 
 // The directory and the descriptors of a started program. posix_spawn() changes to the directory, opens the standard
 // streams, and closes all other descriptors except for `additional`.
-class SpawnFiles {
+class SpawnFileActions {
 public:
-    SpawnFiles(int output, int directory, int additional)
+    SpawnFileActions(int output, int directory, int additional)
         : m_output(copyToHigherNumber(output)), m_additional(copyToHigherNumber(additional))
     {
         posix_spawn_file_actions_init(&m_actions);
@@ -39,9 +39,9 @@ public:
             posix_spawn_file_actions_adddup2(&m_actions, m_additional.get(), ADDITIONAL_FD);
         posix_spawn_file_actions_addclosefrom_np(&m_actions, m_additional ? ADDITIONAL_FD + 1 : ADDITIONAL_FD);
     }
-    ~SpawnFiles() { posix_spawn_file_actions_destroy(&m_actions); }
-    SpawnFiles(const SpawnFiles&) = delete;
-    SpawnFiles& operator=(const SpawnFiles&) = delete;
+    ~SpawnFileActions() { posix_spawn_file_actions_destroy(&m_actions); }
+    SpawnFileActions(const SpawnFileActions&) = delete;
+    SpawnFileActions& operator=(const SpawnFileActions&) = delete;
 
     const posix_spawn_file_actions_t* get() const { return &m_actions; }
 
@@ -62,6 +62,7 @@ class SpawnAttributes {
 public:
     SpawnAttributes()
     {
+        // The program must neither block nor ignore signals, even if this thread does.
         sigset_t none, all;
         sigemptyset(&none);
         sigfillset(&all);
@@ -90,7 +91,7 @@ static int runProgramAndWait(const std::string& program, const std::vector<std::
         texts.push_back(const_cast<char*>(argument.c_str()));
     texts.push_back(nullptr);
 
-    const SpawnFiles files(output, directory, additional);
+    const SpawnFileActions files(output, directory, additional);
     const SpawnAttributes attributes;
     pid_t child;
     if (posix_spawn(&child, program.c_str(), files.get(), attributes.get(), texts.data(), environ) != 0)

@@ -24,10 +24,10 @@ std::string RemoveAllWhiteSpaces(std::string_view text)
 
 bool ValidateCredentialsString(std::string_view text)
 {
-    // Two commas in succession mean that a field is empty. A line has six fields. The last one is the password, which
-    // may contain commas itself. So a line can have more than six parts, and two commas in succession can also belong
-    // to the password. The function examines only the first CHECKED_PARTS parts. It refuses two commas in succession at
-    // the beginning of the password, and accepts them after that.
+    // Two commas in succession mean that a field is empty. They are allowed only for the fourth of the six fields, the
+    // name space. The last field is the password, which may contain commas itself. The function splits it like the
+    // other fields, but examines only the first CHECKED_PARTS parts of the line. So it refuses the password "a,,b", but
+    // accepts "a,b,c,d,,e".
     constexpr int CHECKED_PARTS = 7, PARTS_BEFORE_NAME_SPACE = 3;
     for (int part = 1; part <= CHECKED_PARTS; ++part) {
         const size_t end = text.find(',');

@@ -70,6 +70,7 @@ static void writeTimeAndThread(FILE* stream)
             local.tm_year + 1900, local.tm_hour, local.tm_min, local.tm_sec, getpid(), int(pthread_self()));
 }
 
+// Like LogMessage(), but formats the text, and writes the time and the thread before it.
 void LogMessage2(FILE* stream, const char* format, ...)
 {
     if (!stream)
@@ -167,6 +168,7 @@ void restoreDefaultOptions()
     Options.regionReadOutputWords = Options.regionWriteOutputWords = 128;
 }
 
+// Opens the file with the options, rm.conf. Stores its path in IniFnFull, and the stream in IniFp.
 int OpenIniFile()
 {
     IniFnFull[0] = 0;

@@ -31,14 +31,14 @@ static constexpr mode_t NEW_FILE_MODE_OF_SETTER = 0644;  // the mode of a settin
 static bool readSettingsOrNote(const char* path, const char* key, std::string& content, bool& isNote)
 {
     std::string settings;
-    for (const bool isBefore : {true, false}) {
+    for (const bool isFirstRound : {true, false}) {
         isNote = readWholeFile(SETTINGS_NOTE_FILE, content);
-        if (isNote && isInNote(content, key))
+        if (isNote && isInSettingsNote(content, key))
             return true;
         const bool isNoteUnreadable = !isNote && errno != ENOENT;
         if (isNoteUnreadable)
             return false;
-        if (isBefore && !readWholeFile(path, settings))
+        if (isFirstRound && !readWholeFile(path, settings))
             return false;
     }
     isNote = false;
@@ -72,10 +72,12 @@ RM_STATUS setKeyValue(const char* path, const char* key, const char* value)
     const KeyValue values[] = {{key, value}};
     return editSettingsFile(
         path, ':', values, NEW_FILE_MODE_OF_SETTER,
-        [](std::string content, auto, std::string_view line, char) { return appendLine(std::move(content), line); },
+        [](std::string content, auto /* key */, std::string_view line, char /* separator */) {
+            return appendLine(std::move(content), line);
+        },
         // This function changes the settings note (see SettingsNote.h), in which each key has only one line. So the
         // note changes only if the new value takes effect, which means that the key had no value before.
-        [](std::string note, std::string_view key, std::string_view line, char) {
+        [](std::string note, std::string_view key, std::string_view line, char /* separator */) {
             const bool isUnset = findValue(note, key) == "";
             return isUnset ? replaceOrAppendLine(note, key, line) : note;
         });
@@ -99,7 +101,7 @@ struct Setting {
 };
 
 // Prints the message. Returns the status that all functions for the main settings file return after a failure.
-static RM_STATUS printFailure(const char* message)
+static RM_STATUS printAndReturnFailure(const char* message)
 {
     rm_printf("%s", message);
     return RM_STATUS_ERROR_OPENING_RESOURCE;
@@ -127,54 +129,57 @@ static RM_STATUS writeDefaultIfUnset(const char* key, const char* value)
         });
 }
 
-static RM_STATUS readOrWriteDefault(const Setting& setting, char* value)
+// Reads a setting into `value`. If the setting has no value, the function writes the default to the settings file, and
+// returns it.
+static RM_STATUS readSettingOrWriteDefault(const Setting& setting, char* value)
 {
     if (!readMainSetting(setting.key, value))
-        return printFailure(setting.readError);
+        return printAndReturnFailure(setting.readError);
     if (*value)
         return RM_STATUS_OK;
     if (writeDefaultIfUnset(setting.key, setting.defaultValue) != RM_STATUS_OK)
-        return printFailure(setting.defaultWriteError);
+        return printAndReturnFailure(setting.defaultWriteError);
     snprintf(value, TEXT_BUFFER_SIZE, "%s", setting.defaultValue);
     return RM_STATUS_OK;
 }
 
 RM_STATUS getInstallDirPath(char* path)
 {
-    return readOrWriteDefault({.key = "InstallDir",
-                               .defaultValue = "/opt/dovove/vorevuzad/",
-                               .readError = "getInstallDirPath: call to getKeyValue INSTALL_DIR_KEY failed\n",
-                               .defaultWriteError = "getInstallDirPath: call to setKeyValue INSTALL_DIR_KEY failed\n"},
-                              path);
+    return readSettingOrWriteDefault(
+        {.key = "InstallDir",
+         .defaultValue = "/opt/dovove/vorevuzad/",
+         .readError = "getInstallDirPath: call to getKeyValue INSTALL_DIR_KEY failed\n",
+         .defaultWriteError = "getInstallDirPath: call to setKeyValue INSTALL_DIR_KEY failed\n"},
+        path);
 }
 
 RM_STATUS getOptDirPath(char* path)
 {
-    return readOrWriteDefault({.key = "OptDir",
-                               .defaultValue = "/var/opt/dovove/vorevuzad",
-                               .readError = "getOptDirPath: call to getKeyValue OPT_DIR_KEY failed\n",
-                               .defaultWriteError = "getOptDirPath: call to setKeyValue OPT_DIR_KEY failed\n"},
-                              path);
+    return readSettingOrWriteDefault({.key = "OptDir",
+                                      .defaultValue = "/var/opt/dovove/vorevuzad",
+                                      .readError = "getOptDirPath: call to getKeyValue OPT_DIR_KEY failed\n",
+                                      .defaultWriteError = "getOptDirPath: call to setKeyValue OPT_DIR_KEY failed\n"},
+                                     path);
 }
 
 RM_STATUS getLogFilePath(char* path)
 {
-    return readOrWriteDefault({.key = "LogFilePath",
-                               .defaultValue = LOG_FILE_PATH_DEFAULT,
-                               .readError = "getLogFilePath: call to getKeyValue failed\n",
-                               // This text is fixed, although the function has another name.
-                               .defaultWriteError = "getLogFileName: call to setKeyValue failed\n"},
-                              path);
+    return readSettingOrWriteDefault({.key = "LogFilePath",
+                                      .defaultValue = LOG_FILE_PATH_DEFAULT,
+                                      .readError = "getLogFilePath: call to getKeyValue failed\n",
+                                      // This text is fixed, although the function has another name.
+                                      .defaultWriteError = "getLogFileName: call to setKeyValue failed\n"},
+                                     path);
 }
 
 RM_STATUS getIniFilePath(char* path)
 {
-    return readOrWriteDefault({.key = "ConfFilePath",
-                               .defaultValue = SETTINGS_DIR "rm.conf",
-                               .readError = "getIniFilePath: call to getKeyValue failed\n",
-                               // This text is fixed, although the function has another name.
-                               .defaultWriteError = "getIniFileName: call to setKeyValue failed\n"},
-                              path);
+    return readSettingOrWriteDefault({.key = "ConfFilePath",
+                                      .defaultValue = SETTINGS_DIR "rm.conf",
+                                      .readError = "getIniFilePath: call to getKeyValue failed\n",
+                                      // This text is fixed, although the function has another name.
+                                      .defaultWriteError = "getIniFileName: call to setKeyValue failed\n"},
+                                     path);
 }
 
 // Creates the directory for firmware files, the repository, if it is missing.
@@ -194,9 +199,9 @@ static RM_STATUS setFirmwareDirectoryIfUnset(const char* repository)
 {
     char last[256];
     if (!readMainSetting("LastFWDir", last))
-        return printFailure("getRepository: 2nd call to getKeyValue failed\n");
+        return printAndReturnFailure("getRepository: 2nd call to getKeyValue failed\n");
     if (!*last && writeDefaultIfUnset("LastFWDir", repository) != RM_STATUS_OK)
-        return printFailure("getRepository: 2nd call to setKeyValue failed\n");
+        return printAndReturnFailure("getRepository: 2nd call to setKeyValue failed\n");
     return RM_STATUS_OK;
 }
 
@@ -206,11 +211,11 @@ RM_STATUS getRepository(char* path)
         return RM_STATUS_OK;  // There is no repository. The caller's text in `path` does not change.
     char repository[256];
     if (!readMainSetting("RepositoryDir", repository))
-        return printFailure("getRepository: call to getKeyValue failed\n");
+        return printAndReturnFailure("getRepository: call to getKeyValue failed\n");
     if (!*repository) {
         snprintf(repository, sizeof repository, "%s", REP_DIR_DEFAULT);
         if (writeDefaultIfUnset("RepositoryDir", repository) != RM_STATUS_OK)
-            return printFailure("getRepository: call to setKeyValue failed\n");
+            return printAndReturnFailure("getRepository: call to setKeyValue failed\n");
     }
     // The caller receives this path even if a later step fails.
     snprintf(path, TEXT_BUFFER_SIZE, "%s", repository);
@@ -232,12 +237,13 @@ static RM_STATUS readFlagOrWriteDefault(const Setting& setting, bool (*isSet)(st
 {
     char value[256];
     *flag = 0;
-    if (RM_STATUS status = readOrWriteDefault(setting, value))
+    if (RM_STATUS status = readSettingOrWriteDefault(setting, value))
         return status;
     *flag = isSet(value);
     return RM_STATUS_OK;
 }
 
+// Reads whether the setting ServerRemoteOperation has the value "enabled".
 RM_STATUS getServerOperatingMode(uint32_t* enabled)
 {
     return readFlagOrWriteDefault(
@@ -282,7 +288,7 @@ RM_STATUS getExclusiveHostMgmnt(uint32_t* enabled)
 RM_STATUS getMgmntHostIpAddress(char* address)
 {
     if (!readMainSetting("MngmtHostIpAddress", address))
-        return printFailure("getMgmntHostIpAddress: call to getKeyValue failed for MngmtHostIpAddress key\n");
+        return printAndReturnFailure("getMgmntHostIpAddress: call to getKeyValue failed for MngmtHostIpAddress key\n");
     return RM_STATUS_OK;
 }
 
@@ -317,8 +323,9 @@ RM_STATUS setExclusiveHostMgmnt(const uint32_t* enabled)
 
 RM_STATUS setMgmntHostIpAddress(const char* address)
 {
+    constexpr size_t MAX_ADDRESS_LENGTH = 256;
     createFileIfMissing(MAIN_SETTINGS_FILE);
-    if (std::string_view(address).size() > 256) {
+    if (std::string_view(address).size() > MAX_ADDRESS_LENGTH) {
         rm_printf("setMgmntHostIpAddress: ip address passed in = %s is too long.\n", address);
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }

@@ -75,7 +75,7 @@ std::string replaceOrAppendLine(std::string_view content, std::string_view key, 
 static bool isReadableAsOneLine(std::string_view line)
 {
     std::string_view content = line;
-    return takeLine(content) == line;
+    return takeLine(content) == line;  // takeLine() returns only the first line, or a part of it if it is too long
 }
 
 bool replaceSettingsFile(const char* path, std::string_view content, unsigned mode)
@@ -138,6 +138,7 @@ RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const Key
     return editSettingsFile(path, separator, values, SETTINGS_FILE_MODE, replace, replace);
 }
 
+// Also writes the content to an existing file if this file is empty.
 bool createFileIfMissing(const char* path, std::string_view content)
 {
     struct stat file;

@@ -37,7 +37,7 @@ bool usesSettingsNote(const char* path, std::string_view key)
     return std::ranges::any_of(PROTECTED_SETTINGS, isThisSetting) && geteuid() == 0;
 }
 
-bool isInNote(std::string_view note, std::string_view key)
+bool isInSettingsNote(std::string_view note, std::string_view key)
 {
     // Each note contains all settings of PROTECTED_SETTINGS. Only SECURE_MODE can be missing: older versions did not
     // write it.
@@ -51,8 +51,8 @@ bool writeSettingsNote()
     for (const auto& [file, key] : PROTECTED_SETTINGS) {
         char value[256];
         if (getKeyValue(file, key, value, sizeof value) == RM_STATUS_ERROR_OPENING_RESOURCE) {
-            // If the file does not exist, the setting has no value. But if the file exists and cannot be read, the
-            // settings note would be incomplete.
+            // If the file does not exist, the setting has no value, and getKeyValue() has returned an empty text. But
+            // if the file exists and cannot be read, the settings note would be incomplete.
             const bool isMissing = access(file, F_OK) != 0 && errno == ENOENT;
             if (!isMissing)
                 return false;
@@ -65,7 +65,7 @@ bool writeSettingsNote()
 // Writes the values in the settings note back to their file. A member of the management groups may still have the old
 // file open, and could write to it later. So this function replaces the file by a new one, even if no setting has
 // changed.
-static bool restoreSettings(const char* file)
+static bool restoreSettingsFromNote(const char* file)
 {
     const FileChangeLock lock(file);
     std::string note, settings;
@@ -75,18 +75,19 @@ static bool restoreSettings(const char* file)
     if (isMissing && errno != ENOENT)
         return false;
     for (const ProtectedSetting& setting : PROTECTED_SETTINGS) {
-        if (strcmp(setting.file, file) != 0 || !isInNote(note, setting.key))
+        if (strcmp(setting.file, file) != 0 || !isInSettingsNote(note, setting.key))
             continue;
         const std::string_view value = findValue(note, setting.key).value_or("");
         settings =
             replaceOrAppendLine(settings, setting.key, value.empty() ? "" : formatSettingsLine({setting.key, value}));
     }
-    return (isMissing && settings.empty()) || replaceSettingsFile(file, settings, SETTINGS_FILE_MODE);
+    const bool hasNothingToWrite = isMissing && settings.empty();
+    return hasNothingToWrite || replaceSettingsFile(file, settings, SETTINGS_FILE_MODE);
 }
 
 bool restoreSettingsAndRemoveNote()
 {
-    if (!restoreSettings(MAIN_SETTINGS_FILE) || !restoreSettings(DISC_SETTINGS_FILE))
+    if (!restoreSettingsFromNote(MAIN_SETTINGS_FILE) || !restoreSettingsFromNote(DISC_SETTINGS_FILE))
         return false;
     // Without this lock, another process that is just changing the settings note could create it again.
     const FileChangeLock lock(SETTINGS_NOTE_FILE);

@@ -30,7 +30,7 @@ inline bool canMembersWriteSettings()
 bool usesSettingsNote(const char* path, std::string_view key);
 // Returns false if the settings note was written by an older version, which did not yet copy this key. In this case,
 // read the key from the settings file.
-bool isInNote(std::string_view note, std::string_view key);
+bool isInSettingsNote(std::string_view note, std::string_view key);
 
 // These two functions create and remove the settings note, which is the file described above. They are called when the
 // management groups get access to the settings, and when they lose it. The caller must hold the lock for changes of

@@ -51,7 +51,7 @@ struct DerivedPath {
 };
 
 template <size_t N>
-static constexpr DerivedPath derivedPath(char (&path)[N], const char* base, const char* suffix)
+static constexpr DerivedPath createDerivedPath(char (&path)[N], const char* base, const char* suffix)
 {
     return {path, N, base, suffix};
 }
@@ -59,33 +59,34 @@ static constexpr DerivedPath derivedPath(char (&path)[N], const char* base, cons
 // initDirPaths() computes the paths in this order. So if a path begins with another path of this table, the other path
 // must stand first.
 static constexpr DerivedPath DERIVED_PATHS[] = {
-    derivedPath(DIREZE_INSTALL_DIR, gInstallDir, "/"),
-    derivedPath(VAR_OPT_PATH, gOptDir, ""),
-    derivedPath(DIREZE_JRE_DIR, DIREZE_INSTALL_DIR, "jre"),
-    derivedPath(DIREZE_CONFIG_DIR, DIREZE_INSTALL_DIR, "config"),
-    derivedPath(DIREZE_MISC_DIR, DIREZE_INSTALL_DIR, "misc"),
-    derivedPath(FLOCK_SEMAPHORE_DIRECTORY, DIREZE_INSTALL_DIR, "misc/"),
-    derivedPath(START_VOREVUZAD_GUI, DIREZE_INSTALL_DIR, "vorevuzad"),
-    derivedPath(DIREZE_BIN_DIR, DIREZE_INSTALL_DIR, "bin/"),
-    derivedPath(DIREZE_SCRIPTS_DIR, DIREZE_INSTALL_DIR, "scripts/"),
-    derivedPath(FRFC_SCRIPTS_DIR, DIREZE_SCRIPTS_DIR, "frfc"),
-    derivedPath(START_VOREVUZAD, DIREZE_SCRIPTS_DIR, "start_vorevuzad.sh"),
-    derivedPath(STOP_VOREVUZAD, DIREZE_SCRIPTS_DIR, "stop_vorevuzad.sh"),
-    derivedPath(START_VAREZUDEROZUV, DIREZE_SCRIPTS_DIR, "start_tvxdiscovery.sh"),
-    derivedPath(LOG_DIR_DEFAULT, VAR_OPT_PATH, "/logs"),
-    derivedPath(DUMP_PATH_DEFAULT, VAR_OPT_PATH, "/Dump"),
-    derivedPath(LOG_FILE_PATH_DEFAULT, LOG_DIR_DEFAULT, "/rm.log"),
-    derivedPath(CNABOARDMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/cnaboardmgmt.log"),
-    derivedPath(FEATUREMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/featuremgmt.log"),
-    derivedPath(WWNMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/wwnmgmt.log"),
-    derivedPath(LOCKFILE_SEM, DISC_SETTINGS_LOCK, ".sem"),
-    derivedPath(HBAHOST_LOCK_SEM, HOST_LIST_LOCK, ".sem"),
-    derivedPath(CONVERT_CONF_FILE_SH, "", "convert_conf_file.sh"),
-    derivedPath(INI_FILE_PATH_ROFS, SETTINGS_DIR, "rm.conf"),
-    derivedPath(LOG_FILE_PATH_ROFS, LOG_FILE_PATH_DEFAULT, ""),
-    derivedPath(DUMP_PATH_ROFS, DUMP_PATH_DEFAULT, ""),
+    createDerivedPath(DIREZE_INSTALL_DIR, gInstallDir, "/"),
+    createDerivedPath(VAR_OPT_PATH, gOptDir, ""),
+    createDerivedPath(DIREZE_JRE_DIR, DIREZE_INSTALL_DIR, "jre"),
+    createDerivedPath(DIREZE_CONFIG_DIR, DIREZE_INSTALL_DIR, "config"),
+    createDerivedPath(DIREZE_MISC_DIR, DIREZE_INSTALL_DIR, "misc"),
+    createDerivedPath(FLOCK_SEMAPHORE_DIRECTORY, DIREZE_INSTALL_DIR, "misc/"),
+    createDerivedPath(START_VOREVUZAD_GUI, DIREZE_INSTALL_DIR, "vorevuzad"),
+    createDerivedPath(DIREZE_BIN_DIR, DIREZE_INSTALL_DIR, "bin/"),
+    createDerivedPath(DIREZE_SCRIPTS_DIR, DIREZE_INSTALL_DIR, "scripts/"),
+    createDerivedPath(FRFC_SCRIPTS_DIR, DIREZE_SCRIPTS_DIR, "frfc"),
+    createDerivedPath(START_VOREVUZAD, DIREZE_SCRIPTS_DIR, "start_vorevuzad.sh"),
+    createDerivedPath(STOP_VOREVUZAD, DIREZE_SCRIPTS_DIR, "stop_vorevuzad.sh"),
+    createDerivedPath(START_VAREZUDEROZUV, DIREZE_SCRIPTS_DIR, "start_tvxdiscovery.sh"),
+    createDerivedPath(LOG_DIR_DEFAULT, VAR_OPT_PATH, "/logs"),
+    createDerivedPath(DUMP_PATH_DEFAULT, VAR_OPT_PATH, "/Dump"),
+    createDerivedPath(LOG_FILE_PATH_DEFAULT, LOG_DIR_DEFAULT, "/rm.log"),
+    createDerivedPath(CNABOARDMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/cnaboardmgmt.log"),
+    createDerivedPath(FEATUREMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/featuremgmt.log"),
+    createDerivedPath(WWNMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/wwnmgmt.log"),
+    createDerivedPath(LOCKFILE_SEM, DISC_SETTINGS_LOCK, ".sem"),
+    createDerivedPath(HBAHOST_LOCK_SEM, HOST_LIST_LOCK, ".sem"),
+    createDerivedPath(CONVERT_CONF_FILE_SH, "", "convert_conf_file.sh"),
+    createDerivedPath(INI_FILE_PATH_ROFS, SETTINGS_DIR, "rm.conf"),
+    createDerivedPath(LOG_FILE_PATH_ROFS, LOG_FILE_PATH_DEFAULT, ""),
+    createDerivedPath(DUMP_PATH_ROFS, DUMP_PATH_DEFAULT, ""),
 };
 
+// Computes all paths that depend on gInstallDir and gOptDir.
 int initDirPaths(void)
 {
     // This function can run again while other threads read the paths. So it writes only the paths that have changed.
@@ -126,7 +127,7 @@ struct SplitPath {
     std::string directory, name, extension;
 };
 
-static SplitPath splitPath(const std::string& path)
+static SplitPath parsePath(const std::string& path)
 {
     const size_t nameStart = path.rfind('/') + 1;  // 0 if there is no slash
     const size_t dot = path.rfind('.');
@@ -136,19 +137,20 @@ static SplitPath splitPath(const std::string& path)
 
 void splitpath(const char* path, char* directory, char* name, char* extension)
 {
-    const SplitPath parts = splitPath(path);
+    const SplitPath parts = parsePath(path);
     snprintf(directory, TEXT_BUFFER_SIZE, "%s", parts.directory.c_str());
     snprintf(name, TEXT_BUFFER_SIZE, "%s", parts.name.c_str());
     snprintf(extension, TEXT_BUFFER_SIZE, "%s", parts.extension.c_str());
 }
 
+// Returns the path that a firmware file gets when it is copied to the repository.
 void GenerateRepositoryNameUNIX(const char* source, char* path)
 {
-    if (IsReadOnlyFS()) {
+    if (IsReadOnlyFS()) {  // there is no repository, so the file is used in its own place
         snprintf(path, TEXT_BUFFER_SIZE, "%s", source);
         return;
     }
-    SplitPath parts = splitPath(source);
+    SplitPath parts = parsePath(source);
     std::replace(parts.name.begin(), parts.name.end(), ' ', '_');
     snprintf(path, TEXT_BUFFER_SIZE, "%s%s%s", clientRepository, parts.name.c_str(), parts.extension.c_str());
 }

@@ -48,7 +48,7 @@ static void* runThread(void* thread)
     return static_cast<CRizThread*>(thread)->RunThread();
 }
 
-pthread_t CRizThread::Create(ThreadProcedure procedure, void* userData, int, int withoutRunThread)
+pthread_t CRizThread::Create(ThreadProcedure procedure, void* userData, int /* unused */, int withoutRunThread)
 {
     std::lock_guard lock(m_mutex);
     if (m_id)
@@ -79,6 +79,7 @@ void CRizThread::Signal()
     m_change.notify_all();
 }
 
+// Clears a signal that WaitForSignal() has not received yet.
 void CRizThread::UnSignal()
 {
     m_isSignalled = false;

@@ -121,10 +121,10 @@ public:
     ~CThreadTerminator() override;  // waits until all threads have ended
 
     void TerminateThread(CRizThread* thread);  // requests the end of the thread, and becomes its owner
-    void WaitUntilDone();                      // waits until all threads have ended
+    void WaitUntilAllHaveEnded();              // waits until all threads have ended
 
 private:
-    void Loop();
+    void DeleteThreadsUntilTerminated();
     void DeleteThreads();
 
     bool m_started;  // false if the separate thread could not be started, so that TerminateThread() has to wait itself

@@ -5,6 +5,7 @@
 
 CRizTpThread::~CRizTpThread()
 {
+    // End the thread here, and not in the base class, because the thread uses members of this class.
     Terminate();
 }
 
@@ -46,7 +47,7 @@ bool CRizTpThread::WaitUntilIdle(std::chrono::steady_clock::time_point end)
 CThreadTerminator::CThreadTerminator()
 {
     const auto runLoop = [](void* self) -> void* {
-        static_cast<CThreadTerminator*>(self)->Loop();
+        static_cast<CThreadTerminator*>(self)->DeleteThreadsUntilTerminated();
         return nullptr;
     };
     m_started = Create(runLoop, this) != 0;
@@ -72,13 +73,13 @@ void CThreadTerminator::TerminateThread(CRizThread* thread)
     Signal();
 }
 
-void CThreadTerminator::WaitUntilDone()
+void CThreadTerminator::WaitUntilAllHaveEnded()
 {
     std::unique_lock lock(m_listMutex);
     m_done.wait(lock, [this] { return m_threads.empty(); });
 }
 
-void CThreadTerminator::Loop()
+void CThreadTerminator::DeleteThreadsUntilTerminated()
 {
     while (!Terminated()) {
         WaitForSignal(NO_TIME_LIMIT);
@@ -210,5 +211,5 @@ void CRizThreadPool::WaitUntilTerminated()
         terminator = m_terminator.get();
     }
     if (terminator)
-        terminator->WaitUntilDone();
+        terminator->WaitUntilAllHaveEnded();
 }

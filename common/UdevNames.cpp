@@ -23,7 +23,7 @@ namespace {
 struct UdevTable {
     std::mutex mutex;                          // not held while a script runs, because fork() waits for this lock
     std::map<std::string, std::string> names;  // maps the device name of each disk ("sda") to the name from udev
-    unsigned loader = 0;  // the value of getForkGeneration() in the process that last read all names
+    unsigned readingProcess = 0;  // the value of getForkGeneration() in the process that last read all names
 };
 }  // namespace
 
@@ -86,7 +86,7 @@ static std::string_view findWordByBlankCount(std::string_view text)
 
 // Finds the part "device:name" in a line that the script get_udev_name.pl has printed, and returns this part with the
 // line end. The first character of the line shows where the part begins. After a '3', it follows directly. After a '0',
-// findWordByBlankCount() finds it. All other lines consist only of this part.
+// the number of blanks shows which word it is. All other lines consist only of this part.
 static std::string_view findDeviceAndName(std::string_view line)
 {
     if (line[0] == '3')
@@ -131,9 +131,9 @@ RM_STATUS establish_udev_hash_table(void)
     const RM_STATUS status = parseNames(*output, names);
     const std::lock_guard lock(gTable.mutex);
     const bool isComplete = status == RM_STATUS_OK && !names.empty();
-    if (isComplete && gTable.loader != getForkGeneration()) {
+    if (isComplete && gTable.readingProcess != getForkGeneration()) {
         gTable.names.clear();  // remove the older names that the parent process has read
-        gTable.loader = getForkGeneration();
+        gTable.readingProcess = getForkGeneration();
     }
     gTable.names.merge(names);  // adds only new devices, so a name never changes after this process has read it
     return status;
@@ -142,11 +142,13 @@ RM_STATUS establish_udev_hash_table(void)
 static bool hasDiskNamesFromParentProcess()
 {
     const std::lock_guard lock(gTable.mutex);
-    return gTable.loader != 0 && gTable.loader != getForkGeneration();
+    // 0 means that no process has read all names.
+    return gTable.readingProcess != 0 && gTable.readingProcess != getForkGeneration();
 }
 
 RM_STATUS find_udev_name(char* device, char* name)
 {
+    // A forked child has a flag of its own, so it reads the names if its parent has not read them.
     static constinit ProcessWide<std::once_flag, AfterFork::Recreate> isLoaded;
     std::call_once(isLoaded.get(), [] {
         if (!hasDiskNamesFromParentProcess())
@@ -182,8 +184,8 @@ RM_STATUS get_udev_name(const char* device, char* name)
     if (!output)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
     // The caller receives the first line, including its line end (see UdevNames.h).
-    const std::string_view line =
-        std::string_view(*output).substr(0, std::min(output->find('\n'), MAX_NAME_LENGTH - 1) + 1);
+    const size_t lineLength = std::min(output->find('\n'), MAX_NAME_LENGTH - 1) + 1;
+    const std::string_view line = std::string_view(*output).substr(0, lineLength);
     if (line.empty())
         return RM_STATUS_ERROR_READING_FILE;
     name[line.copy(name, line.size())] = 0;

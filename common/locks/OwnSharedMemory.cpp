@@ -28,6 +28,8 @@ bool isRootSharedMemory(const std::string& file)
 // Replaces a file of another user. The function creates the new file under a temporary name, and then exchanges the two
 // files in one step. If it removed the old file first, the other user could create it again at once. A mount point
 // cannot be exchanged. It remains, because the administrator may have created it.
+//
+// create(suffix) creates the new file. Its name is `file` plus the suffix.
 static bool replaceFileOfOtherUser(const std::string& file, const std::function<bool(const std::string&)>& create)
 {
     // The exchange fails if the other user has just removed his file, and create() fails if he has created it again. So
@@ -58,6 +60,7 @@ CreateResult createRootSharedMemory(const std::string& file, const std::function
     const RootLock lock("shm", 3s);
     if (lock.isBusy())
         return CreateResult::Busy;
+    // create() fails if there is already a file of another user.
     if (create(NO_SUFFIX) || (lock && replaceFileOfOtherUser(file, create)))
         return CreateResult::Created;
     // A process without the lock can only use the existing file.

@@ -43,7 +43,7 @@ struct Port {
 // Sometimes a thread acquires a port successfully, but without its semaphore: if the process has given up the rights of
 // root, or if the driver has given the board number to another port. This array counts such acquisitions of the thread,
 // for each port. Without this count, releasePort() could release a semaphore that another thread holds.
-thread_local unsigned gAcquisitionsWithoutHold[BOARD_LIMIT];
+thread_local unsigned gAcquisitionsWithoutSemaphore[BOARD_LIMIT];
 
 // The list of ports. Threads may still use a port when the library is closed, or when the process ends. Therefore they
 // copy the entry of the port, and the table is never destroyed.
@@ -63,7 +63,7 @@ struct PortTable {
     // The caller must have locked the mutex.
     SemaphoreHold* findSemaphoreHold(int board)
     {
-        return unsigned(board) < BOARD_LIMIT && !gAcquisitionsWithoutHold[board] ? holds[board].get() : nullptr;
+        return unsigned(board) < BOARD_LIMIT && !gAcquisitionsWithoutSemaphore[board] ? holds[board].get() : nullptr;
     }
 
     template <typename Condition>
@@ -86,12 +86,12 @@ static void unlockTable()
 // fork() waits until no other thread has locked the table, so that the child can use it.
 static const int gForkGuard = pthread_atfork([] { gTable.mutex.lock(); }, unlockTable, unlockTable);
 
-static std::optional<Port> findPort(int board)
+static std::optional<Port> findPortByBoardNumber(int board)
 {
     return gTable.find([=](const Port& port) { return port.board == board; });
 }
 
-static std::optional<Port> findPort(HBA_NAME name)
+static std::optional<Port> findPortByName(HBA_NAME name)
 {
     return gTable.find([=](const Port& port) { return port.name == name; });
 }
@@ -130,6 +130,7 @@ RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports)
     return areAllOpen ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
+// Closes the semaphores of all ports.
 RM_STATUS closeHbaSemaphore()
 {
     std::vector<NamedSemaphore> closed;  // its destructor closes the semaphores after the mutex has been unlocked
@@ -157,7 +158,7 @@ static void changePortMarks(int board, uint8_t marksToSet, uint8_t marksToClear)
 {
     std::lock_guard lock(gTable.mutex);
     if (SemaphoreHold* hold = gTable.findSemaphoreHold(board))
-        hold->setMarks((hold->readMarks().value_or(0) | marksToSet) & ~marksToClear);
+        hold->setPortMarks((hold->readPortMarks().value_or(0) | marksToSet) & ~marksToClear);
 }
 
 void addPortMarks(int board, uint8_t marks)
@@ -174,9 +175,10 @@ std::optional<uint8_t> readPortMarks(int board)
 {
     std::lock_guard lock(gTable.mutex);
     const SemaphoreHold* hold = gTable.findSemaphoreHold(board);
-    return hold ? hold->readMarks() : std::nullopt;
+    return hold ? hold->readPortMarks() : std::nullopt;
 }
 
+// The restorer brings a port back into service (see SemaphoresMarks.h).
 void setPortRestorer(void (*restorer)(int board, uint8_t marks))
 {
     gTable.restorer = restorer;
@@ -209,18 +211,19 @@ static RM_STATUS acquirePort(const Port& port)
     }
     if (hasLostBoardNumber(port))
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    const uint8_t marks = hold->readMarks().value_or(0);
+    const uint8_t marks = hold->readPortMarks().value_or(0);
     // If the process has given up the rights of root, it acquires the port without the semaphore. Then releasePort()
     // must not release a semaphore either.
     if (hold->isHeld()) {
         // This thread now holds the semaphore, so releasePort() must release it. An old count would prevent this. Such
         // a count remains if another thread has released a port that this thread had acquired without its semaphore.
-        gAcquisitionsWithoutHold[port.board] = 0;
+        gAcquisitionsWithoutSemaphore[port.board] = 0;
         gTable.replaceSemaphoreHold(port.board, std::move(hold));
     } else {
-        ++gAcquisitionsWithoutHold[port.board];
+        ++gAcquisitionsWithoutSemaphore[port.board];
     }
     trace(TRACE_SEMAPHORE, " semaphore acquired: handle=%x, board=%d, semaphore_count=0", port.handle(), port.board);
+    // Marks mean that the port is still in a temporary state, such as a test mode. The restorer ends this state.
     if (const auto restorer = gTable.restorer.load(); marks && restorer)
         restorer(port.board, marks);
     return RM_STATUS_OK;
@@ -230,9 +233,10 @@ static RM_STATUS releasePort(const Port& port)
 {
     trace(TRACE_SEMAPHORE, "EPT: releaseHbaSemaphoreByBoardNumber: handle=%x, board=%d", port.handle(), port.board);
     std::unique_ptr<SemaphoreHold> hold;
-    // If this thread acquired the port without its semaphore, there is nothing to release.
-    if (gAcquisitionsWithoutHold[port.board]) {
-        --gAcquisitionsWithoutHold[port.board];
+    // A process that has given up the rights of root acquires ports without their semaphores. Then there is nothing to
+    // release.
+    if (gAcquisitionsWithoutSemaphore[port.board]) {
+        --gAcquisitionsWithoutSemaphore[port.board];
     } else {
         hold = gTable.replaceSemaphoreHold(port.board, nullptr);
         const bool isSemaphoreClosed = !port.semaphore;
@@ -253,7 +257,7 @@ static RM_STATUS releasePort(const Port& port)
 
 RM_STATUS acquireHbaSemaphoreByBoardNumber(int board)
 {
-    const auto port = findPort(board);
+    const auto port = findPortByBoardNumber(board);
     if (!port) {
         LogMessage2(LogFp, "Illegal boardNumber; board=%d", board);
         return RM_STATUS_ERROR_INVALID_HANDLE;
@@ -271,7 +275,7 @@ RM_STATUS releaseHbaSemaphoreByBoardNumber(int board)
 {
     if (unsigned(board) >= BOARD_LIMIT)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    const auto port = findPort(board);
+    const auto port = findPortByBoardNumber(board);
     if (!port) {
         LogMessage2(LogFp, "releaseSem: illegal board %d", board);
         return RM_STATUS_ERROR;
@@ -283,7 +287,7 @@ RM_STATUS releaseHbaSemaphoreByBoardNumber(int board)
 // always returns RM_STATUS_ERROR_INVALID_HANDLE. The word "Long" in the name has no meaning.
 RM_STATUS releaseHbaSemaphoreByBoardNumberLong(int board)
 {
-    if (!findPort(board))
+    if (!findPortByBoardNumber(board))
         return RM_STATUS_ERROR_INVALID_HANDLE;
     return releaseHbaSemaphoreByBoardNumber(board);
 }
@@ -295,7 +299,7 @@ static void traceUnknownPort(const char* function, HBA_NAME name)
 
 static RM_STATUS acquirePortByName(HBA_NAME name, const char* function)
 {
-    const auto port = findPort(name);
+    const auto port = findPortByName(name);
     if (port)
         return acquirePort(*port);
     traceUnknownPort(function, name);
@@ -315,7 +319,7 @@ RM_STATUS acquireHbaSemaphoreLong(HBA_NAME port)
 
 RM_STATUS releaseHbaSemaphore(HBA_NAME name)
 {
-    const auto port = findPort(name);
+    const auto port = findPortByName(name);
     const RM_STATUS status = port ? releasePort(*port) : RM_STATUS_ERROR;
     // The same message is written if the port is unknown, and if it could not be released.
     if (status != RM_STATUS_OK)
@@ -334,7 +338,7 @@ RM_STATUS releaseHbaSemaphoreLong(HBA_NAME port)
 // for each other until the time limit.
 static std::vector<Port> findPortsOfAdapter(HBA_NAME name, const char* function)
 {
-    const auto requested = findPort(name);
+    const auto requested = findPortByName(name);
     if (!requested) {
         traceUnknownPort(function, name);
         return {};
@@ -360,7 +364,7 @@ RM_STATUS acquireAllAdapterSemaphores(HBA_NAME name)
         // If another port of the adapter has lost its board number, the remaining ports can still be used. Skip this
         // port, and make releasePort() skip it too.
         if (!(port->name == name) && hasLostBoardNumber(*port)) {
-            ++gAcquisitionsWithoutHold[port->board];
+            ++gAcquisitionsWithoutSemaphore[port->board];
             continue;
         }
         const RM_STATUS status = acquirePort(*port);

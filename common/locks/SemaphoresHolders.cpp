@@ -44,9 +44,9 @@ struct HolderLock::Slot {
 static_assert(sizeof(HolderLock::Slot) == 12 && offsetof(HolderLock::Slot, marks) == 2 && sizeof(off_t) == 8);
 // The notes of SemaphoresNotes.h are stored after the slots: first the half-written parts of the flash for each port,
 // and then the PCI function for each port.
-using Note = std::atomic<uint32_t>;
+using FlashNote = std::atomic<uint32_t>;
 static constexpr size_t FILE_SIZE =
-    HolderLock::SLOT_COUNT * sizeof(HolderLock::Slot) + 2 * HolderLock::PORT_COUNT * sizeof(Note);
+    HolderLock::SLOT_COUNT * sizeof(HolderLock::Slot) + 2 * HolderLock::PORT_COUNT * sizeof(FlashNote);
 
 // ---- The file
 
@@ -167,10 +167,10 @@ static int openNewDescriptor()
     }
 }
 
-bool HolderLock::open()
+bool HolderLock::openFileAndFindSlot()
 {
     std::lock_guard lock(gFile.mutex);
-    m_file = takeSpareDescriptor();
+    m_file = takeSpareDescriptor();  // opened for an earlier lock; this is faster than opening the file again
     if (m_file < 0)
         m_file = openNewDescriptor();
     m_slot = m_file < 0 ? nullptr : gFile.slots + m_slotNumber;
@@ -211,6 +211,7 @@ bool HolderLock::hasWaiterBetween(Clock::time_point from, Clock::time_point befo
 {
     const off_t start = computeQueueOffset(m_slotNumber, from);
     const off_t length = computeQueueOffset(m_slotNumber, before) - start;
+    // F_OFD_GETLK does not lock these bytes. It only reports whether another thread has locked one of them.
     struct flock lock = createLockRequest(F_WRLCK, start, length);
     return m_slot->waiters && length > 0 && fcntl(m_file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
@@ -219,6 +220,8 @@ HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
 {
     const Clock::time_point arrival = Clock::now();
     for (Clock::time_point now = arrival;; now = Clock::now()) {
+        // Read this number before the attempt to lock the slot. If the slot is released after the attempt, the number
+        // has changed, and FUTEX_WAIT below returns at once.
         const uint32_t releases = m_slot->releases;
         // A thread tries to lock the slot only if no other thread has waited longer. There are two exceptions: threads
         // that have waited longer than MAX_WAIT do not count, because their processes have been stopped. And at the end
@@ -248,7 +251,7 @@ HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
 
 HolderLock::HolderLock(unsigned slot, Clock::time_point until) : m_slotNumber(slot)
 {
-    if (open())
+    if (openFileAndFindSlot())
         m_state = waitForSlot(until);
     else  // after a failure that is not temporary, the file cannot be used, as if it were missing
         m_state = isTemporaryFailure(errno) ? State::Failed : State::NoFile;
@@ -263,7 +266,7 @@ HolderLock::~HolderLock()
     setFileLock(m_file, F_UNLCK, 0, WHOLE_FILE);
     if (m_hasWaited)
         --m_slot->waiters;
-    ++m_slot->releases;
+    ++m_slot->releases;  // keeps threads from falling asleep if they have just failed to lock the slot
     if (m_slot->waiters)
         syscall(SYS_futex, &m_slot->releases, FUTEX_WAKE, INT_MAX);
 
@@ -276,7 +279,7 @@ HolderLock::~HolderLock()
 
 bool HolderLock::isCopyInForkedChild() const
 {
-    return m_process != getForkGeneration();
+    return m_process != getForkGeneration();  // this number differs between a process and its forked child
 }
 
 bool HolderLock::isSemaphoreTaken() const
@@ -290,12 +293,13 @@ void HolderLock::setSemaphoreTaken(bool isTaken)
         m_slot->isSemaphoreTaken = isTaken;
 }
 
-std::optional<uint8_t> HolderLock::readMarks() const
+std::optional<uint8_t> HolderLock::readPortMarks() const
 {
+    // A forked child does not hold the slot of its parent.
     return m_state == State::Held && !isCopyInForkedChild() ? std::optional(m_slot->marks.load()) : std::nullopt;
 }
 
-void HolderLock::setMarks(uint8_t marks)
+void HolderLock::setPortMarks(uint8_t marks)
 {
     if (m_state == State::Held && !isCopyInForkedChild())
         m_slot->marks = marks;
@@ -306,7 +310,7 @@ std::atomic<uint32_t>& halfWrittenNameAndParts(unsigned board)
     std::lock_guard lock(gFile.mutex);
     // After the slots, the holders' file contains one number for each board. Its bits say which parts of the flash are
     // half-written.
-    return reinterpret_cast<Note*>(gFile.slots + HolderLock::SLOT_COUNT)[board];
+    return reinterpret_cast<FlashNote*>(gFile.slots + HolderLock::SLOT_COUNT)[board];
 }
 
 std::atomic<uint32_t>& halfWrittenPciFunction(unsigned board)

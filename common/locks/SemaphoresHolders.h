@@ -52,13 +52,13 @@ public:
     // object does not hold the lock.
     bool isSemaphoreTaken() const;
     void setSemaphoreTaken(bool isTaken);
-    std::optional<uint8_t> readMarks() const;
-    void setMarks(uint8_t marks);
+    std::optional<uint8_t> readPortMarks() const;
+    void setPortMarks(uint8_t marks);
 
     struct Slot;
 
 private:
-    bool open();
+    bool openFileAndFindSlot();
     State waitForSlot(Clock::time_point until);
     // Returns whether a thread began to wait for this slot between these two times, and is still waiting.
     bool hasWaiterBetween(Clock::time_point from, Clock::time_point before) const;

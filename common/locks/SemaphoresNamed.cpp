@@ -20,12 +20,14 @@ using Clock = HolderLock::Clock;
 // - Release these locks before you lock gForkDelay.
 // - Do not lock another lock before you have released gForkDelay.
 static std::mutex gForkDelay;
+// Called after each fork, in the parent and in the child
 static void allowFork()
 {
     gForkDelay.unlock();
 }
 static const int gForkGuard = pthread_atfork([] { gForkDelay.lock(); }, allowFork, allowFork);
 
+// Like sem_open(). A fork during this call could prevent the child from opening semaphores (see gForkDelay).
 template <typename... Options>
 static sem_t* openSemaphore(const char* name, Options... options)
 {
@@ -33,6 +35,7 @@ static sem_t* openSemaphore(const char* name, Options... options)
     return sem_open(name, options...);
 }
 
+// Like sem_close(), but a fork must wait until the semaphore is closed (see gForkDelay).
 static int closeSemaphore(sem_t* semaphore)
 {
     const std::lock_guard delayFork(gForkDelay);
@@ -42,7 +45,7 @@ static int closeSemaphore(sem_t* semaphore)
 static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
 {
     constexpr int EXISTING_ONLY = 0;
-    constexpr size_t SLASH_LENGTH = 1;
+    constexpr size_t SLASH_LENGTH = 1;  // the semaphore "/name" is the file /dev/shm/sem.name
     const std::string file = std::string("sem.") + (name + SLASH_LENGTH);
     sem_t* const existing = isRootSharedMemory(file) ? openSemaphore(name, EXISTING_ONLY) : SEM_FAILED;
     if (existing != SEM_FAILED)
@@ -55,6 +58,7 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
     // RootLock, to create the holders' file. In the opposite order, this process would wait for itself.
     const Clock::time_point noWait = Clock::now();
     HolderLock lock(slot, noWait);
+    // createRootSharedMemory() passes a suffix if the new semaphore first needs a temporary name.
     const auto create = [=](const std::string& suffix) {
         constexpr mode_t MODE = 0600;
         constexpr unsigned INITIAL_VALUE = 1;  // the semaphore is free
@@ -68,8 +72,11 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
     return isUsable ? openSemaphore(name, EXISTING_ONLY) : SEM_FAILED;
 }
 
-NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*reportCloseFailure)(unsigned, uintptr_t))
-    : m_slot(slot), m_isLockOnly(sizeof(void*) < sizeof(uint64_t)), m_isOwnedByRoot(geteuid() == 0)
+static constexpr bool IS_32_BIT_PROCESS = sizeof(void*) == 4;
+
+NamedSemaphore::NamedSemaphore(const char* name, unsigned slot,
+                               void (*reportCloseFailure)(unsigned slot, uintptr_t handle))
+    : m_slot(slot), m_isLockOnly(IS_32_BIT_PROCESS), m_isOwnedByRoot(geteuid() == 0)
 {
     // A 32-bit process does not open the semaphore, because semaphores of 64-bit processes have another layout in
     // memory. It uses only HolderLock, which locks the slot of this semaphore in the holders' file (see
@@ -130,8 +137,9 @@ int SemaphoreHold::takeSemaphore(Clock::time_point until)
         return ETIMEDOUT;
     if (m_lock->state() == HolderLock::State::Failed)
         return errno;
-    // If this process could not open the semaphore, it must not change the flag in the slot. The next process that can
-    // open the semaphore needs this flag.
+    // The semaphore has a slot in the holders' file, with a flag which says that the semaphore is taken. If this
+    // process could not open the semaphore, it must not change the flag. The next process that can open the semaphore
+    // needs it.
     if (!m_semaphore)
         return m_lock->state() == HolderLock::State::Held ? 0 : ENOENT;
     if (!m_lock->isSemaphoreTaken()) {
@@ -149,10 +157,10 @@ int SemaphoreHold::takeSemaphore(Clock::time_point until)
     return 0;
 }
 
-void SemaphoreHold::setMarks(uint8_t marks)
+void SemaphoreHold::setPortMarks(uint8_t marks)
 {
     if (m_lock)
-        m_lock->setMarks(marks);
+        m_lock->setPortMarks(marks);
 }
 
 bool SemaphoreHold::release()

@@ -59,8 +59,8 @@ public:
     int error() const { return m_error; }  // 0 if acquiring succeeded, ETIMEDOUT after the limit, or another errno code
     bool release();                        // returns false if sem_post() fails
 
-    std::optional<uint8_t> readMarks() const { return m_lock ? m_lock->readMarks() : std::nullopt; }
-    void setMarks(uint8_t marks);
+    std::optional<uint8_t> readPortMarks() const { return m_lock ? m_lock->readPortMarks() : std::nullopt; }
+    void setPortMarks(uint8_t marks);
 
 private:
     int takeSemaphore(HolderLock::Clock::time_point until);

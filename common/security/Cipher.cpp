@@ -88,6 +88,7 @@ DesKey RM_DesKey(const uint8_t* key, int direction)
         right = (right << shift | right >> (28 - shift)) & HALF_MASK;
         const uint64_t bits = permuteBits(uint64_t(left) << 28 | right, 56, KEY_CHOICE_2);
         RoundKey& roundKey = schedule[direction == CIPHER_ENCRYPT ? round : ROUNDS - 1 - round];
+        // Each box gets six of the 48 bits. Box 0 gets the highest ones.
         for (int box = 0; box < BOXES; ++box)
             roundKey[box] = bits >> (42 - 6 * box) & 63;
     }
@@ -96,6 +97,7 @@ DesKey RM_DesKey(const uint8_t* key, int direction)
 
 TripleKey RM_desTripleKey(const SecretKey& key, int direction)
 {
+    // Triple-DES encrypts with the first key, decrypts with the second one, and encrypts with the third one.
     const uint8_t *first = key.data(), *second = first + BLOCK_SIZE, *third = second + BLOCK_SIZE;
     if (direction == CIPHER_ENCRYPT)
         return {RM_DesKey(first, CIPHER_ENCRYPT), RM_DesKey(second, CIPHER_DECRYPT), RM_DesKey(third, CIPHER_ENCRYPT)};
@@ -165,7 +167,7 @@ void RM_tripleDes(const TripleKey& key, size_t blocks, const uint8_t* input, uin
         storeBe(output + 4 * i, halves[i]);
 }
 
-const char* getKeyName(int keyIndex)
+const char* getCipherKeyName(int keyIndex)
 {
     switch (keyIndex) {
         case CIPHER_KEY_OTHER_PROGRAMS:
@@ -201,7 +203,7 @@ RM_STATUS RM_3DES_Crypt(int keyIndex, int direction, uint32_t length, const uint
         trace(TRACE_DETAIL, "error: encryption/decryption must be on 8 byte boundary; length = %d.\n", int(length));
         return RM_STATUS_ERROR_ENCRYPTION;
     }
-    const char* name = getKeyName(keyIndex);
+    const char* name = getCipherKeyName(keyIndex);
     if (!name) {
         trace(TRACE_DETAIL, "RM_Encrypt: Error: bad key index passed into routine.\n");
         return RM_STATUS_ERROR_ENCRYPTION;

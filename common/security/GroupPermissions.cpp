@@ -35,7 +35,7 @@ static constexpr char COMMAND_LINE_TOOL[] = "zoziro";
 // Returns the id that a group had when it was given access, or an empty text. The settings note (see SettingsNote.h)
 // contains these ids. They are necessary because a group gets a new id if it is deleted and created again. The old id
 // can then belong to another group.
-static std::string readNotedGroupId(const char* group)
+static std::string readGroupIdFromNote(const char* group)
 {
     char id[32] = "";
     getKeyValue(SETTINGS_NOTE_FILE, group, id, sizeof id);
@@ -47,7 +47,7 @@ static std::string readNotedGroupId(const char* group)
 static std::string findUnchangedGroupId(const char* group)
 {
     const std::string id = findGroupId(group);
-    return id == readNotedGroupId(group) ? id : "";
+    return id == readGroupIdFromNote(group) ? id : "";
 }
 
 // Lists the ids of the management groups. Groups for which findId() returns an empty text are left out.
@@ -99,7 +99,7 @@ public:
         : m_commands(std::move(commands)), m_skipsPrograms(skipsPrograms), m_groups(std::move(groups))
     {
     }
-    ~AccessChange() { changeAccessLists(); }
+    ~AccessChange() { changeAccessLists(); }  // for the files that were added last
     AccessChange(const AccessChange&) = delete;
     AccessChange& operator=(const AccessChange&) = delete;
 
@@ -166,6 +166,7 @@ private:
 static void grantAccess(const std::string& permissions, const Paths& paths, int levelsBelow = 0, int openFlags = 0)
 {
     Commands commands;
+    // Only ids that are in the settings note get access. Another id could keep its access after its group is deleted.
     for (const std::string& group : listManagementGroupIds(findUnchangedGroupId))
         commands.push_back({"-m", "g:" + group + ":" + permissions});
     const bool skipsPrograms = permissions.find('w') != std::string::npos;
@@ -312,6 +313,7 @@ static bool removeAccessToInstalledFiles(const Installation& installation, const
     isRemoved &= removeAccess(removal, {installation.path(DIREZE_JRE_DIR)}, ALL_LEVELS);
     isRemoved &= removeAccess(removal, {installation.path(DIREZE_CONFIG_DIR)}, DIRECT_CONTENT);
     isRemoved &= removeAccess(removal, {installation.path(VAR_OPT_PATH)}, ALL_LEVELS);
+    // Without this lock, another process could replace a settings file, and give the new file the old access list.
     const RootLock lock("settings", MAX_WAIT);
     if (lock.isBusy())
         return false;
@@ -323,7 +325,7 @@ static bool removeAccessToInstalledFiles(const Installation& installation, const
 // ---- The settings note (see SettingsNote.h). It exists before the first group gets access, and until all groups have
 // lost their access.
 
-static bool canReadNote()
+static bool canReadSettingsNote()
 {
     std::string note;
     return readWholeFile(SETTINGS_NOTE_FILE, note);
@@ -331,7 +333,7 @@ static bool canReadNote()
 
 // Writes the current ids of the management groups to the settings note. If a group has a new id, its old id first loses
 // its access. If a group is not found, for example because a directory service does not reply, it keeps its access.
-static bool updateNotedGroups(const Installation& installation)
+static bool updateGroupIdsInNote(const Installation& installation)
 {
     std::string note;
     if (!readWholeFile(SETTINGS_NOTE_FILE, note))
@@ -375,12 +377,13 @@ RM_STATUS AddGroupPrivileges_Linux(void)
         return RM_STATUS_ERROR_WRITING_FILE;
     // When members of the groups can write the settings files, root must read some settings from the settings note
     // instead (see SettingsNote.h). So the groups get access only if the note exists, or can be written now.
-    const bool hasSettingsNote = canReadNote() || (errno == ENOENT && writeSettingsNote());
+    const bool hasSettingsNote = canReadSettingsNote() || (errno == ENOENT && writeSettingsNote());
     if (!hasSettingsNote)
         return RM_STATUS_ERROR_WRITING_FILE;
     const Installation installation(hasSettingsNote);
-    return updateNotedGroups(installation) && grantAccessToInstalledFiles(installation) ? RM_STATUS_OK
-                                                                                        : RM_STATUS_ERROR_WRITING_FILE;
+    return updateGroupIdsInNote(installation) && grantAccessToInstalledFiles(installation)
+               ? RM_STATUS_OK
+               : RM_STATUS_ERROR_WRITING_FILE;
 }
 
 RM_STATUS RemoveGroupPrivileges_Linux(void)
@@ -390,12 +393,15 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
     const RootLock lock("groups", MAX_WAIT);
     if (lock.isBusy())
         return RM_STATUS_ERROR_WRITING_FILE;
-    const bool hasSettingsNote = canReadNote();
+    const bool hasSettingsNote = canReadSettingsNote();
     const bool isUnreadable = !hasSettingsNote && errno != ENOENT;  // the settings note exists, but cannot be read
     if (isUnreadable)
         return RM_STATUS_ERROR_WRITING_FILE;
-    Removal all{{{"-b"}}, listManagementGroupIds(findGroupId)};  // the option -b removes all entries of an access list
-    std::ranges::copy(listManagementGroupIds(readNotedGroupId), std::back_inserter(all.groups));
+    Removal all;
+    all.commands.push_back({"-b"});  // this option of setfacl removes all entries of an access list
+    all.groups = listManagementGroupIds(findGroupId);
+    // A group may have got another id since it was given access. Its old id must lose the access, too.
+    std::ranges::copy(listManagementGroupIds(readGroupIdFromNote), std::back_inserter(all.groups));
     if (!removeAccessToInstalledFiles(Installation(hasSettingsNote), all))
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!hasSettingsNote)

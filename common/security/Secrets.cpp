@@ -67,7 +67,7 @@ bool getSecretKey(const char* name, std::span<uint8_t> key)
         std::ranges::copy(found->second, key.begin());
         return true;
     }
-    lock.unlock();
+    lock.unlock();  // fork() waits for this lock, so do not hold it while the file is read
     std::vector<uint8_t> newKey(key.size());
     if (!parseKey(findKeyText(name), newKey)) {
         trace(TRACE_SECURITY, "getSecretKey: no usable %s in %s\n", name, SECRET_SETTINGS_FILE);

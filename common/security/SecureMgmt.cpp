@@ -44,6 +44,7 @@ RM_STATUS SM_Init()
     return status;
 }
 
+// Returns whether secure management is enabled, as SM_Init() has read it.
 int getSecureEnabled(void)
 {
     return gSecureEnabled;
@@ -251,7 +252,7 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group)
     constexpr int SHORT_LIST = 64;
 
     // First search the list of the user's groups for a management group.
-    int count = SHORT_LIST;
+    int count = SHORT_LIST;  // getUsersGroups() changes it to the number of groups if the user has more
     uint32_t found = getUsersGroups(user, count);
     // Then search the member list of each management group for the user.
     if (!found)
@@ -280,6 +281,7 @@ RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* 
     if (RM_STATUS status = authenticateUser(user, password))
         return status;
     {
+        // Later requests to remote hosts contain this login (see getLoginCredentials()).
         std::lock_guard guard(credentialsLock);
         copyText(g_userName, user);
         copyText(g_passWord, password);

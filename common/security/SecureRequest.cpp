@@ -38,6 +38,9 @@ static constexpr CommandRange plainFormCommands[] = {
 
 // Returns whether a request needs a login, because it changes something ("active"). `command` is the number that
 // identifies the request. "Gs" stands for the Generic Services of Fibre Channel, which define the format of requests.
+//
+// With the mode ACTIVE_ALL, the function finds all these requests. With ACTIVE_IN_SECURED_FORM, it finds only those
+// that agents process with the GS4 header.
 bool isActiveGsCommand(uint16_t command, int mode)
 {
     auto containsCommand = [&](const CommandRange& range) { return range.first <= command && command <= range.last; };
@@ -47,7 +50,7 @@ bool isActiveGsCommand(uint16_t command, int mode)
 
 // Reverses the bytes in each 32-bit word of the digest, the user and the password. When the header is sent, the bytes
 // of each word are reversed again, so that these fields arrive unchanged (see CtHeader.h).
-static void reverseBytesInWords(CtGs4Header& header)
+static void reverseBytesOfDigestAndLogin(CtGs4Header& header)
 {
     auto reverse = [](void* field, size_t size) {
         for (uint8_t* word = static_cast<uint8_t*>(field); size; word += 4, size -= 4)
@@ -107,6 +110,7 @@ static void convertGs4ToGs3(uint8_t* request, uint32_t* size)
     *size -= CT_GS4_HEADER_SIZE - CT_GS3_HEADER_SIZE;
 }
 
+// Adds the login to a request that this host will send.
 RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8_t requestKey[4])
 {
     // If a request is too short, it cannot be converted. convertGs3ToGs4() then logs this and returns the status.
@@ -126,6 +130,7 @@ RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8
     memcpy(header.requestKey, requestKey, sizeof header.requestKey);
     header.credentialsPresent = 1;
     getLoginCredentials(header.user, header.password);
+    // The digest is computed from the login in clear text, so this must happen before the encryption.
     if (RM_STATUS status = computeDigest(header, requestKey, header.digest)) {
         trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: back from generateAntiReplayHash.status=%x", status);
         return status;
@@ -134,7 +139,7 @@ RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8
         trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: Failure to encrypt credentials.\nstatus=%x", status);
         return status;
     }
-    reverseBytesInWords(header);
+    reverseBytesOfDigestAndLogin(header);
     memcpy(*request, &header, sizeof header);
     return RM_STATUS_OK;
 }
@@ -151,14 +156,14 @@ static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { new (&reques
 
 RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4])
 {
-    constexpr int CURRENT_KEY = 1;
+    constexpr int CURRENT_KEY = 1;  // all other modes create a new key
 
     if (!getSecureEnabled())
         return RM_STATUS_ERROR_SECURE_MODE_OFF;
     std::lock_guard guard(requestKeyLock);
     if (mode != CURRENT_KEY) {
         RequestKey newKey = NO_REQUEST_KEY;
-        while (newKey == NO_REQUEST_KEY)
+        while (newKey == NO_REQUEST_KEY)  // the random bytes could have this value, which is not a valid key
             if (!fillWithRandomBytes(newKey.data(), newKey.size()))
                 return RM_STATUS_ERROR;
         gCurrentRequestKey = newKey;
@@ -197,7 +202,8 @@ static RM_STATUS checkDigestAndConsumeRequestKey(const CtGs4Header& header)
 // Restores the byte order of the digest and of the login, and decrypts the login.
 static RM_STATUS decryptHeader(CtGs4Header& header)
 {
-    reverseBytesInWords(header);
+    reverseBytesOfDigestAndLogin(header);
+    // Despite its name, encryptCredentials() decrypts with this direction.
     if (RM_STATUS status = encryptCredentials(CIPHER_DECRYPT, header.user, header.password)) {
         trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: ERROR: Failure to decrypt credentials.\nstatus=%08x",
               status);
@@ -224,6 +230,7 @@ static RM_STATUS checkAdministrator(const CtGs4Header& header)
     return RM_STATUS_OK;
 }
 
+// Checks whether a request that this host has received may be processed.
 RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size)
 {
     if (!getSecureEnabled())

@@ -14,7 +14,7 @@ using namespace std::literals;
 static constexpr uint16_t LIST_HEADER_SIZE = 4, ENTRY_HEADER_SIZE = 4;
 
 // Returns the bytes of an entry, for a tag and a length below 256.
-static std::string formatEntry(char tag, const std::string& value)
+static std::string formatAttribute(char tag, const std::string& value)
 {
     return std::string{tag, 0, char(value.size()), 0} + value;
 }
@@ -34,9 +34,9 @@ TEST(AttributeList, ContainsEntriesInTheirFormat)
 
     // Texts end with at least one NUL, and are padded to a multiple of 4 bytes.
     const std::string numberOfEntries = "\5\0\0\0"s;
-    const std::string expected = numberOfEntries + formatEntry(1, "\1\2\3\4\5\6") + formatEntry(2, "\x44\x33\x22\x11") +
-                                 formatEntry(3, "abcd\0\0\0\0"s) + formatEntry(4, "abc\0"s) +
-                                 formatEntry(5, "\0\0\0\0"s);
+    const std::string expected = numberOfEntries + formatAttribute(1, "\1\2\3\4\5\6") +
+                                 formatAttribute(2, "\x44\x33\x22\x11") + formatAttribute(3, "abcd\0\0\0\0"s) +
+                                 formatAttribute(4, "abc\0"s) + formatAttribute(5, "\0\0\0\0"s);
     ASSERT_EQ(list.listLength(), expected.size());
     EXPECT_EQ(hexText(buffer, expected.size()), hexText(expected.data(), expected.size()));
     EXPECT_EQ(buffer[expected.size()], UNUSED);
@@ -74,14 +74,15 @@ TEST(AttributeList, DoesNotChangeIfAnEntryDoesNotFit)
 {
     // The buffer has exactly the size that a list with one number needs.
     constexpr uint16_t SIZE = LIST_HEADER_SIZE + ENTRY_HEADER_SIZE + sizeof(uint32_t);
+    constexpr uint16_t FIRST_TAG = 7, SECOND_TAG = 8;
     alignas(4) char buffer[SIZE];
     uint32_t count = 0;
     uint16_t used = LIST_HEADER_SIZE;
-    char* end = appendInt32Attribute(&count, buffer + LIST_HEADER_SIZE, 7, 1, &used, SIZE);
+    char* end = appendInt32Attribute(&count, buffer + LIST_HEADER_SIZE, FIRST_TAG, 1, &used, SIZE);
     ASSERT_EQ(end, buffer + SIZE);
 
     // A second number does not fit.
-    EXPECT_EQ(appendInt32Attribute(&count, end, 8, 1, &used, SIZE), nullptr);
+    EXPECT_EQ(appendInt32Attribute(&count, end, SECOND_TAG, 1, &used, SIZE), nullptr);
     EXPECT_EQ(count, 1u);
     EXPECT_EQ(used, SIZE);
 }

@@ -56,7 +56,7 @@ TEST_F(DiscSettings, CanBeUsedBeforeTheLibraryHasStarted)
     EXPECT_EQ(readNumber("EXP_TIME", UNCHANGED), UNCHANGED);
     EXPECT_EQ(readNumber("DISCO_MAX_THREADS", UNCHANGED), UNCHANGED);
 
-    // Read texts. The first one is cut to the size of the buffer, and the second one is missing.
+    // Read texts. The first one is cut to the buffer, which has 10 bytes, and the second one is missing.
     EXPECT_EQ(readText("AUTOSTART"), "not quite");
     EXPECT_EQ(readText("LOG_PATH"), "");
 

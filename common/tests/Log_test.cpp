@@ -59,7 +59,8 @@ TEST(Log, WritesBytesAsWordsAndCharacters)
 
 TEST(Log, PrintsBytesToStandardOutput)
 {
-    // Each line begins with the offset of its first byte.
+    // Each line begins with the offset of its first byte. BYTES contains the text "Frame 1...", and a line has 16
+    // bytes.
     testing::internal::CaptureStdout();
     DumpBytes(BYTES, 17);
     EXPECT_EQ(testing::internal::GetCapturedStdout(),

@@ -72,7 +72,8 @@ TEST(SettingsFiles, FirstStartWritesDefaultsButNeedsARepository)
     ASSERT_EQ(getRepository(clientRepository), RM_STATUS_OK);
     EXPECT_STREQ(clientRepository, "/tmp/repository/");
     EXPECT_TRUE(fs::is_directory("/tmp/repository"));
-    EXPECT_NE(fs::status("/tmp/repository").permissions() & fs::perms::group_exec, fs::perms::none);
+    EXPECT_NE(fs::status("/tmp/repository").permissions() & fs::perms::group_exec, fs::perms::none)
+        << "the group of the directory must be able to enter it";
     EXPECT_EQ(getKeyValue(MAIN_SETTINGS_FILE, "LastFWDir", path, sizeof path), RM_STATUS_OK);
     EXPECT_STREQ(path, "/tmp/repository");
 
@@ -233,7 +234,7 @@ TEST(SettingsFiles, ReadsTheTcpPortOfAgents)
         uint16_t port;
         const char* printed;
     } rows[] = {
-        {"TcpSocketPortNumber:0x5B25\n", RM_STATUS_OK, 23333, ""},
+        {"TcpSocketPortNumber:0x5B25\n", RM_STATUS_OK, 0x5B25, ""},  // the default port, as a hexadecimal number
         // 0 is allowed, but the other numbers below 1024 are not.
         {"TcpSocketPortNumber:0\n", RM_STATUS_OK, 0, ""},
         {"TcpSocketPortNumber:80\n", RM_STATUS_ERROR_CNA_MAXIMUM, DEFAULT_PORT, rangeMessage},

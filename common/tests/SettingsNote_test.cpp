@@ -127,7 +127,7 @@ protected:
     {
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
         EXPECT_EQ(contentOf(VICTIM), "mine");
-        EXPECT_EQ(listDirectory(PRIVATE.c_str()).size(), 1u) << "root must not create files there";
+        EXPECT_EQ(listDirectory(PRIVATE.c_str()).size(), 1u) << "only VICTIM may be in the directory";
         fs::remove_all(PRIVATE);
     }
 
@@ -167,8 +167,8 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     EXPECT_FALSE(hasAccessList(PRIVATE)) << "the groups must not get access to the directory that the member has set";
     EXPECT_EQ(readProtectedSettings(), before) << "an existing note must not be written again";
 
-    // Root removes the access of the groups. This restores the settings of the note, and removes the note. It must work
-    // although this process has another install directory in memory, as if it had started with other settings.
+    // Root removes the access of the groups. This restores the settings of the note, and removes the note. The function
+    // must find the installed files with the paths in the note, because gInstallDir can be outdated, as it is here.
     const Descriptor openedEarlier(open(MAIN_SETTINGS_FILE, O_WRONLY));
     snprintf(gInstallDir, sizeof gInstallDir, "/opt/as/an/earlier/start/found/it");
     initDirPaths();
@@ -184,14 +184,15 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "DISC_INTERVAL"), "7") << "a setting that is not in the note must remain";
 }
 
-TEST_F(SettingsNote, ChangesOfRootTakeEffectAndRemain)
+TEST_F(SettingsNote, SettingsChangedByRootTakeEffectAndRemain)
 {
     // The settings note is a copy of some settings that only root can write. While members of the management groups can
     // write the settings files, root reads these settings from the note.
     const auto before = readProtectedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
-    // Root changes each setting, and then a member changes it too. Root must read the value that root has written.
+    // Root changes each setting. Then a member changes the setting to the path PRIVATE. Root must still read its own
+    // value.
     std::vector<std::string> valuesOfRoot;
     for (const auto& [file, key] : PROTECTED_SETTINGS) {
         SCOPED_TRACE(key);
@@ -204,8 +205,8 @@ TEST_F(SettingsNote, ChangesOfRootTakeEffectAndRemain)
         EXPECT_EQ(readValue(file, key), changed);
         valuesOfRoot.push_back(changed);
     }
-    // The last row names the same file and the same key as OPT_DIR_ROW, but with another path. So the loop has changed
-    // OptDir twice, and both rows now have the second value.
+    // The table contains OptDir twice, in OPT_DIR_ROW and in the last row. So the loop has changed this setting twice,
+    // and its second value is in effect.
     valuesOfRoot[OPT_DIR_ROW] = valuesOfRoot.back();
     EXPECT_EQ(readProtectedSettings(), valuesOfRoot);
 

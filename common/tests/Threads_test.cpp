@@ -247,7 +247,7 @@ TEST(ThreadPool, IsBusyUntilAllWorkersAreIdle)
         work.unitsLeft = 100;
         pool.EnableThreads();
         waitUntilIdle(pool);
-        EXPECT_LE(work.unitsLeft, 0);
+        EXPECT_LE(work.unitsLeft, 0);  // negative if idle workers have looked for more units
     }
 }
 
@@ -310,7 +310,7 @@ TEST(ThreadPool, DestructorEndsBusyWorkers)
     for (int round = 0; round < 50; ++round) {
         auto work = std::make_unique<Work>();
         work->unitsLeft = ENDLESS;
-        work->timeOfUnit = round % 5 * 100us;
+        work->timeOfUnit = round % 5 * 100us;  // so that the workers are not always at the same point of their work
         {
             CRizThreadPool pool;
             pool.AdjustThreadCount(15, Work::run, work.get());

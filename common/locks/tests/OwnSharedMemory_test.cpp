@@ -49,7 +49,8 @@ bool createSemaphoreFile(const std::string& path, unsigned value)
 
 bool createFreeSemaphore(const std::string& path)
 {
-    return createSemaphoreFile(path, 1);
+    constexpr unsigned FREE = 1;
+    return createSemaphoreFile(path, FREE);
 }
 
 // A file of root that all users can write

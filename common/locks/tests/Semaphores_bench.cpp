@@ -41,7 +41,7 @@ static void passPortToWaitingThread(benchmark::State& state)
         AdapterLock lock(0);
         state.SetIterationTime(std::chrono::duration<double>(Clock::now() - released).count());
     }
-    busy = {};
+    busy = {};  // ends the other thread
     closeHbaSemaphore();
 }
 BENCHMARK(passPortToWaitingThread)->UseManualTime()->Iterations(1000);

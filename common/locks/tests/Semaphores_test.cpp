@@ -125,13 +125,13 @@ TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
     EXPECT_EQ(releaseHbaSemaphore(PORT_1.name), RM_STATUS_OK);
 
     // This thread acquires the adapter again. PORT_1 still lacks its board number, so the library does not take its
-    // semaphore. It notes that this thread has no semaphore to release for PORT_1. This note remains, because another
-    // thread releases the adapter.
+    // semaphore. It counts for this thread that there is no semaphore to release for PORT_1. This count is not reduced,
+    // because another thread releases the adapter.
     ASSERT_EQ(acquireAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK);
     std::thread([] { EXPECT_EQ(releaseAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK); }).join();
 
     // PORT_1 gets its board number back. This thread can now really acquire PORT_1, and must also release its
-    // semaphore, despite the old note.
+    // semaphore, despite the old count.
     hasLostBoardNumber = false;
     EXPECT_TRUE(AdapterLock(PORT_1.board));
     EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
@@ -202,6 +202,7 @@ TEST_F(Semaphores, WorkWithoutTheHoldersFile)
     // lock file that is necessary for this. So only the semaphore itself protects the port, and the marks cannot be
     // read.
     constexpr char LOCK_FILE[] = "/run/dovove-shm.lock";
+    // After the first call, this process keeps the file open. It must not use the file any more when the owner changes.
     EXPECT_TRUE(AdapterLock(PORT_0.board));
     ASSERT_EQ(chown(HOLDERS_FILE, USER, USER), 0);
     std::filesystem::remove(LOCK_FILE);

@@ -48,6 +48,7 @@ protected:
             writeFile(DATA + dump);
         for (const char* log : {"rm.log", "cnaboardmgmt.log", "featuremgmt.log", "wwnmgmt.log"})
             writeFile(DATA + "logs/" + log);
+        // Only root has access to these files, until AddGroupPrivileges() gives access to the groups.
         for (const char* program : {"bin/zoziro", "vorevuzad", "jre/java", "scripts/convert_conf_file.sh"})
             chmod((INSTALL + program).c_str(), 0700);
         for (const char* folder : {"jre/lib", "config", "repository"})
@@ -173,6 +174,7 @@ public:
     explicit OtherSetfacl(const std::string& script)
     {
         EXPECT_TRUE(replaceFile("/tmp/setfacl", "#!/bin/sh\n" + script, 0755));
+        // The script can call the real program as /tmp/real.
         runShell("cp /usr/bin/setfacl /tmp/real && mount --bind /tmp/setfacl /usr/bin/setfacl");
     }
     ~OtherSetfacl() { runShell("umount /usr/bin/setfacl"); }

@@ -102,6 +102,7 @@ TEST(SecureMgmt, ChecksLoginsAndStoresThem)
         char user[USER_FIELD_SIZE], password[PASSWORD_FIELD_SIZE];
         getLoginCredentials(user, password);
         EXPECT_EQ(user, row.storedUser);
+        // All users have the password "secret", except for longestName.
         EXPECT_EQ(password, row.storedUser == longestName ? longestPassword : "secret");
     }
 }

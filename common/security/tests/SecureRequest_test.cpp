@@ -218,9 +218,8 @@ TEST_F(SecureRequest, HasTheFormatThatRemoteHostsExpect)
 
     // The header begins with three words:
     // - the revision of the header, which is 3 for GS4
-    // - the type of the request (0x0A), its subtype (0x10), and two options: the header is vendor-specific (0x20), and
-    // it
-    //   contains a login (0x04)
+    // - the type of the request (0x0A), its subtype (0x10), and two options: a vendor-specific header (0x20) with a
+    //   login (0x04)
     // - the number of the request (0x0117) and the maximum size of the reply (0x4000)
     const ByteString revision = {3, 0, 0, 0};
     const ByteString typeAndOptions = {0x0A, 0x10, 0x20 | 0x04, 0};
@@ -264,6 +263,7 @@ TEST_F(SecureRequest, IsAcceptedOnlyOnce)
     ASSERT_EQ(reply.status, RM_STATUS_OK);
     const ByteString plain = createPlainRequest(SET_DRIVER_PARAMETER);
     ASSERT_EQ(reply.data.size(), plain.size());
+    // The old digest remains in the header, but has no meaning there. So the end of the header is not compared.
     EXPECT_EQ(getPart(reply.data, 0, DIGEST), getPart(plain, 0, DIGEST));
     EXPECT_EQ(getEnd(reply.data, GS3_HEADER_SIZE), getEnd(plain, GS3_HEADER_SIZE));
 

@@ -34,7 +34,7 @@ TEST(Sha1, ProducesTheSameDigestAsOpenSsl)
 // The maximum length of the credentials: the user name, followed by the password
 static constexpr size_t MAX_CREDENTIALS_LENGTH = 96;
 
-TEST(AntiReplayDigest, IsComputedFromCredentialsAndBothKeys)
+TEST(AntiReplayDigest, IsComputedFromCredentialsStaticKeyAndRequestKey)
 {
     // computeAntiReplayDigest() computes the expected digest with OpenSSL.
     const ByteString requestKey = {0xA1, 0xB2, 0xC3, 0xD4};
@@ -50,9 +50,14 @@ TEST(AntiReplayDigest, IsComputedFromCredentialsAndBothKeys)
 TEST(AntiReplayDigest, RefusesCredentialsOfWrongLength)
 {
     // The caller passes a text and its length. The text can be too long, or the length can differ from the real one.
+    constexpr uint32_t MAXIMUM = MAX_CREDENTIALS_LENGTH;
     const struct {
         uint32_t realLength, passedLength;
-    } rows[] = {{96, 95}, {96, 97}, {97, 97}, {97, 96}, {5000, 5000}};
+    } rows[] = {{MAXIMUM, MAXIMUM - 1},
+                {MAXIMUM, MAXIMUM + 1},
+                {MAXIMUM + 1, MAXIMUM + 1},
+                {MAXIMUM + 1, MAXIMUM},
+                {5000, 5000}};
     for (const auto& [realLength, passedLength] : rows) {
         SCOPED_TRACE(testing::Message() << realLength << " characters, length " << passedLength);
         const std::string credentials(realLength, 'x');
