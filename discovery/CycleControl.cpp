@@ -15,23 +15,24 @@ bool CycleControl::WaitForCycle()
         if (m_onSchedule && m_interval.count())
             m_change.wait_until(lock, m_nextCycleTime);
         else
-            m_change.wait(lock);
+            m_change.wait(lock);  // during a pause, or with an interval of 0, cycles begin only on request
     }
     return !m_finished;
 }
 
-bool CycleControl::BeginCycle()
+bool CycleControl::BeginCycleIfDue()
 {
     std::lock_guard lock(m_lock);
     m_running = IsDue();
     return m_running;
 }
 
+// Returns true if the callback must be notified that the cycle has ended.
 bool CycleControl::EndCycle()
 {
     std::lock_guard lock(m_lock);
-    // The end of a cycle is not reported if the cycle was stopped, or if discovery is paused or has ended.
-    const bool mustReport = !m_isStopRequested && !m_finished && m_onSchedule;
+    const bool isPaused = !m_onSchedule;
+    const bool mustReport = !m_isStopRequested && !m_finished && !isPaused;
     m_running = false;
     m_isCycleRequested = false;
     m_isStopRequested = false;
@@ -88,6 +89,7 @@ void CycleControl::SetInterval(std::chrono::seconds interval)
     m_change.notify_all();
 }
 
+// Returns false if the cycle is still running after `limit`.
 bool CycleControl::StopCycle(std::optional<std::chrono::seconds> limit)
 {
     std::unique_lock lock(m_lock);
@@ -95,13 +97,14 @@ bool CycleControl::StopCycle(std::optional<std::chrono::seconds> limit)
         return true;
     m_isStopRequested = true;
     m_change.notify_all();
-    const auto hasEnded = [this, doneBefore = m_cyclesDone] { return m_cyclesDone != doneBefore; };
+    const auto hasEnded = [this, cyclesDoneBefore = m_cyclesDone] { return m_cyclesDone != cyclesDoneBefore; };
     if (limit)
         return m_change.wait_for(lock, *limit, hasEnded);
     m_change.wait(lock, hasEnded);
     return true;
 }
 
+// Waits until no cycle is running. Returns false if discovery has ended.
 bool CycleControl::WaitUntilIdle()
 {
     std::unique_lock lock(m_lock);
@@ -109,7 +112,7 @@ bool CycleControl::WaitUntilIdle()
     return !m_finished;
 }
 
-void CycleControl::FinishCycles()
+void CycleControl::StopAndPreventCycles()
 {
     std::lock_guard lock(m_lock);
     m_finished = true;

@@ -15,8 +15,8 @@ public:
 
     // ---- Functions for the thread that runs the cycles
 
-    bool WaitForCycle();  // waits until a cycle is due; returns false after FinishCycles()
-    bool BeginCycle();    // returns false if the cycle is no longer due, for example because of a pause
+    bool WaitForCycle();     // waits until a cycle is due; returns false after StopAndPreventCycles()
+    bool BeginCycleIfDue();  // returns false if the cycle is no longer due, for example because of a pause
     // Returns true if the callback must be notified that the cycle has ended. Returns false if the cycle was stopped,
     // or if discovery is paused or has ended.
     bool EndCycle();
@@ -33,8 +33,8 @@ public:
     void SetInterval(std::chrono::seconds);
     // Stops the running cycle, and waits for its end. Returns false if the cycle is still running after `limit`.
     bool StopCycle(std::optional<std::chrono::seconds> limit);
-    bool WaitUntilIdle();  // waits until no cycle is running; returns false after FinishCycles()
-    void FinishCycles();   // requests the stop of the running cycle, and prevents further cycles; does not wait
+    bool WaitUntilIdle();         // waits until no cycle is running; returns false after StopAndPreventCycles()
+    void StopAndPreventCycles();  // requests the stop of the running cycle, and prevents further cycles; does not wait
     const std::atomic<bool>& GetFinishedFlag() const { return m_finished; }
 
 private:

@@ -5,6 +5,7 @@
 
 static constexpr uint32_t LOG_DIRECTED = DISC_LOG_IN_BAND | DISC_LOG_OOB;
 
+// Requests that m_directedThread reads these items of the port again.
 bool DiscoveryRun::DirectedDiscoveryUpdate(const HBA_NAME& port, uint32_t items)
 {
     constexpr uint32_t ALL_ITEMS = DISC_UPDATE_ATTRIBUTES | DISC_UPDATE_TARGETS | DISC_UPDATE_VPORTS;
@@ -68,7 +69,7 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
             disco_printf(LOG_DIRECTED, &port, "Directed Discovery - getting discovery lock");
             std::unique_lock lock = LockBetweenCycles();
             if (!lock)
-                return;
+                return;  // discovery has ended
             const bool changed = UpdatePort(port, update->second, lock);
             m_sharedState->listener.Notify(PORT_NOTIFICATION, changed, m_cycles.GetFinishedFlag(), &port);
             disco_printf(LOG_DIRECTED, nullptr, "-- Directed Discovery Done --");

@@ -27,11 +27,13 @@ static std::string formatLocalTime(const char* format)
     return localtime_r(&now, &fields) && strftime(text, sizeof text, format, &fields) ? text : "";
 }
 
+// Returns the current local date, such as "12/31/25".
 static std::string disco_datestr()
 {
     return formatLocalTime("%m/%d/%y");
 }
 
+// Returns the current local time, such as "14:30:59".
 static std::string disco_timestr()
 {
     return formatLocalTime("%H:%M:%S");

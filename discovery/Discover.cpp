@@ -87,7 +87,7 @@ static void destroyInBackground(DiscoveryRun* run, const std::shared_ptr<Discove
         delete run;
         if (usesLibrary)
             RM_ExitLib();
-        sharedState->activeRuns.Add(-1);
+        sharedState->activeRuns.Add(-1);  // Terminate() may be waiting for this
     };
     try {
         std::thread(destroyRun).detach();
@@ -109,11 +109,11 @@ CHbaDiscover::CHbaDiscover() : m_sharedState(std::make_shared<DiscoverySharedSta
 
 CHbaDiscover::~CHbaDiscover()
 {
-    if (GetRun())
+    if (GetCurrentRun())
         Terminate();
 }
 
-std::shared_ptr<DiscoveryRun> CHbaDiscover::GetRun() const
+std::shared_ptr<DiscoveryRun> CHbaDiscover::GetCurrentRun() const
 {
     std::lock_guard lock(gRunLock);
     return m_run;
@@ -122,7 +122,7 @@ std::shared_ptr<DiscoveryRun> CHbaDiscover::GetRun() const
 std::shared_ptr<DiscoveryRun> CHbaDiscover::ReplaceRun(std::shared_ptr<DiscoveryRun> run)
 {
     std::lock_guard lock(gRunLock);
-    gOwnOrParentsRun = run;
+    gOwnOrParentsRun = run;  // a forked child reads the ports of this run
     return std::exchange(m_run, std::move(run));
 }
 
@@ -134,7 +134,7 @@ void CHbaDiscover::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, voi
 bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOnly)
 {
     std::lock_guard lock(m_startLock);
-    if (GetRun())
+    if (GetCurrentRun())
         return false;
     // If the management library cannot be started, discovery starts nevertheless. Then each call of the library fails,
     // and the log contains the reason.
@@ -176,43 +176,45 @@ void CHbaDiscover::Terminate()
 
 void CHbaDiscover::PauseDiscovery()
 {
-    if (const auto run = GetRun())
+    if (const auto run = GetCurrentRun())
         run->PauseDiscovery();
 }
 
 bool CHbaDiscover::StartDiscoveryCycle()
 {
-    const auto run = GetRun();
+    const auto run = GetCurrentRun();
     return run && run->StartDiscoveryCycle();
 }
 
 void CHbaDiscover::KillDiscoveryCycle(bool hasWaitLimit)
 {
-    if (const auto run = GetRun())
+    if (const auto run = GetCurrentRun())
         run->KillDiscoveryCycle(hasWaitLimit);
 }
 
+// Returns true if an in-band cycle is running.
 bool CHbaDiscover::InDiscoveryCycle() const
 {
-    const auto run = GetRun();
+    const auto run = GetCurrentRun();
     return run && run->InDiscoveryCycle();
 }
 
 void CHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
 {
-    if (const auto run = GetRun())
+    if (const auto run = GetCurrentRun())
         run->ChangeDiscoveryInterval(seconds);
 }
 
 void CHbaDiscover::ChangeOOBDiscoveryInterval(uint32_t seconds)
 {
-    if (const auto run = GetRun())
+    if (const auto run = GetCurrentRun())
         run->ChangeOOBDiscoveryInterval(seconds);
 }
 
+// Requests that a single port is read again, on another thread.
 bool CHbaDiscover::DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
 {
-    const auto run = GetRun();
+    const auto run = GetCurrentRun();
     return run && run->DirectedDiscoveryUpdate(port, items);
 }
 
@@ -236,6 +238,8 @@ static void setLocalAgentAsProxy(CHbaList& ports, uint16_t agentPort)
     }
 }
 
+// Returns a copy of the main list. Under secure management, the local Fibre Channel ports in this copy can be managed
+// only through the agent of this host.
 std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
 {
     const auto run = getOwnOrParentsRun();
@@ -282,13 +286,13 @@ static constexpr int OUT_OF_BAND_IS_OFF = 1;  // AddOOBHost() and AddCimHost() r
 
 int CHbaDiscover::AddOOBHost(const char* host)
 {
-    const auto run = GetRun();
+    const auto run = GetCurrentRun();
     return run && run->GetOOBDiscover() ? run->GetOOBDiscover()->AddOOBHost(host) : OUT_OF_BAND_IS_OFF;
 }
 
 int CHbaDiscover::AddCimHost(const CIMCredentials* credentials)
 {
-    const auto run = GetRun();
+    const auto run = GetCurrentRun();
     return run && run->GetOOBDiscover() ? run->GetOOBDiscover()->AddCimHost(credentials) : OUT_OF_BAND_IS_OFF;
 }
 
@@ -299,16 +303,16 @@ static int changeHostFiles(const std::shared_ptr<DiscoveryRun>& run, const Chang
 {
     if (run && run->GetOOBDiscover())
         return change(*run->GetOOBDiscover());
-    COOBHbaDiscover temporary(nullptr);
+    COOBHbaDiscover temporary(/* owner */ nullptr);  // never started, so it needs no owner
     return change(temporary);
 }
 
 int CHbaDiscover::RemoveOOBHost(const char* host)
 {
-    return changeHostFiles(GetRun(), [&](COOBHbaDiscover& hosts) { return hosts.RemoveOOBHost(host); });
+    return changeHostFiles(GetCurrentRun(), [&](COOBHbaDiscover& hosts) { return hosts.RemoveOOBHost(host); });
 }
 
 int CHbaDiscover::RemoveCimHost(const CIMCredentials* credentials)
 {
-    return changeHostFiles(GetRun(), [&](COOBHbaDiscover& hosts) { return hosts.RemoveCimHost(credentials); });
+    return changeHostFiles(GetCurrentRun(), [&](COOBHbaDiscover& hosts) { return hosts.RemoveCimHost(credentials); });
 }

@@ -64,7 +64,7 @@ public:
     int RemoveCimHost(const CIMCredentials* credentials);
 
 private:
-    std::shared_ptr<DiscoveryRun> GetRun() const;  // returns null if discovery is not running
+    std::shared_ptr<DiscoveryRun> GetCurrentRun() const;  // returns null if discovery is not running
     std::shared_ptr<DiscoveryRun> ReplaceRun(std::shared_ptr<DiscoveryRun> run);
 
     const std::shared_ptr<DiscoverySharedState> m_sharedState;

@@ -233,13 +233,13 @@ private:
 };
 }  // namespace
 
-static PortIteration& portIteration()
+static PortIteration& getPortIteration()
 {
     static constinit ProcessWide<PortIteration, AfterFork::Recreate> iteration;
     return iteration.get();
 }
 
-static HostIteration& hostIteration()
+static HostIteration& getHostIteration()
 {
     static constinit ProcessWide<HostIteration, AfterFork::Recreate> iteration;
     return iteration.get();
@@ -247,49 +247,49 @@ static HostIteration& hostIteration()
 
 void HBADisc_Terminate()
 {
-    portIteration().Clear();
-    hostIteration().Clear();
+    getPortIteration().Clear();
+    getHostIteration().Clear();
     gHbaDiscover().Terminate();
 }
 
 int HBADisc_GetFirstHba(hba_discovery_info* info)
 {
-    return portIteration().Begin(info, FillInHbaDiscoveryInfo);
+    return getPortIteration().Begin(info, FillInHbaDiscoveryInfo);
 }
 
 int HBADisc_GetNextHba(hba_discovery_info* info)
 {
-    return portIteration().Next(info, FillInHbaDiscoveryInfo);
+    return getPortIteration().Next(info, FillInHbaDiscoveryInfo);
 }
 
 int HBADisc_GetFirstHbaV2(hba_discovery_info_V2* info)
 {
-    return portIteration().Begin(info, FillInHbaDiscoveryInfoV2);
+    return getPortIteration().Begin(info, FillInHbaDiscoveryInfoV2);
 }
 
 int HBADisc_GetNextHbaV2(hba_discovery_info_V2* info)
 {
-    return portIteration().Next(info, FillInHbaDiscoveryInfoV2);
+    return getPortIteration().Next(info, FillInHbaDiscoveryInfoV2);
 }
 
 int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info)
 {
-    return portIteration().Begin(info, FillInHbaDiscoveryInfoV3);
+    return getPortIteration().Begin(info, FillInHbaDiscoveryInfoV3);
 }
 
 int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info)
 {
-    return portIteration().Next(info, FillInHbaDiscoveryInfoV3);
+    return getPortIteration().Next(info, FillInHbaDiscoveryInfoV3);
 }
 
 int HBADisc_GetFirstSystem(system_discovery_info* info)
 {
-    return hostIteration().Begin(info);
+    return getHostIteration().Begin(info);
 }
 
 int HBADisc_GetNextSystem(system_discovery_info* info)
 {
-    return hostIteration().Next(info);
+    return getHostIteration().Next(info);
 }
 
 // ---- Details of one port
@@ -299,18 +299,18 @@ constexpr int NO_BUFFER = 1;  // the functions below return this value if the ca
 // Calls copy(port) for the port with this name. For an unknown port, the function returns 0 and does not change
 // `count`. If discovery has not started, it sets `count` to 0.
 template <typename Copy>
-static int copyListFromPort(const HBA_NAME& port, uint32_t* count, const Copy& copy)
+static int copyPortDetails(const HBA_NAME& port, uint32_t* count, const Copy& copy)
 {
     if (!count)
         return NO_BUFFER;
-    if (!portIteration().HasDiscoveryStarted())
+    if (!getPortIteration().HasDiscoveryStarted())
         *count = 0;
-    return portIteration().CallWithPort(port, copy).value_or(0);
+    return getPortIteration().CallWithPort(port, copy).value_or(0);
 }
 
 int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count)
 {
-    return copyListFromPort(port, count, [&](const CHbaEntry& found) { return found.GetTargets(targets, count); });
+    return copyPortDetails(port, count, [&](const CHbaEntry& found) { return found.GetTargets(targets, count); });
 }
 
 // HBADisc_GetTargetMappings() returns the targets of iSCSI functions, too.
@@ -321,13 +321,13 @@ int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* 
 
 int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32_t* count)
 {
-    return copyListFromPort(port, count, [&](const CHbaEntry& found) { return found.GetVPorts(vports, count); });
+    return copyPortDetails(port, count, [&](const CHbaEntry& found) { return found.GetVPorts(vports, count); });
 }
 
 int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* targets, uint32_t* count)
 {
-    return copyListFromPort(port, count,
-                            [&](const CHbaEntry& found) { return found.GetVPortTargets(vport, targets, count); });
+    return copyPortDetails(port, count,
+                           [&](const CHbaEntry& found) { return found.GetVPortTargets(vport, targets, count); });
 }
 
 int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses)
@@ -335,7 +335,7 @@ int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses
     constexpr int UNKNOWN_PORT = 2;
     if (!addresses)
         return NO_BUFFER;
-    return portIteration()
+    return getPortIteration()
         .CallWithPort(port, [&](const CHbaEntry& found) { return found.GetVirtualFunctionAddrs(addresses); })
         .value_or(UNKNOWN_PORT);
 }

@@ -31,27 +31,29 @@ private:
     steady_clock::time_point m_last = steady_clock::now();
 };
 
+// Runs in-band cycles until discovery ends.
 void DiscoveryRun::DiscoveryProc()
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main in-band discovery thread running");
     for (bool first = true; m_cycles.WaitForCycle(); first = false)
-        if (BeginCycle())
+        if (BeginCycleIfDue())
             DoDiscoveryCycle(first);
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main in-band discovery thread terminating");
 }
 
-bool DiscoveryRun::BeginCycle()
+bool DiscoveryRun::BeginCycleIfDue()
 {
-    std::lock_guard lock(m_discoveryLock);
-    return m_cycles.BeginCycle();
+    std::lock_guard lock(m_discoveryLock);  // no cycle may begin while a local port is read on request
+    return m_cycles.BeginCycleIfDue();
 }
 
 void DiscoveryRun::DoDiscoveryCycle(bool first)
 {
     const bool forced = m_cycles.IsInRequestedCycle();
     CPortInfo ports;
+    // The first cycle and all requested cycles read everything.
     const bool lite = !first && !forced && !m_sharedState->fullDiscovery;
-    const std::shared_ptr<CHbaList> results = CollectPorts(ports, lite);
+    const std::shared_ptr<CHbaList> results = CollectPortsToRead(ports, lite);
     ReadPorts({ports.GetDiscoPortsList(), results, m_slowDiscover.GetHbaList()}, /* showProgress */ forced);
 
     if (m_cycles.IsStopRequested()) {
@@ -60,8 +62,8 @@ void DiscoveryRun::DoDiscoveryCycle(bool first)
         // The end of a stopped cycle is not reported. So the next cycle reports the changes of the stopped cycle.
         m_hasUnreportedChanges |= m_mainList->IsModified() || HasOutOfBandChanges();
     } else {
-        // If CollectPorts() finds a change in a lite cycle, it begins a full cycle, and returns a new list. Only a
-        // cycle that has remained a lite cycle stores its results in the main list.
+        // If CollectPortsToRead() finds a change in a lite cycle, it begins a full cycle, and returns a new list. Only
+        // a cycle that has remained a lite cycle stores its results in the main list.
         const bool wasLite = results == m_mainList;
         m_hasUnreportedChanges |= wasLite ? RemoveUndiscoveredPorts() : UpdateDiscoveryLists(*results);
         if (forced)
@@ -80,7 +82,7 @@ void DiscoveryRun::EndCycle(bool forced)
         const bool changed = std::exchange(m_hasUnreportedChanges, false);
         DoCallBack(changed, forced, /* intermediate */ false);
     }
-    m_sharedState->firstCyclePending = false;
+    m_sharedState->firstCyclePending = false;  // from now on, slow discovery can run its cycles
     if (mustReport)
         disco_printf(LOG_CYCLE, nullptr, "** DISCOVERY CYCLE DONE Adapter Ports=%u **\n\n",
                      m_mainList->InterlockedGetCount());
@@ -93,7 +95,7 @@ void DiscoveryRun::EndCycle(bool forced)
 // Reads the state of the local ports, and collects the ports that workers must read. Returns the list into which the
 // workers write their results: the main list in a lite cycle, or a new list in a full cycle. If a lite cycle finds a
 // change, the function continues as in a full cycle.
-std::shared_ptr<CHbaList> DiscoveryRun::CollectPorts(CPortInfo& ports, bool lite)
+std::shared_ptr<CHbaList> DiscoveryRun::CollectPortsToRead(CPortInfo& ports, bool lite)
 {
     constexpr bool LITE = true, FULL = false;
     constexpr uint32_t NO_MARK = 0;
@@ -133,13 +135,13 @@ void DiscoveryRun::ReadPorts(const PortJob& job, bool showProgress)
     ProgressTimer progress(GetIntermediateCBInterval());
     while (!m_readers.WaitUntilDone(CHECK_INTERVAL) && !m_cycles.IsStopRequested())
         if (showProgress && progress.RestartIfDue())
-            ReportProgress(*job.results);
+            MergeAndReportProgress(*job.results);
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: All port discovery threads idle");
 }
 
 // Merges the ports that the running cycle has found so far into the main list. Reports an intermediate change if the
 // main list has changed. The log calls such a report an "int. callback".
-void DiscoveryRun::ReportProgress(CHbaList& newList)
+void DiscoveryRun::MergeAndReportProgress(CHbaList& newList)
 {
     disco_printf(LOG_IN_BAND_AND_OOB, nullptr, "Main Discovery wating for IB & OOB: checking to do int. callback\n");
     const bool changed = m_mainList->MergeLists(newList, IN_BAND, CYCLE_RUNNING);
@@ -149,10 +151,11 @@ void DiscoveryRun::ReportProgress(CHbaList& newList)
 
 // ---- Updating the main list, and removing ports that were not found
 
+// Stores the results of a full cycle in the main list. Returns true if the main list has changed.
 bool DiscoveryRun::UpdateDiscoveryLists(CHbaList& newList)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Full discovery - updating discovery lists");
-    RecordStoragePorts(newList);
+    RecordStoragePorts(newList);  // the next lite cycle compares its storage ports with these
     return m_mainList->MergeLists(newList, IN_BAND, CYCLE_ENDED);
 }
 
@@ -175,6 +178,7 @@ static bool removePortsWithoutMark(CHbaList& list, uint32_t mark)
         if (port->IsLocalPort() && port->GetLinkStatus() == LINK_STATUS_OVERHEATED)
             disco_printf(DISC_LOG_IN_BAND, &port->GetKey(),
                          "In-Band Discovery: Keeping local adapter with above operating temperature");
+        // All local ports remain in the list, not only the overheated ones that are logged above.
         if (port->IsLocalPort() || port->ProxyOnly() || port->GetDiscoveryMark() == mark)
             continue;
         if (port->HasProxy()) {
@@ -233,7 +237,7 @@ void DiscoveryRun::WaitForOutOfBandCycle()
     }
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: OOB discovery completed");
     if (m_hasUnreportedChanges)
-        return;
+        return;  // the end of the cycle reports a change in any case
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: Checking OOB discovery for changes.");
     m_hasUnreportedChanges = HasOutOfBandChanges();
     if (m_hasUnreportedChanges)

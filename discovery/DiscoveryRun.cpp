@@ -45,16 +45,16 @@ bool DiscoveryRun::Start()
 
 void DiscoveryRun::Stop()
 {
-    m_cycles.FinishCycles();
-    m_directedThread.Disable();
-    m_directedThread.TerminateImmediate();
+    m_cycles.StopAndPreventCycles();
+    m_directedThread.Disable();             // cancels the update of a single port, if one is running
+    m_directedThread.TerminateImmediate();  // requests the end of the thread, and does not wait
     KillDiscoveryCycle(WAIT_WITH_LIMIT);
     m_sharedState->listener.WaitForCallback();
 }
 
 DiscoveryRun::~DiscoveryRun()
 {
-    m_cycles.FinishCycles();
+    m_cycles.StopAndPreventCycles();
     m_slowDiscover.Terminate();
     if (m_oobDiscover)
         m_oobDiscover->Terminate();
@@ -70,6 +70,7 @@ DiscoveryRun::~DiscoveryRun()
 
 // ---- Control of the cycles
 
+// Notifies the registered callback. DiscoveryOwner.h explains the flags.
 void DiscoveryRun::DoCallBack(bool changed, bool forced, bool intermediate)
 {
     const DiscoveryNotification* notification = &CYCLE_NOTIFICATION;
@@ -107,7 +108,8 @@ void DiscoveryRun::KillDiscoveryCycle(bool hasWaitLimit)
                      "Discovery terminating - giving up wait for current discovery cycle to end");
 }
 
-bool DiscoveryRun::DetectRequestedCycle() const
+// Returns true if a requested cycle is running, in band or out of band.
+bool DiscoveryRun::DetectAndLogRequestedCycle() const
 {
     constexpr uint32_t REQUESTED = OOB_IN_CYCLE | OOB_FORCED;
     if (m_cycles.IsInRequestedCycle()) {
@@ -140,7 +142,7 @@ bool DiscoveryRun::StartDiscoveryCycle()
 {
     std::lock_guard lock(m_discoveryLock);
     disco_printf(LOG_REQUESTS, nullptr, "*** FORCED DISCOVERY CYCLE REQUESTED ***");
-    if (DetectRequestedCycle()) {
+    if (DetectAndLogRequestedCycle()) {
         disco_printf(LOG_REQUESTS, nullptr, "Already doing forced discovery cycle - not restarting");
         return false;
     }

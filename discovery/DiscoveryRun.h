@@ -59,18 +59,18 @@ public:
     bool IsFirstCyclePending() const override { return m_sharedState->firstCyclePending; }
 
 private:
-    bool DetectRequestedCycle() const;
+    bool DetectAndLogRequestedCycle() const;
     void StopCyclesForRequest();
 
     // Functions of the thread that runs the in-band cycles (DiscoveryCycle.cpp)
     class ProgressTimer;
     void DiscoveryProc();
-    bool BeginCycle();
+    bool BeginCycleIfDue();
     void DoDiscoveryCycle(bool first);
     void EndCycle(bool forced);
-    std::shared_ptr<CHbaList> CollectPorts(CPortInfo& ports, bool lite);
+    std::shared_ptr<CHbaList> CollectPortsToRead(CPortInfo& ports, bool lite);
     void ReadPorts(const PortJob& job, bool showProgress);
-    void ReportProgress(CHbaList& newList);
+    void MergeAndReportProgress(CHbaList& newList);
     bool UpdateDiscoveryLists(CHbaList& newList);
     bool RemoveUndiscoveredPorts();
     void WaitForOutOfBandCycle();

@@ -22,7 +22,7 @@ static bool haveSameBytes(const T& a, const T& b)
 }
 
 // Converts the entries with makeRecord(entry), and copies as many as fit into the buffer of the caller. Returns the
-// number of entries that did not fit.
+// number of entries that did not fit. If `records` is null, no entry fits.
 template <typename Entry, typename Record, typename Make>
 static uint32_t copyRecords(const EntryList<Entry>& list, Record* records, uint32_t* count, const Make& makeRecord)
 {
@@ -34,13 +34,15 @@ static uint32_t copyRecords(const EntryList<Entry>& list, Record* records, uint3
     return list.GetCount() - copied;
 }
 
-static uint32_t copyTargets(const CTargetList& list, RM_NodeInfoEntry* targets, uint32_t* count)
+// Like copyRecords(), for targets.
+static uint32_t copyTargetsThatFit(const CTargetList& list, RM_NodeInfoEntry* targets, uint32_t* count)
 {
     return copyRecords(list, targets, count, [](const CTargetEntry& target) { return target.GetTargetEntry(); });
 }
 
 // ---- Targets
 
+// m_target.index() is the kind of the target: 0 for iSCSI, and 1 for Fibre Channel.
 CTargetEntry::Key CTargetEntry::GetKey() const
 {
     if (const auto* target = GetISCSITarget())
@@ -49,11 +51,12 @@ CTargetEntry::Key CTargetEntry::GetKey() const
     return {m_target.index(), std::string(reinterpret_cast<const char*>(port.wwn), sizeof port.wwn)};
 }
 
+// Returns the record that callers of HBADisc_GetTargetMappings() receive.
 RM_NodeInfoEntry CTargetEntry::GetTargetEntry() const
 {
     if (const auto* target = std::get_if<RM_NodeInfoEntry>(&m_target))
         return *target;
-    // hbadisc.h promises callers an _RM_ISCSI_TARGET at the beginning of the record.
+    // For an iSCSI target, hbadisc.h promises that the record begins with an _RM_ISCSI_TARGET.
     RM_NodeInfoEntry record{};
     memcpy(&record, GetISCSITarget(), sizeof(_RM_ISCSI_TARGET));
     return record;
@@ -90,7 +93,7 @@ bool CVPortEntry::AddTarget(const RM_NodeInfoEntry& target)
 
 uint32_t CVPortEntry::GetTargets(RM_NodeInfoEntry* targets, uint32_t* count) const
 {
-    return m_targets.Access([&](const CTargetList& list) { return copyTargets(list, targets, count); });
+    return m_targets.Access([&](const CTargetList& list) { return copyTargetsThatFit(list, targets, count); });
 }
 
 uint32_t CVPortEntry::GetTargetCount() const
@@ -100,7 +103,7 @@ uint32_t CVPortEntry::GetTargetCount() const
 
 // ---- Names of an iSCSI function
 
-static std::optional<std::string> copyName(const char* text)
+static std::optional<std::string> copyIscsiName(const char* text)
 {
     constexpr size_t MAX_LENGTH = sizeof(discovery_iscsi_names::alias) - 1;
     return text ? std::optional(std::string(text, strnlen(text, MAX_LENGTH))) : std::nullopt;
@@ -108,9 +111,9 @@ static std::optional<std::string> copyName(const char* text)
 
 void CDiscISCSINames::SetNames(const char* initiatorName, const char* defaultName, const char* alias)
 {
-    m_initiatorName = copyName(initiatorName);
-    m_defaultName = copyName(defaultName);
-    m_alias = copyName(alias);
+    m_initiatorName = copyIscsiName(initiatorName);
+    m_defaultName = copyIscsiName(defaultName);
+    m_alias = copyIscsiName(alias);
 }
 
 // ---- Ports
@@ -149,6 +152,7 @@ bool CHbaEntry::AddVPort(const CVPortEntry& vport)
     return m_vports.Change([&](CVPortList& list) { return list.AddEntry(vport); });
 }
 
+// Adds a virtual function (VF), which is identified by its MAC address.
 bool CHbaEntry::AddVF(const HBA_NAME& address)
 {
     return m_virtualFunctions.Change([&](CVFList& list) { return list.insert(address).second; });
@@ -164,6 +168,7 @@ void CHbaEntry::ClearVPorts()
     m_vports = {};
 }
 
+// Removes all virtual functions (VFs) from the entry.
 void CHbaEntry::ClearVFs()
 {
     m_virtualFunctions = {};
@@ -179,6 +184,7 @@ uint32_t CHbaEntry::GetVPortCount() const
     return m_vports.Access([](const CVPortList& list) { return list.GetCount(); });
 }
 
+// Returns the number of virtual functions (VFs).
 uint32_t CHbaEntry::GetVFCount() const
 {
     return m_virtualFunctions.Access([](const CVFList& list) { return uint32_t(list.size()); });
@@ -191,7 +197,7 @@ CTargetList CHbaEntry::CopyTargets() const
 
 uint32_t CHbaEntry::GetTargets(RM_NodeInfoEntry* targets, uint32_t* count) const
 {
-    return m_targets.Access([&](const CTargetList& list) { return copyTargets(list, targets, count); });
+    return m_targets.Access([&](const CTargetList& list) { return copyTargetsThatFit(list, targets, count); });
 }
 
 uint32_t CHbaEntry::GetVPorts(discovery_vport_info* vports, uint32_t* count) const
@@ -208,7 +214,8 @@ uint32_t CHbaEntry::GetVPortTargets(const HBA_NAME& vport, RM_NodeInfoEntry* tar
     return m_vports.Access([&](const CVPortList& list) {
         if (const CVPortEntry* found = list.FindEntry(vport))
             return found->GetTargets(targets, count);
-        return *count = 0;
+        *count = 0;  // an unknown virtual port has no targets
+        return 0u;
     });
 }
 
@@ -245,7 +252,7 @@ bool CHbaEntry::operator==(const CHbaEntry& other) const
 
 // ---- Updates from newer data
 
-bool CHbaEntry::CopyReadingsFrom(const CHbaEntry& copy)
+bool CHbaEntry::CopyTargetsAndVPortsFrom(const CHbaEntry& copy)
 {
     // The result is only about the virtual ports. The callers compare the targets themselves.
     const bool vportsChanged = m_vports != copy.m_vports;
@@ -270,6 +277,7 @@ static bool updateValue(T& value, const T& newer, bool isSame)
     return !isSame;
 }
 
+// Like updateValue() with three parameters, for types that can be compared with ==.
 template <typename T>
 static bool updateValue(T& value, const T& newer)
 {
@@ -279,7 +287,7 @@ static bool updateValue(T& value, const T& newer)
 bool CDiscISCSINames::Merge(const CDiscISCSINames& newer)
 {
     if (!newer.m_initiatorName || !newer.m_alias)
-        return false;
+        return false;  // incomplete names do not replace the old ones
     const bool renamed = updateValue(m_initiatorName, newer.m_initiatorName);
     return updateValue(m_alias, newer.m_alias) || renamed;
 }

@@ -79,6 +79,7 @@ bool CHbaList::MergeLists(CHbaList& results, bool inBand, bool final)
     std::lock_guard lock(*this);
     std::lock_guard resultsLock(results);
     bool changed = false;
+    // Update the ports of this list. At the end of a cycle (`final`), also remove those that the cycle has not found.
     for (CHbaEntry* port = GetFirstEntry(); port; port = GetNextEntry()) {
         if (const CHbaEntry* newer = results.FindEntry(port->GetKey())) {
             changed |= port->MergeHbaEntry(*newer);
@@ -88,6 +89,7 @@ bool CHbaList::MergeLists(CHbaList& results, bool inBand, bool final)
             changed = true;
         }
     }
+    // Add the new ports.
     for (const auto& [name, port] : results) {
         if (FindEntry(name))
             continue;
@@ -104,7 +106,7 @@ bool CHbaList::MergeLists(CHbaList& results, bool inBand, bool final)
 void CSystemEntry::AddHbaEntry(const CHbaEntry& port)
 {
     if (m_ports.size() == DISC_MAX_SYSTEM_HBAS)
-        return;
+        return;  // additional ports are left out
     m_ports.push_back(port);
     m_local |= port.IsLocalPort();
 }
@@ -136,6 +138,7 @@ bool CDiscoWWPNList::RemoveEntry(const HBA_NAME& port)
     return removed;
 }
 
+// Marks all storage ports as not yet found in the current cycle.
 void CDiscoWWPNList::ResetCycleDiscoveredPorts()
 {
     for (auto& [name, port] : *this)

@@ -9,7 +9,7 @@
 //     AddTargetInfo(&*port, worker, REFRESH_TARGETS, IN_BAND);  // can take long
 //     std::lock_guard lock(*list);
 //     if (CHbaEntry* stored = list->FindEntry(name))  // the entry may have been removed in the meantime
-//         stored->CopyReadingsFrom(*port);
+//         stored->CopyTargetsAndVPortsFrom(*port);
 //
 // If you need the locks of several lists, lock them in this order:
 // 1. the main list, which contains all ports that discovery has found
@@ -269,8 +269,8 @@ public:
             m_targetMapRetries = 0;
     }
     // The data that could not be read last time, because the port did not reply. The next lite cycles must read these
-    // data again. So MergeHbaEntry() and CopyReadingsFrom() increase the number of retries to its maximum. As long as
-    // some data are unread, ResetTargetMapRetries() has no effect.
+    // data again. So MergeHbaEntry() and CopyTargetsAndVPortsFrom() increase the number of retries to its maximum. As
+    // long as some data are unread, ResetTargetMapRetries() has no effect.
     enum UnreadItem : uint8_t { UNREAD_TARGETS = 1, UNREAD_VPORTS = 2 };
     void SetUnread(UnreadItem item, bool isUnread)
     {
@@ -299,7 +299,7 @@ public:
     // Copies from `copy` only the data that workers read: targets with their bind type, virtual ports and virtual
     // functions. Also copies the flags for data that could not be read (see UnreadItem). Returns true if the virtual
     // ports or their targets have changed.
-    bool CopyReadingsFrom(const CHbaEntry& copy);
+    bool CopyTargetsAndVPortsFrom(const CHbaEntry& copy);
     // Updates this entry from a newer copy of the port. Returns true if this entry has changed.
     bool MergeHbaEntry(const CHbaEntry& newer);
     // Compares two states of a port. Ignores special features, bind type, iSCSI names, the kind of the proxy host,

@@ -64,14 +64,14 @@ std::optional<ListedHost> ParseListedHost(std::string_view line)
     // Lines that are shorter than the shortest IPv4 address are ignored. Blanks and the comment count, too.
     constexpr size_t MIN_LINE_LENGTH = sizeof "1.1.1.1" - 1;
     const std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));
-    const size_t end = std::min(text.find_first_of(" \t#"), text.size());
+    const size_t addressEnd = std::min(text.find_first_of(" \t#"), text.size());
     const bool isLineLongEnough = withoutLineEnd(line).size() >= MIN_LINE_LENGTH;
-    const bool isAddress = end > 0 && text.find_first_not_of("0123456789.:[]abcdefABCDEF") >= end;
+    const bool isAddress = addressEnd > 0 && text.find_first_not_of("0123456789.:[]abcdefABCDEF") >= addressEnd;
     if (!isLineLongEnough || !isAddress)
         return std::nullopt;
-    ListedHost host{std::string(text.substr(0, end)), "*UNKNOWN HOST NAME*"};
+    ListedHost host{std::string(text.substr(0, addressEnd)), "*UNKNOWN HOST NAME*"};
     // The comment contains the name of the host. If "#" directly follows the address, the comment is ignored.
-    const size_t comment = text.find('#', end + 1);
+    const size_t comment = text.find('#', addressEnd + 1);
     if (comment == std::string_view::npos)
         return host;
     const std::string_view name = withoutLeadingBlanks(text.substr(comment + 1));
@@ -99,7 +99,7 @@ CimHostChange AddOrReplaceCimHost(const CIMCredentials& host)
 const HostsFileKind OOB_HOSTS_FILE = {HOST_LIST_FILE_NAME, HOST_LIST_LOCK};
 const HostsFileKind CIM_HOSTS_FILE = {CIM_HOSTS_FILE_NAME, CIM_HOSTS_LOCK};
 
-static std::string getPath(const HostsFileKind& kind)
+static std::string getHostsFilePath(const HostsFileKind& kind)
 {
     char directory[256] = "";
     RM_GetAppInstallDirA(directory, sizeof directory);
@@ -108,7 +108,7 @@ static std::string getPath(const HostsFileKind& kind)
 
 std::optional<Lines> ReadHostsFile(const HostsFileKind& kind)
 {
-    const std::string path = getPath(kind);
+    const std::string path = getHostsFilePath(kind);
     Lines lines;
     // Before RM_InitLib(), the install directory is unknown, and `path` is only the name of the file.
     if (!path.starts_with('/') || !readLines(path.c_str(), lines))
@@ -160,10 +160,10 @@ bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(Lines& li
     if (!lock)
         return false;
     auto lines = ReadHostsFile(kind);
-    const bool isMissing = !lines && errno == ENOENT;
+    const bool isMissing = !lines && errno == ENOENT;  // the error of ReadHostsFile()
     if (!lines && !isMissing)
         return false;
     if (isMissing)
         lines.emplace();  // a missing file counts as an empty one
-    return edit(*lines) && replaceFile(getPath(kind).c_str(), joinLines(*lines), NEW_FILE_PERMISSIONS);
+    return edit(*lines) && replaceFile(getHostsFilePath(kind).c_str(), joinLines(*lines), NEW_FILE_PERMISSIONS);
 }

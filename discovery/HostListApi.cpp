@@ -70,7 +70,7 @@ int HBADisc_UpdateCimEntries()
     constexpr size_t MAX_HOSTS = 1000;
     std::vector<CIMCredentials> hosts = readCimHosts();
     if (hosts.empty())
-        return 0;
+        return 0;  // without hosts in the file, the table of the library remains unchanged
     hosts.resize(std::min(hosts.size(), MAX_HOSTS));
     RM_ClearCimLookupTable();
     const auto failures = std::ranges::count_if(

@@ -42,6 +42,7 @@ uint32_t COobIpAddressList::GetCount() const
     return uint32_t(m_entries.size());
 }
 
+// Returns the next address of the list, or nothing at its end.
 std::optional<RM_IP_INFO> COobIpAddressList::InterlockedGetNextEntry()
 {
     std::lock_guard lock(m_lock);

@@ -76,10 +76,11 @@ void COOBHbaDiscover::Terminate()
         m_isTerminating = true;
     }
     m_change.notify_all();
-    m_pool.TerminateThreadsImmediate();
-    m_thread.Terminate();
+    m_pool.TerminateThreadsImmediate();  // does not wait for the workers
+    m_thread.Terminate();                // waits for the thread that runs the cycles
 }
 
+// Requests a cycle. If a cycle is already running, it becomes the requested cycle, and the function returns false.
 bool COOBHbaDiscover::StartDiscoveryCycle()
 {
     // From now on, connections to remote hosts stay open for the next request. AddOOBHost() may have switched this off
@@ -95,6 +96,7 @@ bool COOBHbaDiscover::StartDiscoveryCycle()
     return startsNewCycle;
 }
 
+// Stops the running cycle, and waits for its end. With `hasWaitLimit`, the function waits at most 5 seconds.
 void COOBHbaDiscover::KillDiscoveryCycle(bool hasWaitLimit)
 {
     std::unique_lock lock(m_lock);
@@ -102,7 +104,7 @@ void COOBHbaDiscover::KillDiscoveryCycle(bool hasWaitLimit)
         return;
     m_state |= OOB_STOP_REQUESTED;
     m_change.notify_all();
-    const auto hasEnded = [this, doneBefore = m_cyclesDone] { return m_cyclesDone != doneBefore; };
+    const auto hasEnded = [this, cyclesDoneBefore = m_cyclesDone] { return m_cyclesDone != cyclesDoneBefore; };
     if (!hasWaitLimit)
         m_change.wait(lock, hasEnded);
     else if (!m_change.wait_for(lock, 5s, hasEnded))
@@ -132,7 +134,7 @@ void COOBHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
     if (!(m_state & OOB_THREAD_RUNNING))
         return;
     if (isAllowedInterval(seconds))
-        m_interval = seconds;
+        m_interval = seconds;  // otherwise the old interval remains, but a cycle begins nevertheless
     if (seconds == 0) {
         disco_printf(DISC_LOG_OOB, nullptr, "Discovery interval = 0 - pausing OOB discovery");
         m_state &= ~OOB_PERIODIC;  // begins the pause; only StartDiscoveryCycle() ends it
@@ -154,6 +156,7 @@ uint32_t COOBHbaDiscover::GetDiscoveryState() const
     return m_state;
 }
 
+// Returns true if the main list has changed since the last report to the callback.
 bool COOBHbaDiscover::DiscoveryListChanged() const
 {
     return m_listChanged;
@@ -164,6 +167,7 @@ bool COOBHbaDiscover::ClearListChanged()
     return m_listChanged.exchange(false);
 }
 
+// Returns the TCP port of the management agents.
 uint16_t COOBHbaDiscover::GetIpPortNumber() const
 {
     return m_agentPort;
@@ -176,14 +180,14 @@ static void closeIdleConnections()
     constexpr int32_t CHANGE_NOTHING = -1;
     int32_t control = CHANGE_NOTHING;
     RM_OOBHandleCacheControl(&control);  // stores the current setting in `control`
-    control |= OOB_CACHE_FLUSH;
+    control |= OOB_CACHE_FLUSH;          // the next call keeps this setting, and closes all idle connections
     RM_OOBHandleCacheControl(&control);
 }
 
 void COOBHbaDiscover::DiscoveryProc()
 {
     disco_printf(DISC_LOG_OOB, nullptr, "Main OOB discovery thread running");
-    while (BeginCycle()) {
+    while (WaitAndBeginCycle()) {
         DoOOBDiscovery(*m_cycle);
         closeIdleConnections();
         EndCycle();
@@ -198,14 +202,14 @@ void COOBHbaDiscover::DiscoveryProc()
 }
 
 // Waits until a cycle is requested or due. Returns false if the thread must end.
-bool COOBHbaDiscover::BeginCycle()
+bool COOBHbaDiscover::WaitAndBeginCycle()
 {
     std::unique_lock lock(m_lock);
     const auto waitBegin = std::chrono::steady_clock::now();
     while (!m_isTerminating && !(m_state & OOB_IN_CYCLE)) {
         const auto waitEnd = waitBegin + std::chrono::seconds(m_interval);
         if (!(m_state & OOB_PERIODIC) || m_interval == 0)
-            m_change.wait(lock);
+            m_change.wait(lock);  // during a pause, or with an interval of 0, cycles begin only on request
         else if (std::chrono::steady_clock::now() < waitEnd)
             m_change.wait_until(lock, waitEnd);
         else
@@ -243,7 +247,7 @@ void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
         disco_printf(LOG_MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "Forced stop of OOB discovery cycle");
         return;
     }
-    const uint32_t discovered = cycle.CountHosts() ? ProbeHosts(cycle) : 0;
+    const uint32_t discovered = cycle.CountHosts() ? ReadPortsOfAllHosts(cycle) : 0;
     if (!IsStopRequested()) {
         RemoveUnDiscOOBEntries(cycle);  // removes the ports that no host has reported in this cycle
         NotifyOfChange();
@@ -292,6 +296,7 @@ void COOBHbaDiscover::ProcessHostsFile(Cycle& cycle) const
     }
 }
 
+// Reads the list of hosts with a CIM server. Adds these hosts to `hosts`, and to the table of the management library.
 void COOBHbaDiscover::ProcessCimHostsFile(COobIpAddressList& hosts) const
 {
     disco_printf(DISC_LOG_OOB, nullptr, "OOB: Processing Cim host list");
@@ -311,7 +316,7 @@ void COOBHbaDiscover::ProcessCimHostsFile(COobIpAddressList& hosts) const
 }
 
 // Reads the ports of all hosts, and merges them into the main list. Returns the number of ports that were found.
-uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
+uint32_t COOBHbaDiscover::ReadPortsOfAllHosts(Cycle& cycle)
 {
     constexpr uint32_t LOG_SUMMARY = DISC_LOG_OOB_SUMMARY | DISC_LOG_OOB;
     const auto run = [](CRizTpThread* worker, void* self) {

@@ -78,14 +78,14 @@ private:
 
     // Functions of the thread that runs the cycles
     void DiscoveryProc();
-    bool BeginCycle();
+    bool WaitAndBeginCycle();
     void EndCycle();
     bool IsStopRequested() const;
 
     // The steps of a cycle, which run on the same thread
     void DoOOBDiscovery(Cycle& cycle);
     void ProcessHostsFile(Cycle& cycle) const;
-    uint32_t ProbeHosts(Cycle& cycle);
+    uint32_t ReadPortsOfAllHosts(Cycle& cycle);
     void WaitForWorkers(Cycle& cycle);
     void MergeFoundPorts(Cycle& cycle, bool final);
     void NotifyOfChange();
@@ -93,8 +93,8 @@ private:
 
     // Functions of the workers (OobDiscoverHosts.cpp)
     void HbaDiscoveryProc(CRizTpThread* worker);
-    void ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpThread* worker);
-    RM_STATUS ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread* worker, int& timeouts) const;
+    void ReadPortsOfHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpThread* worker);
+    RM_STATUS ReadAndStorePort(CHbaEntry port, Cycle& cycle, CRizTpThread* worker, int& timeouts) const;
 
     DiscoveryOwner* const m_owner;
     std::atomic<uint16_t> m_agentPort;  // the TCP port of an agent if its line in the host list does not contain one

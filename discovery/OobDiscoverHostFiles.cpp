@@ -60,7 +60,7 @@ static bool addMissingNewline(Lines& lines)
 
 static std::optional<EnteredHost> parseEnteredHost(std::string_view text)
 {
-    constexpr size_t MAX_LENGTH = 128;
+    constexpr size_t MAX_LENGTH = 128;  // the rest of a longer text is ignored
     text = trimBlanks(text).substr(0, MAX_LENGTH);
     EnteredHost host{std::string(extractAddress(text)), std::nullopt};
     if (host.address.empty())
@@ -90,7 +90,7 @@ static RM_STATUS requestPorts(const char* host, const HBA_NAME& proxy, PortWwnLi
     };
     const RM_STATUS status = callWithRetries(
         NO_WORKER, TRIES, CALL_PAUSE, [&] { return listPorts(proxy, ports); }, mustRetry);
-    if (!ports)
+    if (!ports)  // the list could not be allocated
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost could not allocate memory for HBA addresses (%d)",
                      ports.GetCapacity());
     else if (status != RM_STATUS_OK)
@@ -125,6 +125,7 @@ static std::string formatHostLine(const RM_IP_INFO& address, std::optional<uint1
     if (port)
         line = (address.flags & RM_IP_V6 ? "[" + line + "]" : line) + ":" + std::to_string(*port);
     line.resize(std::max(line.size(), NAME_COLUMN), ' ');
+    // A name that is too long for the line is left out.
     if (line.size() + name.size() + strlen("# \n") <= MAX_LINE_LENGTH)
         line += "# " + name.substr(0, name.find('\n'));  // cut the name, so that it cannot add a line to the file
     return line + "\n";
@@ -144,8 +145,7 @@ static OobHostResult addToHostListIfMissing(const RM_IP_INFO& address, const std
         isListed = std::ranges::any_of(lines, [&](const std::string& line) { return hasAddress(line, text); });
         addMissingNewline(lines);
         lines.push_back(newLine);
-        // EditHostsFile() writes the lines to the file only if this function returns true.
-        return !isListed;
+        return !isListed;  // if this is false, EditHostsFile() does not write the changed lines to the file
     });
     if (isListed)
         return OOB_HOST_LISTED;
@@ -231,6 +231,7 @@ static bool hasCimAddress(const std::string& line, std::string_view address)
     return entry && entry->address == address;
 }
 
+// Returns true if the list of hosts with a CIM server contains the address.
 bool COOBHbaDiscover::CheckDuplicateCIMHostEntry(const char* address) const
 {
     // End the last line of the file, so that a program can append the line of a new host.

@@ -19,7 +19,7 @@ void COOBHbaDiscover::HbaDiscoveryProc(CRizTpThread* worker)
         if (worker->Terminated())
             break;
         disco_printf(DISC_LOG_OOB, nullptr, "OOB Port Discovery Thread %x active", id);
-        {  // at the end of this block, the worker releases `cycle`
+        {  // at the end of this block, the worker releases `cycle`, so that an idle worker does not keep its lists
             std::unique_lock lock(m_lock);
             const std::shared_ptr<Cycle> cycle = m_cycle;
             lock.unlock();
@@ -27,7 +27,7 @@ void COOBHbaDiscover::HbaDiscoveryProc(CRizTpThread* worker)
                 const std::optional<RM_IP_INFO> host = cycle->TakeNextHost();
                 if (!host)
                     break;
-                ProbeHost(*host, *cycle, worker);
+                ReadPortsOfHost(*host, *cycle, worker);
             }
         }
         disco_printf(DISC_LOG_OOB, nullptr, "OOB Port Discovery Thread %x idle", id);
@@ -41,10 +41,11 @@ void COOBHbaDiscover::HbaDiscoveryProc(CRizTpThread* worker)
 
 // ---- One host
 
-void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpThread* worker)
+// Reads the ports of one host, and adds them to the results of the cycle.
+void COOBHbaDiscover::ReadPortsOfHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpThread* worker)
 {
     const std::string host = FmtIpAddress(address);
-    HBA_NAME proxy;
+    HBA_NAME proxy;  // the address of the host in the form that the management API needs
     RM_AddOOBAddressToLookupTable(&proxy, address);
     PortWwnList ports(INITIAL_PORT_CAPACITY);
     const auto mustRetry = [&](RM_STATUS status, int triesLeft) {
@@ -53,12 +54,12 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: RM_GetAllNodeAddr (host %s), retrying(%d)", host.c_str(), triesLeft);
         return true;
     };
+    const int tries = m_unreachable.HasEntry(address) ? TRIES_IF_UNREACHABLE : CALL_TRIES;
     const RM_STATUS status = callWithRetries(
-        worker, m_unreachable.HasEntry(address) ? TRIES_IF_UNREACHABLE : CALL_TRIES, CALL_PAUSE,
-        [&] { return listPorts(proxy, ports); }, mustRetry);
+        worker, tries, CALL_PAUSE, [&] { return listPorts(proxy, ports); }, mustRetry);
     if (!worker->IsEnabled())
         return;
-    if (!ports) {
+    if (!ports) {  // the list could not be allocated
         disco_printf(DISC_LOG_OOB_ERRORS, nullptr, "OOB: Cannot allocate memory for HBA addresses (%d)!",
                      ports.GetCapacity());
         return;
@@ -79,7 +80,7 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
     for (const HBA_NAME& name : names) {
         HBA_info_v4 info{};
         info.wwpn = name;
-        const RM_STATUS portStatus = ProbePort(CHbaEntry(info, proxy, address), cycle, worker, timeouts);
+        const RM_STATUS portStatus = ReadAndStorePort(CHbaEntry(info, proxy, address), cycle, worker, timeouts);
         const bool isHostSilent = portStatus == RM_STATUS_ERROR_OOB_TIMEOUT || timeouts >= TIMEOUTS_OF_SILENT_HOST;
         if (!worker->IsEnabled() || isHostSilent)
             return;
@@ -88,9 +89,9 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
 
 // ---- One port
 
-static bool canRetry(RM_STATUS status)
+static bool canRetryAttributes(RM_STATUS status)
 {
-    // Such a large number is not a status code of the management API: the host has not reported a necessary attribute.
+    // If the host has not reported a necessary attribute, GetRemotePortAttr() returns a number above all status codes.
     const bool isAttributeMissing = int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
     return status == RM_STATUS_ERROR_HOST_NOT_RESPONDING || status == RM_STATUS_ERROR_OOB_TIMEOUT ||
            status == RM_STATUS_ERROR || isAttributeMissing;
@@ -106,7 +107,7 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& time
         if (!worker->IsEnabled())
             return false;
         disco_printf(DISC_LOG_OOB, &port.GetKey(), "OOB: GetRemotePortAttr returned %d", status);
-        if (timeouts >= MAX_TIMEOUTS_OF_PORT || !canRetry(status))
+        if (timeouts >= MAX_TIMEOUTS_OF_PORT || !canRetryAttributes(status))
             return false;
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: GetRemotePortAttr (host %s), retrying(%d)",
                      FmtIpAddress(*port.GetProxyIpInfo()).c_str(), triesLeft);
@@ -141,7 +142,8 @@ static void logPort(const CHbaEntry& port)
                  uint8_t(port.GetLinkStatus() >> 8), uint8_t(port.GetLinkStatus()));
 }
 
-RM_STATUS COOBHbaDiscover::ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread* worker, int& timeouts) const
+// Reads one port, and adds it to the results of the cycle. Returns the status of its attributes.
+RM_STATUS COOBHbaDiscover::ReadAndStorePort(CHbaEntry port, Cycle& cycle, CRizTpThread* worker, int& timeouts) const
 {
     const RM_STATUS status = readAttributes(port, worker, timeouts);
     // The host also reports the attributes of an overheated port. So this port is listed, too, but without targets.
@@ -153,7 +155,7 @@ RM_STATUS COOBHbaDiscover::ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread*
                      FmtIpAddress(*port.GetProxyIpInfo()).c_str(), status);
         return status;
     }
-    if (port.GetLinkStatus() == 0)
+    if (port.GetLinkStatus() == 0)  // the host has not reported the link status with the attributes
         port.SetLinkStatus(GetPortLinkStatus(port, worker));
     if (!isOverheated)
         logPort(port);
@@ -166,7 +168,7 @@ RM_STATUS COOBHbaDiscover::ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread*
     if (!worker->IsEnabled())
         return status;
     if (CHbaEntry* known = cycle.foundPorts.FindEntry(port.GetKey()))
-        known->MergeHbaEntry(port);
+        known->MergeHbaEntry(port);  // the port was already found, for example through another address of its host
     else
         cycle.foundPorts.AddEntry(port);
     return status;

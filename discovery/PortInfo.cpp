@@ -19,7 +19,7 @@ struct CPortInfo::LocalPort {
     uint32_t linkStatus = 0;
     CDiscISCSINames names;  // set only for iSCSI functions
 
-    bool Read(uint32_t board, uint32_t boardCount);  // returns false if the port cannot be read now
+    bool ReadFromBoard(uint32_t board, uint32_t boardCount);  // returns false if the port cannot be read now
     bool HasFlag(RM_FunctionFlag function) const { return info.functionFlags & function; }
 };
 
@@ -107,7 +107,7 @@ private:
     {
         bool changed = storage.IsListChanged();
         for (auto& [name, port] : storage) {
-            changed |= port.IsDiscovered() != port.IsDiscoveredDuringCycle();
+            changed |= port.IsDiscovered() != port.IsDiscoveredDuringCycle();  // the port was lost, or has come back
             port.SetDiscovered(port.IsDiscoveredDuringCycle());
         }
         return changed;
@@ -120,7 +120,7 @@ private:
 };
 }  // namespace
 
-static FoundStorage& foundStorage()
+static FoundStorage& getFoundStorage()
 {
     static constinit ProcessWide<FoundStorage, AfterFork::Recreate> ports;
     return ports.get();
@@ -144,7 +144,7 @@ static bool readTargets(const HBA_NAME& port, NodeList& targets)
     return status == RM_STATUS_OK;
 }
 
-// Reads which storage ports this local port finds now, and stores them in foundStorage(). If this fails, the storage
+// Reads which storage ports this local port finds now, and stores them in getFoundStorage(). If this fails, the storage
 // ports of the last cycle are kept.
 static void updateFoundStorage(const HBA_NAME& port)
 {
@@ -154,9 +154,9 @@ static void updateFoundStorage(const HBA_NAME& port)
     if (!targets)
         disco_printf(DISC_LOG_IN_BAND, &port, "ERROR - unable to allocate node info for get targets");
     if (targets && readTargets(port, targets))
-        foundStorage().AddLiteCycleTargets(port, targets.GetEntries());
+        getFoundStorage().AddLiteCycleTargets(port, targets.GetEntries());
     else
-        foundStorage().KeepStorageOf(port);
+        getFoundStorage().KeepStorageOf(port);
 }
 
 void RecordStoragePorts(const CHbaList& ports)
@@ -167,14 +167,14 @@ void RecordStoragePorts(const CHbaList& ports)
         std::vector<RM_NodeInfoEntry> targets(port.GetTargetCount());
         uint32_t count = targets.size();
         port.GetTargets(targets.data(), &count);
-        foundStorage().AddFullCycleTargets(name, targets);
+        getFoundStorage().AddFullCycleTargets(name, targets);
     }
-    foundStorage().StoreCycleAndDetectChanges();  // a full cycle does not need the result
+    getFoundStorage().StoreCycleAndDetectChanges();  // a full cycle does not need the result
 }
 
 // ---- One local port
 
-static void logFailure(uint32_t board, RM_STATUS status)
+static void logLocalPortFailure(uint32_t board, RM_STATUS status)
 {
     constexpr uint32_t BITS = DISC_LOG_PORT_ERRORS;
     if (status == RM_STATUS_ERROR_HBA_BUSY)
@@ -186,6 +186,7 @@ static void logFailure(uint32_t board, RM_STATUS status)
                      status);
 }
 
+// Returns false if the names of a local iSCSI function cannot be read.
 static bool readAndLogISCSINames(const HBA_NAME& port, CDiscISCSINames& names)
 {
     if (const RM_STATUS failed = readISCSINames(THIS_HOST, port, names)) {
@@ -198,7 +199,7 @@ static bool readAndLogISCSINames(const HBA_NAME& port, CDiscISCSINames& names)
     return true;
 }
 
-bool CPortInfo::LocalPort::Read(uint32_t board, uint32_t boardCount)
+bool CPortInfo::LocalPort::ReadFromBoard(uint32_t board, uint32_t boardCount)
 {
     constexpr int TRIES = 3;
     // RM_GetLocalHBAInfoV4() only checks that word2 is not 0. The number of boards is never 0 here.
@@ -207,7 +208,7 @@ bool CPortInfo::LocalPort::Read(uint32_t board, uint32_t boardCount)
     for (int i = 0; i < TRIES && status == RM_STATUS_ERROR_HBA_BUSY; ++i)
         status = RM_GetLocalHBAInfoV4(&request, &info);
     if (status != RM_STATUS_OK) {
-        logFailure(board, status);
+        logLocalPortFailure(board, status);
         return false;
     }
     // An overheated port also reports its link state. But CHbaEntry has only one field for the link state and the
@@ -251,12 +252,12 @@ DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>&
     m_newList = newList;
     m_isLiteCycle = lite;
     m_discoveryMark = mark;
-    foundStorage().BeginCycle(lite);
+    getFoundStorage().BeginCycle(lite);
     mainList->SetModified(false);
 
     DiscoPortsResult result = GetLocalPorts(readBoardNumbers());
     if (lite && result == DISCO_PORTS_READY) {
-        if (foundStorage().StoreCycleAndDetectChanges())
+        if (getFoundStorage().StoreCycleAndDetectChanges())
             result = DISCO_PORTS_TARGETS_CHANGED;
         else
             ProcessLiteDiscovery(slowList.get());
@@ -267,13 +268,15 @@ DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>&
     return result;
 }
 
+// Reads all local ports, and collects the ports that workers must read. If a lite cycle finds a change, the function
+// returns the kind of the change at once. Otherwise it returns DISCO_PORTS_READY.
 DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Getting local HBA info (%zu local HBAs)", boards.size());
     for (const uint32_t board : boards) {
         LocalPort port;
-        if (!port.Read(board, boards.size())) {
-            CopyKnownPort(port.info.wwpn);
+        if (!port.ReadFromBoard(board, boards.size())) {
+            KeepUnreadablePort(port.info.wwpn);
             continue;
         }
         // Remember which storage ports this local port finds, because BuildDiscoPortsList() compares them with those of
@@ -283,7 +286,7 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
         std::optional<CHbaEntry> known = m_isLiteCycle ? MarkAndCopyKnownPort(port.info.wwpn) : std::nullopt;
         if (!known)
             AddPort(port);
-        else if (const DiscoPortsResult changed = UpdateKnownPort(*known, port))
+        else if (const DiscoPortsResult changed = UpdatePortOrDetectChange(*known, port))
             return changed;  // a full cycle follows, which reads all boards again
     }
     return DISCO_PORTS_READY;
@@ -291,9 +294,9 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
 
 // Keeps a local port that cannot be read now. In a full cycle, the function copies the port from the main list into the
 // new list. A lite cycle does not need this, because it never removes local ports.
-void CPortInfo::CopyKnownPort(const HBA_NAME& name)
+void CPortInfo::KeepUnreadablePort(const HBA_NAME& name)
 {
-    foundStorage().KeepStorageOf(name);
+    getFoundStorage().KeepStorageOf(name);
     if (m_isLiteCycle)
         return;
     const std::optional<CHbaEntry> known = m_mainList->CopyEntry(name);
@@ -312,8 +315,9 @@ void CPortInfo::AddPort(const LocalPort& port)
     entry.SetSpecialFeatures(port.info.functionFlags);
     entry.GetISCSINames() = port.names;
     if (const std::optional<CHbaEntry> known = m_mainList->CopyEntry(port.info.wwpn)) {
-        entry.CopyReadingsFrom(*known);  // keep the old targets and virtual ports until workers have read new ones
-        entry.ClearVFs();                // workers only add virtual functions, so first remove the old functions
+        // Keep the old targets and virtual ports until workers have read new ones.
+        entry.CopyTargetsAndVPortsFrom(*known);
+        entry.ClearVFs();  // workers only add virtual functions, so first remove the old functions
         entry.SetOldTargetCount(known->GetTargetCount());
     }
     CHbaList& list = m_isLiteCycle ? *m_mainList : *m_newList;
@@ -341,10 +345,14 @@ static bool hasVirtualFunctionCountChanged(const CHbaEntry& known)
     CallList<RM_VF_LIST, HBA_NAME> functions(INITIAL_CAPACITY);
     const RM_STATUS status = functions.Fill(
         NO_WORKER, [&](RM_VF_LIST* list) { return RM_GetVirtualFunctionList(THIS_HOST, known.GetKey(), list); });
+    // If the functions cannot be read, this does not count as a change.
     return status == RM_STATUS_OK && functions.GetEntries().size() != known.GetVFCount();
 }
 
-DiscoPortsResult CPortInfo::UpdateKnownPort(CHbaEntry& known, const LocalPort& port)
+// Compares the entry of the main list with the new state of the port. Returns the kind of the change if a full cycle
+// must read the port again. Otherwise the function returns DISCO_PORTS_READY, after the lite cycle has updated the
+// port.
+DiscoPortsResult CPortInfo::UpdatePortOrDetectChange(CHbaEntry& known, const LocalPort& port)
 {
     if (known.GetLinkStatus() != port.linkStatus) {
         disco_printf(DISC_LOG_IN_BAND, &known.GetKey(), "Local HBA port state changed");
@@ -356,7 +364,7 @@ DiscoPortsResult CPortInfo::UpdateKnownPort(CHbaEntry& known, const LocalPort& p
     }
     // Update the targets of the port. A NIC has none.
     if (port.HasFlag(FUNCTION_ISCSI))
-        UpdateISCSIPort(known, port);
+        UpdateIscsiTargetsAndNames(known, port);
     else if (!port.HasFlag(FUNCTION_NIC))
         LetWorkersRetryTargets(known.GetKey());
     return DISCO_PORTS_READY;
@@ -375,7 +383,8 @@ void CPortInfo::LetWorkersRetryTargets(const HBA_NAME& name)
     m_portsToRead->AddEntry(*known);
 }
 
-static bool checkAndLogStateChange(const HBA_NAME& port, const char* name, uint8_t oldFlags, uint8_t newFlags)
+// Returns true if the state of an iSCSI target has changed.
+static bool detectAndLogTargetStateChange(const HBA_NAME& port, const char* name, uint8_t oldFlags, uint8_t newFlags)
 {
     if ((oldFlags ^ newFlags) & ISCSI_TARGET_SESSIONS) {
         disco_printf(DISC_LOG_IN_BAND, &port, "Target %s sessions value changed - new sessions=%s", name,
@@ -390,28 +399,30 @@ static bool checkAndLogStateChange(const HBA_NAME& port, const char* name, uint8
     return false;
 }
 
-static bool haveTargetsChanged(const HBA_NAME& port, const CTargetList& oldTargets, const CTargetList& targets)
+// Compares the old and the new targets of an iSCSI function. Returns true if they differ.
+static bool detectAndLogTargetChanges(const HBA_NAME& port, const CTargetList& oldTargets,
+                                      const CTargetList& newTargets)
 {
-    if (oldTargets.GetCount() != targets.GetCount())
+    if (oldTargets.GetCount() != newTargets.GetCount())
         return true;
-    for (const auto& [key, target] : targets) {
-        const char* name = key.second.c_str();
+    for (const auto& [key, target] : newTargets) {
+        const char* name = key.second.c_str();  // the key consists of the kind and the name of the target
         const CTargetEntry* known = oldTargets.FindEntry(key);
         if (!known) {
             disco_printf(DISC_LOG_IN_BAND, &port, "New iSCSI target %s found on local port", name);
             return true;
         }
-        if (checkAndLogStateChange(port, name, known->GetISCSITarget()->flags, target.GetISCSITarget()->flags))
+        if (detectAndLogTargetStateChange(port, name, known->GetISCSITarget()->flags, target.GetISCSITarget()->flags))
             return true;
     }
     return false;
 }
 
-void CPortInfo::UpdateISCSIPort(CHbaEntry& known, const LocalPort& port)
+void CPortInfo::UpdateIscsiTargetsAndNames(CHbaEntry& known, const LocalPort& port)
 {
     const CTargetList oldTargets = known.CopyTargets();
     iSCSI_AddTargetInfo(&known, NO_WORKER, KNOWN_TARGETS);  // replaces the targets in `known`
-    const bool targetsChanged = haveTargetsChanged(known.GetKey(), oldTargets, known.CopyTargets());
+    const bool targetsChanged = detectAndLogTargetChanges(known.GetKey(), oldTargets, known.CopyTargets());
     if (targetsChanged)
         disco_printf(DISC_LOG_IN_BAND, &known.GetKey(), "Local port iSCSI target list changed");
     const bool namesChanged = known.GetISCSINames() != port.names;
@@ -419,7 +430,7 @@ void CPortInfo::UpdateISCSIPort(CHbaEntry& known, const LocalPort& port)
     std::lock_guard lock(*m_mainList);
     if (CHbaEntry* stored = m_mainList->FindEntry(known.GetKey())) {
         stored->GetISCSINames() = port.names;
-        stored->CopyReadingsFrom(known);  // copies the new targets
+        stored->CopyTargetsAndVPortsFrom(known);  // copies the new targets
     }
     if (targetsChanged || namesChanged)
         m_mainList->SetModified(true);
@@ -433,15 +444,15 @@ void CPortInfo::ProcessLiteDiscovery(CHbaList* slowList)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Lite discovery - checking for previously discovered HBAs");
     for (CHbaEntry* port = m_portsToRead->GetFirstEntry(); port; port = m_portsToRead->GetNextEntry()) {
-        port->SetDiscoveryMark(m_discoveryMark);
-        if (!PrepareForReading(*port, slowList))
+        port->SetDiscoveryMark(m_discoveryMark);  // records that this cycle has found the port
+        if (!MarkPortAndDecideWhetherToRead(*port, slowList))
             m_portsToRead->RemoveCurrentEntry();
     }
 }
 
-// Returns true if workers must read this port. Marks the port in the list that already contains it, so that the port is
-// not removed at the end of the cycle.
-bool CPortInfo::PrepareForReading(CHbaEntry& port, CHbaList* slowList)
+// Marks the port in the list that already contains it, so that the port is not removed at the end of the cycle. Returns
+// true if workers must read the port.
+bool CPortInfo::MarkPortAndDecideWhetherToRead(CHbaEntry& port, CHbaList* slowList)
 {
     std::lock_guard lock(*m_mainList);
     if (CHbaEntry* known = m_mainList->FindEntry(port.GetKey())) {
@@ -449,8 +460,8 @@ bool CPortInfo::PrepareForReading(CHbaEntry& port, CHbaList* slowList)
                      known->GetHostName().c_str());
         known->SetDiscoveryMark(m_discoveryMark);
         port.SetHbaInfoValid(true);
-        // Workers must read each local port in m_portsToRead. Either the port is new: then AddPort() has just added it
-        // to the main list, too. Or LetWorkersRetryTargets() has already counted a retry for the port.
+        // A local port is in m_portsToRead only if it is new, or if its targets must be read again. So workers must
+        // read it in any case.
         return known->IsLocalPort() || known->GetTargetMapRetries();
     }
     if (!slowList)

@@ -35,14 +35,14 @@ private:
     struct LocalPort;
 
     DiscoPortsResult GetLocalPorts(const std::vector<uint32_t>& boards);
-    DiscoPortsResult UpdateKnownPort(CHbaEntry& known, const LocalPort& port);
-    void UpdateISCSIPort(CHbaEntry& known, const LocalPort& port);
+    DiscoPortsResult UpdatePortOrDetectChange(CHbaEntry& known, const LocalPort& port);
+    void UpdateIscsiTargetsAndNames(CHbaEntry& known, const LocalPort& port);
     void AddPort(const LocalPort& port);
-    void CopyKnownPort(const HBA_NAME& name);
+    void KeepUnreadablePort(const HBA_NAME& name);
     std::optional<CHbaEntry> MarkAndCopyKnownPort(const HBA_NAME& name);
     void LetWorkersRetryTargets(const HBA_NAME& name);
     void ProcessLiteDiscovery(CHbaList* slowList);
-    bool PrepareForReading(CHbaEntry& port, CHbaList* slowList);
+    bool MarkPortAndDecideWhetherToRead(CHbaEntry& port, CHbaList* slowList);
 
     std::shared_ptr<CHbaList> m_portsToRead;
     std::shared_ptr<CHbaList> m_mainList;

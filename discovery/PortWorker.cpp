@@ -9,9 +9,9 @@
 // ---- Attributes of the port
 
 // callWithRetries() also passes how many tries are left. This is only for functions that log it.
-static bool canRetry(RM_STATUS status, int /* triesLeft */)
+static bool canRetryAttributes(RM_STATUS status, int /* triesLeft */)
 {
-    // Such a large number is not a status code of the management API: the host has not reported a necessary attribute.
+    // If the host has not reported a necessary attribute, GetRemotePortAttr() returns a number above all status codes.
     const bool isAttributeMissing = int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
     return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE || isAttributeMissing;
 }
@@ -19,7 +19,7 @@ static bool canRetry(RM_STATUS status, int /* triesLeft */)
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
 {
     const RM_STATUS status = callWithRetries(
-        worker, CALL_TRIES, CALL_PAUSE, [&] { return GetRemotePortAttr(&port, worker); }, canRetry);
+        worker, CALL_TRIES, CALL_PAUSE, [&] { return GetRemotePortAttr(&port, worker); }, canRetryAttributes);
     if (worker->IsEnabled() && status == RM_STATUS_OK)
         disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "Got info for adapter on system '%s': %s",
                      port.GetHostName().c_str(), DescribePort(port.GetHbaInfo()).c_str());
@@ -34,7 +34,7 @@ static void addToSlowList(const PortJob& job, const CHbaEntry& port, const CRizT
         return;
     std::lock_guard lock(*job.slowPorts);
     if (!worker->IsEnabled())
-        return;
+        return;  // the cycle has been stopped, so it must not change the list any more
     job.slowPorts->AddEntry(port);
     disco_printf(DISC_LOG_PORT_ERRORS, &port.GetKey(), "put on slow discovery list");
 }
@@ -55,7 +55,7 @@ static bool readTargetsAndVPorts(CHbaEntry& port, CRizTpThread* worker)
     return changed;
 }
 
-static void updateListedPort(CHbaList& results, CHbaEntry copy, CRizTpThread* worker)
+static void readAndUpdateListedPort(CHbaList& results, CHbaEntry copy, CRizTpThread* worker)
 {
     const bool changed = readTargetsAndVPorts(copy, worker);
     std::lock_guard lock(results);
@@ -63,13 +63,13 @@ static void updateListedPort(CHbaList& results, CHbaEntry copy, CRizTpThread* wo
     // While this worker was reading, the port may have been removed, or the cycle may have been stopped.
     if (!port || !worker->IsEnabled())
         return;
-    if (port->CopyReadingsFrom(copy) || changed)
+    if (port->CopyTargetsAndVPortsFrom(copy) || changed)
         results.SetModified(true);
     if (changed)
         port->ResetTargetMapRetries();  // the late targets have appeared, so lite cycles need not read them again
 }
 
-static void addPort(CHbaList& results, CHbaEntry& port, CRizTpThread* worker)
+static void readAndAddPort(CHbaList& results, CHbaEntry& port, CRizTpThread* worker)
 {
     const bool changed = readTargetsAndVPorts(port, worker);
     if (changed)
@@ -87,15 +87,16 @@ static void addPort(CHbaList& results, CHbaEntry& port, CRizTpThread* worker)
 
 static void readPort(const PortJob& job, CHbaEntry& port, CRizTpThread* worker)
 {
+    // Attributes that were already read are valid, and are not read again.
     const RM_STATUS status = port.IsHbaInfoValid() ? RM_STATUS_OK : readAttributes(port, worker);
     if (!worker->IsEnabled())
         return;
     if (status != RM_STATUS_OK)
         return addToSlowList(job, port, worker, status);
     if (auto known = job.results->CopyEntry(port.GetKey()))
-        updateListedPort(*job.results, std::move(*known), worker);
+        readAndUpdateListedPort(*job.results, std::move(*known), worker);
     else
-        addPort(*job.results, port, worker);
+        readAndAddPort(*job.results, port, worker);
 }
 
 static void readPorts(const PortJob& job, CRizTpThread* worker)

@@ -40,7 +40,7 @@ private:
 
 // Reads the attributes for discovery. If the host is too old to support them, the function reads the attributes of the
 // adapter instead.
-static RM_STATUS readBlock(const CHbaEntry& port, const CRizTpThread* worker, PortAttributes& block)
+static RM_STATUS readAttributeBlock(const CHbaEntry& port, const CRizTpThread* worker, PortAttributes& block)
 {
     const RM_STATUS status = block.read(RM_GetDiscoveryAttributes, port.GetProxyAddress(), port.GetKey());
     const bool isHostTooOld = status == RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -149,7 +149,7 @@ static void readFunctionType(const AttributeValues& block, CHbaEntry& port)
 
 static void readOptionalAttributes(const AttributeValues& block, CHbaEntry& port)
 {
-    constexpr uint32_t EXTENDED_SUPPORT = 2;
+    constexpr uint32_t EXTENDED_SUPPORT = 2;  // the value of ExtendedAttrSupport for ports with extended attributes
     HBA_info_v4& info = port.GetHbaInfo();
     if (const auto number = block.findNumber32(PciFunctionNumber)) {
         info.pciFunction = uint16_t(*number);
@@ -262,10 +262,10 @@ RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
     HBA_info_v4& info = port->GetHbaInfo();
     clearEarlierPortInfo(info);
     PortAttributes block;
-    const RM_STATUS read = readBlock(*port, worker, block);
-    const bool isOverheated = read == RM_STATUS_ERROR_HBA_OVERHEAT;
-    if (!worker->IsEnabled() || (read != RM_STATUS_OK && !isOverheated))
-        return read;
+    const RM_STATUS blockStatus = readAttributeBlock(*port, worker, block);
+    const bool isOverheated = blockStatus == RM_STATUS_ERROR_HBA_OVERHEAT;
+    if (!worker->IsEnabled() || (blockStatus != RM_STATUS_OK && !isOverheated))
+        return blockStatus;
 
     const AttributeValues values = block.values();
     RM_STATUS status = readRequiredAttributes(values, *port);
@@ -286,5 +286,5 @@ RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
     if (block.isForDiscovery && values.number(DiscoveryInVirtualMachine))
         info.functionFlags |= FUNCTION_IN_VIRTUAL_MACHINE;
     port->SetSpecialFeatures(info.functionFlags);
-    return isOverheated ? read : status;
+    return isOverheated ? blockStatus : status;  // the overheating is more important than a missing attribute
 }

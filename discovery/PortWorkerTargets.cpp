@@ -26,7 +26,7 @@ static bool isTemporaryFailure(RM_STATUS status)
 }
 
 // callWithRetries() also passes how many tries are left. This is only for functions that log it.
-static bool canRetry(RM_STATUS status, int /* triesLeft */)
+static bool canRetryTargets(RM_STATUS status, int /* triesLeft */)
 {
     return isTemporaryFailure(status) || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
 }
@@ -47,11 +47,11 @@ private:
     template <typename Call>
     RM_STATUS CallWithRetries(const Call& call, std::chrono::milliseconds pause = CALL_PAUSE) const
     {
-        return callWithRetries(m_worker, CALL_TRIES, pause, call, canRetry);
+        return callWithRetries(m_worker, CALL_TRIES, pause, call, canRetryTargets);
     }
     bool AcceptsUnreadyTargets() const;
     void ReadBindType();
-    bool AllocateList(NodeList& nodes, uint32_t capacity) const;
+    bool AllocateNodeList(NodeList& nodes, uint32_t capacity) const;
     RM_STATUS ReadNodes(NodeList& nodes) const;
     uint32_t StoreTargets(const NodeList& nodes, bool acceptsUnreadyTargets);
     void LogTarget(size_t index, const RM_NodeInfoEntry& target, bool isAccepted) const;
@@ -86,7 +86,7 @@ void FcTargets::ReadBindType()
         m_port.SetTargetBindType(uint32_t(support));
 }
 
-bool FcTargets::AllocateList(NodeList& nodes, uint32_t capacity) const
+bool FcTargets::AllocateNodeList(NodeList& nodes, uint32_t capacity) const
 {
     if (nodes.Allocate(capacity))
         return true;
@@ -102,15 +102,16 @@ RM_STATUS FcTargets::ReadNodes(NodeList& nodes) const
             [&] { return RM_GetAllNodeInfo(m_port.GetProxyAddress(), m_port.GetKey(), nodes.PrepareList()); });
     };
     // Begin with the capacity that was sufficient for the last port.
-    if (!AllocateList(nodes, gs_LastTargetCount))
+    if (!AllocateNodeList(nodes, gs_LastTargetCount))
         return RM_STATUS_ERROR;
     const RM_STATUS status = requestNodes();
+    // Only with these results, the list contains the number of targets that exist.
     const bool hasCount =
         status == RM_STATUS_OK || status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     const uint32_t count = nodes.GetCount();
     if (!m_worker->IsEnabled() || !hasCount || count <= nodes.GetCapacity())
         return status;
-    if (!AllocateList(nodes, count))
+    if (!AllocateNodeList(nodes, count))
         return RM_STATUS_ERROR;
     disco_printf(m_log.notes, &m_port.GetKey(), "AddTargetInfo, increased target count to %d", count);
     return requestNodes();
@@ -137,10 +138,10 @@ uint32_t FcTargets::StoreTargets(const NodeList& nodes, bool acceptsUnreadyTarge
     for (size_t i = 0; i < entries.size() && m_worker->IsEnabled(); ++i) {
         RM_NodeInfoEntry target = entries[i];
         if (!(target.nodeState & NODE_STATE_FCP))
-            continue;
+            continue;  // for example an NVMe target
         const bool isAccepted = acceptsUnreadyTargets || target.nodeState & NODE_STATE_READY;
         if (isAccepted) {
-            target.nodeState |= NODE_STATE_READY;
+            target.nodeState |= NODE_STATE_READY;  // all targets in the entry count as ready
             m_port.AddTarget(target);
         }
         LogTarget(i, target, isAccepted);
@@ -166,11 +167,12 @@ uint32_t FcTargets::Read()
     m_port.SetUnread(CHbaEntry::UNREAD_TARGETS, status != RM_STATUS_OK);
     if (status == RM_STATUS_OK)
         return StoreTargets(nodes, acceptsUnreadyTargets);
-    m_port.ClearTargets();
+    m_port.ClearTargets();  // after these failures, the entry must not keep its old targets
     disco_printf(m_log.errors, &m_port.GetKey(), "AddTargetInfo, error getting targets %d", status);
     return 0;
 }
 
+// Reads the targets of a port into its entry, and returns their number.
 uint32_t AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh, bool inBand)
 {
     const uint32_t function = port->GetHbaInfo().functionFlags;

@@ -11,7 +11,7 @@ static LocalPortsLock gs_LocalVPortDiscoveryLock;
 using VPortList = CallList<RM_VPORT_LIST, RM_VPORT_ENTRY>;
 using VPortTargetList = CallList<RM_VPORT_TARGET_LIST, RM_FcpScsiEntry>;
 
-static RM_NodeInfoEntry convertToNode(const RM_FcpScsiEntry& target)
+static RM_NodeInfoEntry convertTargetToNodeEntry(const RM_FcpScsiEntry& target)
 {
     RM_NodeInfoEntry node{};
     memcpy(node.OSDeviceName, target.OSDeviceName, sizeof node.OSDeviceName);
@@ -52,7 +52,7 @@ static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, 
         return status;
     }
     for (const RM_FcpScsiEntry& target : targets.GetEntries())
-        vport.AddTarget(convertToNode(target));
+        vport.AddTarget(convertTargetToNodeEntry(target));
     disco_printf(log.notes, &port.GetKey(), "%s, add %d targets", logPrefix.c_str(), int(targets.GetEntries().size()));
     return status;
 }
@@ -63,7 +63,7 @@ static RM_STATUS readVPorts(CHbaEntry& port, const CRizTpThread* worker, const P
     VPortList vports(INITIAL_CAPACITY);
     RM_STATUS status = vports.Fill(
         worker, [&](RM_VPORT_LIST* list) { return RM_VPList(port.GetProxyAddress(), port.GetKey(), list); });
-    if (!vports)
+    if (!vports)  // the list could not be allocated
         return RM_STATUS_ERROR_MEMORY;
     if (status != RM_STATUS_OK || !worker->IsEnabled())
         return status;
@@ -77,7 +77,7 @@ static RM_STATUS readVPorts(CHbaEntry& port, const CRizTpThread* worker, const P
         disco_printf(log.notes, &port.GetKey(), "%s", logPrefix.c_str());
         CVPortEntry vport(entry.wwpn, entry.wwnn);
         if (const RM_STATUS failed = readTargets(port, worker, log, logPrefix, vport, timeouts))
-            status = failed;
+            status = failed;   // continue with the next virtual port
         port.AddVPort(vport);  // add the virtual port even if its targets cannot be read
     }
     return status;
@@ -108,6 +108,8 @@ static void AddSriovVFInfo(CHbaEntry& port)
     disco_printf(NOTES, &port.GetKey(), "VFs count:%d", port.GetVFCount());
 }
 
+// Reads the virtual ports of a port, with their targets, into its entry. For a NIC function, it reads the virtual
+// functions instead.
 RM_STATUS AddVPortInfo(CHbaEntry* port, CRizTpThread* worker, bool inBand)
 {
     const uint32_t flags = port->GetHbaInfo().functionFlags;

@@ -11,7 +11,7 @@ static constexpr auto MIN_PAUSE = 5s;  // between the end of a cycle and the sta
 // These intervals are used if the setting DISCO_SLOW_INTERVAL is missing.
 static constexpr auto INITIAL_INTERVAL = 240s, SHORTEST_INTERVAL = 60s;
 
-static std::optional<std::chrono::seconds> readInterval()
+static std::optional<std::chrono::seconds> readSlowDiscoveryInterval()
 {
     char value[256];
     getKeyValue("/etc/dovove_disc.conf", "DISCO_SLOW_INTERVAL", value, sizeof value);
@@ -20,7 +20,7 @@ static std::optional<std::chrono::seconds> readInterval()
 }
 
 CSlowHbaDiscover::CSlowHbaDiscover()
-    : m_configuredInterval(readInterval()), m_interval(m_configuredInterval.value_or(INITIAL_INTERVAL))
+    : m_configuredInterval(readSlowDiscoveryInterval()), m_interval(m_configuredInterval.value_or(INITIAL_INTERVAL))
 {
 }
 
@@ -40,6 +40,7 @@ void CSlowHbaDiscover::Startup(DiscoveryOwner* owner)
     m_thread.Create(run, this);
 }
 
+// Returns false if a cycle is still running. The thread then ends after this cycle.
 bool CSlowHbaDiscover::Terminate()
 {
     bool inCycle;
@@ -73,6 +74,7 @@ CSlowHbaDiscover::~CSlowHbaDiscover()
 
 // ---- Control
 
+// Returns the slow list: the ports that in-band cycles could not read.
 std::shared_ptr<CHbaList> CSlowHbaDiscover::GetHbaList() const
 {
     std::lock_guard lock(m_lock);
@@ -89,7 +91,7 @@ void CSlowHbaDiscover::Pause(bool pause)
 {
     std::lock_guard lock(m_lock);
     m_paused = pause;
-    m_stopCycle |= pause;  // a pause stops the running cycle; WaitForCycle() clears the flag before the next cycle
+    m_stopCycle |= pause;  // a pause stops the running cycle; WaitAndBeginCycle() clears the flag before the next cycle
 }
 
 // Does not change the time at which the next cycle begins. The new interval is used after the next cycle.
@@ -118,7 +120,7 @@ void CSlowHbaDiscover::Reset()
     disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery thread: resetting list");
     m_list = std::make_shared<CHbaList>();
     m_nextCycleTime = Clock::now() + m_interval;
-    m_stopCycle = true;
+    m_stopCycle = true;  // the running cycle still uses the old list
     disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery: reset done");
 }
 
@@ -127,7 +129,7 @@ void CSlowHbaDiscover::Reset()
 void CSlowHbaDiscover::DiscoveryProc()
 {
     disco_printf(DISC_LOG_SLOW, nullptr, "Slow discovery thread running");
-    while (WaitForCycle()) {
+    while (WaitAndBeginCycle()) {
         const Clock::time_point start = Clock::now();
         ProcessHbaList(*GetHbaList());
         EndCycle(start);
@@ -135,7 +137,7 @@ void CSlowHbaDiscover::DiscoveryProc()
     disco_printf(DISC_LOG_SLOW, nullptr, "Slow discovery thread terminated");
 }
 
-bool CSlowHbaDiscover::WaitForCycle()
+bool CSlowHbaDiscover::WaitAndBeginCycle()
 {
     std::unique_lock lock(m_lock);
     while (!m_ended) {
@@ -147,7 +149,7 @@ bool CSlowHbaDiscover::WaitForCycle()
             m_change.wait_until(lock, m_nextCycleTime);
             continue;
         }
-        m_nextCycleTime = Clock::now() + m_interval;
+        m_nextCycleTime = Clock::now() + m_interval;  // for the case that the cycle is skipped now
         if (m_owner->IsFirstCyclePending()) {
             disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery thread: skipping - first cycle not complete");
         } else if (m_paused) {
@@ -171,6 +173,7 @@ void CSlowHbaDiscover::EndCycle(Clock::time_point start)
     m_nextCycleTime = m_stopCycle ? now + m_interval : std::max(start + m_interval, now + MIN_PAUSE);
 }
 
+// Tries to read all ports of the slow list again. Moves the ports that can be read to the main list.
 void CSlowHbaDiscover::ProcessHbaList(CHbaList& slowList)
 {
     constexpr int CHECK_INTERVAL = 250;  // in milliseconds: the loop checks at this interval whether it must stop

@@ -30,7 +30,7 @@ private:
     using Clock = std::chrono::steady_clock;
 
     void DiscoveryProc();
-    bool WaitForCycle();
+    bool WaitAndBeginCycle();
     void EndCycle(Clock::time_point start);
     void ProcessHbaList(CHbaList& slowList);
     void MergeResults(CHbaList& results, CHbaList& slowList);

@@ -6,8 +6,8 @@
 
 using ForkedDiscover = AdapterTest;
 
-// Returns true if discovery has found both ports of this host, and their details can be read. This needs all mutexes
-// that the test below holds.
+// Returns true if discovery has found both ports of this host, and their details can be read. To read them, the
+// function locks the global mutexes of HbaList.h.
 static bool canReadAllPorts(CHbaDiscover& discovery)
 {
     const auto ports = discovery.GetCurrentHbaList();

@@ -47,22 +47,22 @@ struct Engine {
 };
 }  // namespace
 
-static void localCycle(benchmark::State& state, void (Engine::*run)())
+static void measureLocalCycle(benchmark::State& state, void (Engine::*run)())
 {
     Engine engine;
     for (auto _ : state)
         (engine.*run)();
 }
-BENCHMARK_CAPTURE(localCycle, full, &Engine::runFullCycle)
+BENCHMARK_CAPTURE(measureLocalCycle, full, &Engine::runFullCycle)
     ->Name("64 local ports: full cycle")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
-BENCHMARK_CAPTURE(localCycle, lite, &Engine::runLiteCycle)
+BENCHMARK_CAPTURE(measureLocalCycle, lite, &Engine::runLiteCycle)
     ->Name("64 local ports: lite cycle")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
-static void localCalls(benchmark::State& state)
+static void measureLocalCalls(benchmark::State& state)
 {
     RM_InitLib();
     CRizTpThread worker;
@@ -71,7 +71,7 @@ static void localCalls(benchmark::State& state)
         uint32_t boards[256], count = std::size(boards);
         RM_GetAllLocalHBAInstances(&count, boards);
         for (uint32_t i = 0; i < count; ++i) {
-            RM_LocalPort request{.adapterIndex = boards[i], .word2 = 1};  // word2 must always be 1
+            RM_LocalPort request{.adapterIndex = boards[i], .word2 = 1};  // word2 must not be 0
             HBA_info_v4 info;
             RM_GetLocalHBAInfoV4(&request, &info);
             CHbaEntry port(info, /* localPort */ true);
@@ -81,7 +81,7 @@ static void localCalls(benchmark::State& state)
     }
     RM_ExitLib();
 }
-BENCHMARK(localCalls)
+BENCHMARK(measureLocalCalls)
     ->Name("64 local ports: calls of a full cycle one after the other")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
@@ -103,14 +103,15 @@ static void withVirtualPorts(benchmark::State& state, void (*measure)(benchmark:
     store.reset();
     RM_ExitLib();
 }
-BENCHMARK_CAPTURE(withVirtualPorts, cycle, [](benchmark::State& state) { localCycle(state, &Engine::runFullCycle); })
+BENCHMARK_CAPTURE(withVirtualPorts, cycle,
+                  [](benchmark::State& state) { measureLocalCycle(state, &Engine::runFullCycle); })
     ->Name("virtual ports on each port: full cycle")
     ->Arg(16)
     ->Arg(32)
     ->Arg(64)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
-BENCHMARK_CAPTURE(withVirtualPorts, calls, localCalls)
+BENCHMARK_CAPTURE(withVirtualPorts, calls, measureLocalCalls)
     ->Name("virtual ports on each port: its calls one after the other")
     ->Arg(64)
     ->Unit(benchmark::kMillisecond)

@@ -17,7 +17,7 @@ static uint32_t notifyAndGetReason(uint32_t mask, const DiscoveryNotification& n
     return receivedReason;
 }
 
-TEST(DiscoveryListener, CallsCallbackIfItsMaskAsksForTheNotification)
+TEST(DiscoveryListener, MaskDecidesWhichNotificationsTheCallbackReceives)
 {
     // Each row contains a notification. For each mask that a callback can have, the row also contains the reason that
     // this callback must receive.

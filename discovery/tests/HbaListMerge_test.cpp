@@ -16,11 +16,12 @@ static bool hasOnlyTarget(const CHbaEntry& port, uint8_t number)
 {
     RM_NodeInfoEntry target;
     uint32_t count = 1;
-    return port.GetTargets(&target, &count) == 0 && count == 1 && target.wwpn == wwn(number);
+    const uint32_t furtherTargets = port.GetTargets(&target, &count);
+    return furtherTargets == 0 && count == 1 && target.wwpn == wwn(number);
 }
 
 // Returns the properties that the cases of the next test change, for the message of a failed check.
-static std::string describeState(const CHbaEntry& port)
+static std::string describePortState(const CHbaEntry& port)
 {
     const char* initiatorName = port.GetISCSINames().GetInitiatorName();
     std::ostringstream text;
@@ -205,7 +206,7 @@ TEST(HbaListMerge, EntryIsUpdatedFromNewerCopy)
         row.changeStored(stored);
         row.changeNewer(newer);
         EXPECT_EQ(stored.MergeHbaEntry(newer), row.isChanged);
-        EXPECT_TRUE(row.hasExpectedState(stored)) << "the stored entry is now: " << describeState(stored);
+        EXPECT_TRUE(row.hasExpectedState(stored)) << "the stored entry is now: " << describePortState(stored);
     }
 }
 
@@ -300,7 +301,7 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
     const struct {
         const char* situation;
         std::vector<CHbaEntry> listed, found;
-        bool inBand, final;
+        bool inBand, final;        // the parameters of MergeLists()
         bool isChanged;            // the expected result of the merge
         bool isModified;           // the expected flag of the list, which only new ports set
         std::string expectedList;  // numbers of ports; "!" marks ports that can be managed only through a proxy

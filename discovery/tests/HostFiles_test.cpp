@@ -168,7 +168,7 @@ protected:
 
 }  // namespace
 
-TEST_F(HostFiles, LoseOnlyRemovedHostsAndKeepTheirPermissions)
+TEST_F(HostFiles, KeepOtherHostsAndPermissionsWhenAHostIsRemoved)
 {
     constexpr int REMOVED = 1, NOT_LISTED = 0;
     constexpr mode_t HOST_LIST_PERMISSIONS = 0604, CIM_LIST_PERMISSIONS = 0600;
@@ -183,7 +183,7 @@ TEST_F(HostFiles, LoseOnlyRemovedHostsAndKeepTheirPermissions)
     EXPECT_EQ(readFile(OOB_HOSTS_FILE), "[fe80::2]:5000 # hostC\n" + otherLines + lastLine);
     EXPECT_EQ(discoverer.RemoveOOBHost(" [fe80::2]:1 "), REMOVED);
 
-    // Hosts that are not listed, and invalid addresses, change nothing.
+    // Both hosts have been removed now, and the other addresses are invalid. So these calls change nothing.
     EXPECT_EQ(discoverer.RemoveOOBHost("fe80::2"), NOT_LISTED);
     for (const char* host : {"10.1.2.3", "[fe80::2", "", "[]"})
         EXPECT_EQ(discoverer.RemoveOOBHost(host), NOT_LISTED) << host;
@@ -224,7 +224,7 @@ TEST_F(HostFiles, AreNotChangedIfTheirLockIsNotAvailable)
 
 // The hosts of the next test belong to groups. The second number of an address is the number of the group.
 static constexpr int HOSTS_PER_GROUP = 25;
-static std::string addressOf(int group, int host)
+static std::string getHostAddress(int group, int host)
 {
     return "10." + std::to_string(group) + ".0." + std::to_string(host);
 }
@@ -237,7 +237,7 @@ static pid_t addHostsInOtherProcess(int group)
         return process;
     for (int host = 0; host < HOSTS_PER_GROUP; ++host) {
         RM_IP_INFO ip{{10, uint8_t(group), 0, uint8_t(host)}};
-        CRM_AddOrReplaceHostInHostFile(addressOf(group, host).c_str(), ip);
+        CRM_AddOrReplaceHostInHostFile(getHostAddress(group, host).c_str(), ip);
     }
     _exit(0);
 }
@@ -250,7 +250,7 @@ TEST_F(HostFiles, KeepSimultaneousChangesOfOtherThreadsAndProcesses)
     std::string lines;
     for (const int group : REMOVED_GROUPS)
         for (int host = 0; host < HOSTS_PER_GROUP; ++host)
-            lines += addressOf(group, host) + "\n";
+            lines += getHostAddress(group, host) + "\n";
     writeFile(OOB_HOSTS_FILE, lines + "10.9.9.9 # stays\n");
 
     // Two threads remove the hosts of groups 0 and 1, while two other processes add the hosts of groups 2 and 3.
@@ -261,7 +261,7 @@ TEST_F(HostFiles, KeepSimultaneousChangesOfOtherThreadsAndProcesses)
     for (const int group : REMOVED_GROUPS)
         removingThreads.emplace_back([&, group] {
             for (int host = 0; host < HOSTS_PER_GROUP; ++host)
-                EXPECT_EQ(discoverer.RemoveOOBHost(addressOf(group, host).c_str()), REMOVED);
+                EXPECT_EQ(discoverer.RemoveOOBHost(getHostAddress(group, host).c_str()), REMOVED);
         });
     for (std::thread& thread : removingThreads)
         thread.join();
@@ -272,7 +272,7 @@ TEST_F(HostFiles, KeepSimultaneousChangesOfOtherThreadsAndProcesses)
     std::set<std::string> expectedHosts = {"10.9.9.9"};
     for (const int group : ADDED_GROUPS)
         for (int host = 0; host < HOSTS_PER_GROUP; ++host)
-            expectedHosts.insert(addressOf(group, host));
+            expectedHosts.insert(getHostAddress(group, host));
     std::set<std::string> listedHosts;
     const auto listedLines = ReadHostsFile(OOB_HOSTS_FILE);
     for (const std::string& line : *listedLines)
@@ -341,7 +341,7 @@ TEST_F(HostFiles, HostsWithAnAgentAreCopiedToTheCaller)
 }
 
 // Returns the lines of this number of CIM hosts. Their addresses are 10.1.0.0, 10.1.0.1 and so on.
-static std::string formatCimLines(int count)
+static std::string formatLinesOfCimHosts(int count)
 {
     constexpr int HOSTS_PER_NETWORK = 250;
     std::string lines;
@@ -357,14 +357,14 @@ TEST_F(HostFiles, CimHostsAreCopiedToTheCallerAndToTheLibrary)
     constexpr uint32_t MAX_HOSTS = 1000;
 
     // Without a file, there are no hosts.
-    uint32_t count = 99;
+    uint32_t count = 99;  // must be replaced by 0
     std::filesystem::remove(path(CIM_HOSTS_FILE));
     EXPECT_EQ(HBADisc_GetCimCount(&count), SUCCESS);
     EXPECT_EQ(count, 0u);
     EXPECT_EQ(HBADisc_GetCimCount(nullptr), FAILURE);
 
     // The caller receives each valid line: two hosts, and the first host once more.
-    writeFile(CIM_HOSTS_FILE, "not, valid,,,\n" + formatCimLines(2) + "10.1.0.0,5990,later\n");
+    writeFile(CIM_HOSTS_FILE, "not, valid,,,\n" + formatLinesOfCimHosts(2) + "10.1.0.0,5990,later\n");
     EXPECT_EQ(HBADisc_GetCimCount(&count), SUCCESS);
     EXPECT_EQ(count, 3u);
     CIMCredentials records[2] = {};
@@ -384,7 +384,7 @@ TEST_F(HostFiles, CimHostsAreCopiedToTheCallerAndToTheLibrary)
     EXPECT_STREQ(records[0].userName, "later");
 
     // The table has a limit. An empty file does not clear it.
-    writeFile(CIM_HOSTS_FILE, formatCimLines(MAX_HOSTS + 500));
+    writeFile(CIM_HOSTS_FILE, formatLinesOfCimHosts(MAX_HOSTS + 500));
     EXPECT_EQ(HBADisc_UpdateCimEntries(), SUCCESS);
     RM_GetCimCount(&count);
     EXPECT_EQ(count, MAX_HOSTS);

@@ -18,7 +18,7 @@
 static constexpr int HOSTS = 20, PORTS = 10;  // each host has this number of ports
 
 // Returns the IP address of the remote host with this number.
-static std::string addressOf(int host)
+static std::string getHostAddress(int host)
 {
     return "10.54.0." + std::to_string(2 + host);
 }
@@ -34,15 +34,15 @@ static void startHosts(std::deque<sim::AdditionalHost>& hosts)
     std::filesystem::copy_file("simulation/scenarios/kinds.scn", folder / "kinds.scn",
                                std::filesystem::copy_options::overwrite_existing);
     int ready[2];
-    (void)!pipe(ready);
+    (void)!pipe(ready);  // the result is ignored: a failure shows when the hosts do not report that they are ready
     for (int host = 0; host < HOSTS; ++host) {
         // In a scenario, the number of a host selects the names of its ports. The local host has number 1. The remote
         // hosts can share number 2, because "factory-wwpn" gives them different port names.
         const std::string scenario = folder / (std::to_string(host) + ".scn");
         std::ofstream(scenario) << "include kinds.scn\n[host]\nnumber = 2\n[adapter 0xE200]\nports = 2\ncount = "
                                 << PORTS / 2 << "\nfactory-wwpn = " << 10 + host << ":00\n";
-        hosts.emplace_back(std::vector<std::string>{"--net", "oob-bench=" + addressOf(host), "--scenario", scenario,
-                                                    "--", simhost.parent_path() / "testagent",
+        hosts.emplace_back(std::vector<std::string>{"--net", "oob-bench=" + getHostAddress(host), "--scenario",
+                                                    scenario, "--", simhost.parent_path() / "testagent",
                                                     std::to_string(ready[1])});
     }
     std::string replies;
@@ -71,7 +71,7 @@ struct Hosts {
         RM_InitLib();
         std::ofstream list(std::string(gInstallDir) + "hbahosts.lst");
         for (int host = 0; host < HOSTS; ++host)
-            list << addressOf(host) << "\n";
+            list << getHostAddress(host) << "\n";
     }
     static Hosts& get()
     {
@@ -97,7 +97,7 @@ struct Hosts {
 
 }  // namespace
 
-static void remoteCycle(benchmark::State& state)
+static void measureRemoteCycle(benchmark::State& state)
 {
     Hosts& hosts = Hosts::get();
     hosts.runCycle();
@@ -106,9 +106,12 @@ static void remoteCycle(benchmark::State& state)
     if (hosts.owner.ports->GetCount() != HOSTS * PORTS)
         state.SkipWithError("ports are missing");
 }
-BENCHMARK(remoteCycle)->Name("200 remote ports on 20 hosts: cycle")->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(measureRemoteCycle)
+    ->Name("200 remote ports on 20 hosts: cycle")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
-static void remoteCalls(benchmark::State& state)
+static void measureRemoteCalls(benchmark::State& state)
 {
     Hosts& hosts = Hosts::get();
     CRizTpThread worker;
@@ -122,7 +125,7 @@ static void remoteCalls(benchmark::State& state)
         }
     }
 }
-BENCHMARK(remoteCalls)
+BENCHMARK(measureRemoteCalls)
     ->Name("200 remote ports on 20 hosts: the same calls one after the other")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();

@@ -149,9 +149,9 @@ TEST_F(OobDiscovery, CycleWaitsWhileAnotherProgramRewritesTheHostList)
 
 TEST_F(OobDiscovery, ForcedCycleListsPortsBeforeAllHostsHaveReplied)
 {
-    // The second host replies after 7 seconds. Changes of a running cycle are reported every 5 seconds. So that a
-    // report includes the newest ports, the cycle adds its ports to the list 2 seconds before the report. So the ports
-    // of the first host must be listed after 3 seconds.
+    // A running cycle adds the ports that it has found to the list 2 seconds before each report. Reports are due every
+    // 5 seconds, so this happens after 3 seconds. The second host replies only after 7 seconds, so the list must
+    // contain only the ports of the first host then.
     second.delayReplies(opcodes::PORT_LIST, 7000);
     owner.intermediateInterval = 5;
     discoverer->Startup(ON_REQUEST);
@@ -171,7 +171,7 @@ TEST_F(OobDiscovery, ScheduledCycleReportsChangesBeforeAllHostsHaveReplied)
     discoverer->ClearListChanged();
     std::promise<PortCounts> portsInFirstCallback;
     owner.onCallback = [&] {
-        if (owner.callbacks == 0)
+        if (owner.callbacks == 0)  // `callbacks` is increased after this function
             portsInFirstCallback.set_value(countPorts());
     };
     owner.intermediateInterval = 5;
@@ -210,7 +210,7 @@ TEST_F(OobDiscovery, EndsWithoutWaitingForAHost)
     EXPECT_EQ(countPorts(), NO_PORTS) << "a stopped cycle must not change the list";
 
     // Discovery ends while the next cycle waits for the second host.
-    second.replyNormally();
+    second.replyNormally();  // clears the list of received requests, which waitForRequest() reads
     second.carryOutWithoutReply(opcodes::PORT_LIST);
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);
@@ -229,7 +229,7 @@ TEST_F(OobDiscovery, PortsStayIfNoWorkerCanBeStarted)
     second.delayReplies(opcodes::PORT_LIST, 500);
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);
-    const NoMoreThreads noMoreThreads;
+    const NoMoreThreads noMoreThreads;  // from now on, no thread can be created
     discoverer->KillDiscoveryCycle(WAIT_WITH_LIMIT);
     runCycle(*discoverer);
     EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);

@@ -41,13 +41,14 @@ protected:
     // With these functions, the agent reports that the adapter is busy (RM_STATUS_ERROR_HBA_BUSY, 0x40). The order is
     // "refuse OPCODE REASON EXPLANATION VENDOR [POSITION WORD]". For attributes, the library reads the status from
     // EXPLANATION. For targets, it reads the status from the word at byte 112 of the reply.
+    static constexpr char BUSY[] = " ff 40 40", BUSY_IN_REPLY[] = " 112 40";
     void refuseAttributesAsBusy() const
     {
-        agent.sendOrder(std::string("refuse ") + opcodes::DISCOVERY_ATTRIBUTES + " ff 40 40");
+        agent.sendOrder(std::string("refuse ") + opcodes::DISCOVERY_ATTRIBUTES + BUSY);
     }
     void refuseTargetsAsBusy() const
     {
-        agent.sendOrder(std::string("refuse ") + opcodes::TARGETS + " ff 40 40 112 40");
+        agent.sendOrder(std::string("refuse ") + opcodes::TARGETS + BUSY + BUSY_IN_REPLY);
     }
 
     // The next two functions read data of the remote port into the entry `port`.
@@ -83,8 +84,8 @@ TEST_F(RemotePort, IsReadThroughItsAgent)
     refuseTargetsAsBusy();
     EXPECT_EQ(readTargets(), count) << "the entry must keep its targets";
 
-    // The agent announces 40 entries more than it sends, and then 4 billion more. Such lists are not used. They are not
-    // a temporary failure, such as a busy adapter. So the entry loses its old targets.
+    // The agent announces more entries than it sends: first 40 more, and then 4 billion more. Such lists are not used.
+    // This is not a temporary failure like a busy adapter, so the entry loses its old targets.
     agent.replyNormally();
     agent.sendOrder("surplus 40");
     EXPECT_EQ(readTargets(), 0u);

@@ -71,7 +71,7 @@ TEST_F(SlowDiscovery, MovesReadablePortsToTheMainList)
     ASSERT_TRUE(found && owner.ports->GetCount() == 1) << "the main list must contain only the readable port";
     EXPECT_EQ(found->GetTargetCount(), 2u);
 
-    // The next two cycles still cannot read the missing port.
+    // Two further cycles run within 25 seconds. They still cannot read the missing port.
     std::this_thread::sleep_for(25s);
     EXPECT_EQ(owner.callbacks, 1) << "a cycle without new results must not be reported";
 }
@@ -107,7 +107,7 @@ TEST_F(SlowDiscovery, AdaptsItsIntervalToTheNormalCycles)
     const auto start = std::chrono::steady_clock::now();
     discoverer->ChangeDiscoveryInterval(12);
     waitForCallbacks(1);
-    addToSlowList({wwpnOf(port(DIREZOV_G5, 1))});
+    addToSlowList({wwpnOf(port(DIREZOV_G5, 1))});  // another readable port, so that the second cycle has a result
     waitForCallbacks(2);
     EXPECT_GE(std::chrono::steady_clock::now() - start, 30s)
         << "the interval must be two and a half times as long as that of normal cycles";

@@ -51,7 +51,7 @@ protected:
         constexpr int STARTED = 1;
         HBADisc_RegisterCallBack(countCycle, DISC_REASON_EVERY, this);
         EXPECT_EQ(HBADisc_StartupEx(ON_REQUEST, DISC_NO_OUT_OF_BAND, ALL_HOSTS), STARTED);
-        m_cycles.acquire();
+        m_cycles.acquire();  // waits for the end of the first cycle
     }
     ~LocalFunctions() override
     {
@@ -105,7 +105,7 @@ private:
             static_cast<LocalFunctions*>(test)->m_cycles.release();
     }
 
-    std::counting_semaphore<> m_cycles{0};
+    std::counting_semaphore<> m_cycles{0};  // released at the end of each cycle
 };
 
 }  // namespace

@@ -57,8 +57,8 @@ TEST_F(Callbacks, ReportEachCycleAndWhetherItFoundChanges)
 
 TEST_F(Callbacks, ReportWhetherARequestedPortHasChanged)
 {
-    // The driver also uses the ports for NVMe. RM_GetLocalHBAInfoV4() reports this, but the attributes do not contain
-    // it. Reading the attributes again must not count as a change.
+    // The driver also uses the ports for NVMe (frfc_enable_fc4_type=3). RM_GetLocalHBAInfoV4() reports this, but the
+    // attributes do not contain it. Reading the attributes again must not count as a change.
     ASSERT_TRUE(replaceFile("/etc/modprobe.d/riz-frfc.conf", "options frfc frfc_enable_fc4_type=3\n"));
     sim::reloadDriver();
     // The agent behaves like an older one, to which the request for the attributes is an unknown command (reason 1).
@@ -119,7 +119,7 @@ TEST_F(Callbacks, ReportACycleWhileTheHostOfARequestedPortDoesNotReply)
 
     // The agent does not reply to the first request for the attributes of its port, but to all later ones.
     agent.carryOutWithoutReply(opcodes::DISCOVERY_ATTRIBUTES);
-    agent.sendOrder(std::string("times ") + opcodes::DISCOVERY_ATTRIBUTES + " 1");
+    agent.sendOrder(std::string("times ") + opcodes::DISCOVERY_ATTRIBUTES + " 1");  // only for the next request
     agent.sendOrder("forget");  // clears the list of received requests
     requestPort(findRemotePort(), DISC_UPDATE_ATTRIBUTES);
     while (agent.query("opcodes").find(opcodes::DISCOVERY_ATTRIBUTES) == std::string::npos)
@@ -171,7 +171,7 @@ TEST_F(Callbacks, ReportLocalPortsWhileARequestedCycleWaitsForRemoteHosts)
 TEST_F(Callbacks, ReportChangesOfAStoppedCycleAfterTheNextCycle)
 {
     // A cycle is stopped after it has added a port. Its end is not reported, so the next cycle must report the new
-    // port.
+    // port. The usual remote host has the address 10.54.0.2, and the silent host has 10.54.0.3.
     const sim::TestAgent silentHost("portscan-calls=10.54.0.3", "", "second_host.scn");
     silentHost.carryOutWithoutReply(opcodes::PORT_LIST);
     writeHostList("");

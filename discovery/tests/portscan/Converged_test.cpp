@@ -58,6 +58,7 @@ TEST_F(ConvergedHost, FunctionsAreFoundWithTargetsAndVirtualFunctions)
                            "02d0f05300200000 RoCE KZ50217003 0 0", "02d0f05300210000 NIC KZ50217003 0 3"));
 
     discovery_iscsi_names names{};
-    EXPECT_EQ(HBADisc_GetiSCSINames(ISCSI_FUNCTION, &names), 1) << "the function has no names";
+    constexpr int NAMES_FOUND = 1;
+    EXPECT_EQ(HBADisc_GetiSCSINames(ISCSI_FUNCTION, &names), NAMES_FOUND) << "the function has no names";
     EXPECT_STREQ(names.alias, "Host five");
 }

@@ -188,8 +188,8 @@ TEST_F(Ports, CanBeIteratedByOneThreadAtATime)
 
 TEST_F(Ports, AreManagedThroughTheLocalAgentUnderSecureManagement)
 {
-    // Under secure management, the ports of this host are managed through the agent on this host, too. So their records
-    // contain the address 127.0.0.1.
+    // A remote port is always managed through the agent on its host. Under secure management, the ports of this host
+    // are managed through an agent, too: the agent on this host. So their records contain the address 127.0.0.1.
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
     startAndFindPorts();
     const RM_IP_INFO thisHost{.address = {127, 0, 0, 1}, .port = DEFAULT_OOB_PORT};

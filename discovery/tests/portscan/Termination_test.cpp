@@ -51,7 +51,7 @@ protected:
     }
 };
 
-// Ends discovery soon after a request for a cycle. Before that, the pause must stop the requested cycle.
+// Requests a cycle, stops it with a pause, and then ends discovery.
 void startCycleAndTerminate()
 {
     HBADisc_StartDiscoveryCycle();
@@ -99,7 +99,7 @@ TEST_F(Termination, NoCallbackComesAfterwards)
     const HBA_NAME port = findRemotePort();
 
     // Discovery ends while it is reading a remote port, whose agent replies after 5 seconds.
-    agent.replyNormally();
+    agent.replyNormally();  // clears the list of received requests, which waitForRequest() reads
     agent.delayReplies(opcodes::DISCOVERY_ATTRIBUTES, 5000);
     EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate(port, DISC_UPDATE_ATTRIBUTES), ACCEPTED);
     waitForRequest();

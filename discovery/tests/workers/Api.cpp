@@ -39,7 +39,7 @@ static RM_STATUS recordCall(const char* call)
         api.duringCall();
     std::vector<RM_STATUS>& statuses = api.callStatuses[call];
     const RM_STATUS status = statuses.empty() ? RM_STATUS_OK : statuses.front();
-    if (statuses.size() > 1)
+    if (statuses.size() > 1)  // the last status is repeated
         statuses.erase(statuses.begin());
     return status;
 }
@@ -194,6 +194,7 @@ RM_STATUS RM_SetOOBTimeout(uint32_t)
 {
     return RM_STATUS_OK;
 }
+// Returns the old setting in `control`, and stores the new one unless it is CHANGE_NOTHING.
 RM_STATUS RM_OOBHandleCacheControl(int32_t* control)
 {
     constexpr int32_t CHANGE_NOTHING = -1;
@@ -225,7 +226,8 @@ RM_STATUS RM_CloseGlobalLock(int32_t)
 }
 RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
 {
-    const uint32_t capacity = std::exchange(*count, uint32_t(api.localPorts.size()) + api.emptyBoards);
+    const uint32_t capacity = *count;  // the caller passes its capacity, and receives the number of boards
+    *count = uint32_t(api.localPorts.size()) + api.emptyBoards;
     if (capacity < *count)
         return RM_STATUS_ERROR_MORE_DATA;
     std::ranges::copy(std::views::keys(api.localPorts), boards);
@@ -235,7 +237,7 @@ RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* request, HBA_info_v4* info)
 {
     const Api::LocalPort& port = api.localPorts.at(request->adapterIndex);
     *info = port.info;
-    request->portState = uint8_t(port.link);
+    request->portState = uint8_t(port.link);  // byte 0 of the link status; byte 1 is the state of the physical port
     request->physicalState = uint8_t(port.link >> 8);
     request->overheated = port.overheated;
     return recordCall("GetLocalHBAInfoV4");

@@ -18,8 +18,8 @@ enum MissingAttribute : RM_STATUS {
 
 TEST_F(WorkerTest, ReadsAttributesOfFcPort)
 {
-    // The host reports the attributes that WorkerTest.h defines, and the attributes below. The entry `port` contains
-    // data of an earlier reading, which must not remain.
+    // The host reports the attributes that WorkerTest.h defines, such as MAKER and "SN1", and the attributes below. The
+    // entry `port` contains data of an earlier reading, which must not remain.
     constexpr uint32_t EXTENDED_SUPPORT = 2;  // the port supports the extended attributes
     HBA_info_v4& info = port.GetHbaInfo();
     info.adapterType = ADAPTER_TYPE_LOCAL;
@@ -74,7 +74,7 @@ TEST_F(WorkerTest, RecognizesTheTypeOfAFunction)
     // Functions of converged adapters also report the state of their physical port, in the second byte.
     constexpr uint32_t ONLINE = HBA_PORTSTATE_ONLINE, PHYSICAL_STATE = 6;
     constexpr uint32_t BOTH_STATES = PHYSICAL_STATE << 8 | ONLINE;
-    constexpr uint32_t UNDEFINED_TYPES[] = {5, 8};
+    constexpr uint32_t UNDEFINED_TYPES[] = {5, 8};  // these numbers have no meaning, so they set no flag
     constexpr bool FIBRE_CHANNEL = false, NETWORK = true;
     const HBA_NAME macAddress = wwn(0, 2);
     const struct {
@@ -187,7 +187,7 @@ TEST_F(WorkerTest, SetsFlagsOfSpecialModels)
     constexpr uint32_t DEVICE_IDS_OF_VARIANTS[] = OEM_VARIANTS;
     api.attributes[FamilyCode] = uint32_t(FAMILY);
     api.attributes[SubsystemVendorId] = uint32_t(OEM_VARIANT_VENDOR);
-    api.attributes[SubsystemDeviceId] = DEVICE_IDS_OF_VARIANTS[1];
+    api.attributes[SubsystemDeviceId] = DEVICE_IDS_OF_VARIANTS[1];  // any of these ids
     ASSERT_EQ(readPortAttributes(), RM_STATUS_OK);
     EXPECT_EQ(port.GetHbaInfo().functionFlags, uint32_t(FUNCTION_OEM_VARIANT));
 

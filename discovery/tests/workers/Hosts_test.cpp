@@ -168,7 +168,8 @@ TEST_F(Hosts, PortsAreSkippedAfterThreeTimeouts)
             std::this_thread::sleep_for(std::chrono::seconds(30));
     };
 
-    // No port replies: two calls for the first port, and one for the second. The other ports are skipped.
+    // No port replies. Discovery gives a port up after two time-outs, and the whole host after three in succession. So
+    // there are two calls for the first port, and one for the second.
     api.callStatuses["GetDiscoveryAttributes"] = {FAILED};
     runNextCycle();
     EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), 3);
@@ -235,7 +236,8 @@ TEST_F(Hosts, OverheatedPortsAndPortsInTargetModeAreListed)
     EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 0);
     EXPECT_EQ(api.countCalls("VPList"), 0);
 
-    // Older hosts report the link state only with the port attributes. If these cannot be read, the state is 0.
+    // Older hosts report the link state only with the port attributes. If these cannot be read, the state is 0. After
+    // NOT_RESPONDING, BUSY and FAILED, discovery tries to read them five times.
     constexpr uint32_t UNKNOWN_LINK = 0;
     api.attributes.erase(PortState);
     api.portAttributes = {{PortState, uint32_t(HBA_PORTSTATE_LINKDOWN)}, {PhysicalPortState, 3u}};
@@ -276,7 +278,7 @@ TEST_F(Hosts, AllPortsOfAHostAreRead)
     runNextCycle();
     EXPECT_EQ(owner.ports->GetCount(), 0u);
 
-    // The host list contains the address of the local host, which is skipped.
+    // The ports of the host are local ports, so the host list contains the local host itself. It must be skipped.
     api.surplusCount = 0;
     api.arePortsLocal = true;
     runNextCycle();
@@ -440,7 +442,7 @@ TEST_F(Hosts, AreReadAgainAfterEachInterval)
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
     };
     const auto areCyclesFrequent = [&] { return canBeDoneWithin(std::chrono::seconds(20), waitForNextCycle); };
-    api.ports.clear();
+    api.ports.clear();  // only the number of cycles matters here
 
     // An interval of 3 seconds is below the minimum, so the default of 90 seconds is used.
     const auto start = std::chrono::steady_clock::now();

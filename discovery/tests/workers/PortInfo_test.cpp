@@ -50,7 +50,8 @@ protected:
     }
     static RM_NodeInfoEntry createStorage(int number, bool isReady = false)
     {
-        return createTarget(wwn(uint8_t(number), uint8_t(0x50 + number / 256)), isReady);
+        const HBA_NAME uniqueName = wwn(uint8_t(number), uint8_t(0x50 + number / 256));
+        return createTarget(uniqueName, isReady);
     }
     static constexpr bool READY = true, NOT_READY = false;
 
@@ -149,14 +150,15 @@ TEST_F(PortInfo, FullCycleFindsAllPorts)
     // The host gets 299 more ports. It also has two boards without a port, which the API counts as well.
     constexpr uint32_t LINK_STATUS = 0x103;  // the state of the physical port (1), and of the port itself (3)
     for (uint32_t i = 1; i < 300; ++i) {
-        const uint32_t board = 2 * i;
-        addLocalPort(board, wwn(uint8_t(i), uint8_t(0x20 + i / 256)), FUNCTION_FC_SLI4).link = LINK_STATUS;
+        const uint32_t board = 2 * i;  // the numbers of boards can have gaps
+        const HBA_NAME uniqueName = wwn(uint8_t(i), uint8_t(0x20 + i / 256));
+        addLocalPort(board, uniqueName, FUNCTION_FC_SLI4).link = LINK_STATUS;
     }
     api.emptyBoards = 2;
     runFullCycleWithoutWorkers();
     EXPECT_EQ(mainList->GetCount(), 300u);
     EXPECT_EQ(ports.GetNumberOfDiscoPorts(), 300u);
-    const CHbaEntry& port = *mainList->FindEntry(wwn(7, 0x20));
+    const CHbaEntry& port = *mainList->FindEntry(wwn(7, 0x20));  // one of the new ports
     EXPECT_TRUE(port.IsLocalPort());
     EXPECT_TRUE(port.IsHbaInfoValid());
     EXPECT_EQ(port.GetLinkStatus(), LINK_STATUS);
@@ -243,7 +245,8 @@ TEST_F(PortInfo, LiteCycleDoesNotReportStorageThatAFullCycleHasFound)
 {
     // The full cycle finds new storage, and reads all its data. So the lite cycle after it must report no change. The
     // process remembers storage even after the end of a test, so storage is only new if no other test uses it.
-    api.nodes = {createStorage(400, READY)};
+    constexpr int UNUSED_NUMBER = 400;
+    api.nodes = {createStorage(UNUSED_NUMBER, READY)};
     api.calls.clear();
     runFullCycle();
     EXPECT_EQ(runLiteCycle(), NO_CHANGE);
@@ -258,8 +261,8 @@ TEST_F(PortInfo, LiteCycleReportsStorageThatChangesBackAfterAFullCycle)
         SCOPED_TRACE(isVisibleInLiteCycles ? "only the lite cycles find the storage"
                                            : "only the full cycle finds the storage");
 
-        // A lite cycle runs before the full cycle, and another one after it. Both lite cycles have the same result, but
-        // the full cycle has a different one. The second lite cycle must notice this.
+        // The lite cycles before and after the full cycle find the same storage. The second one must report a change
+        // nevertheless, because the full cycle between them has found something else.
         const std::vector<RM_NodeInfoEntry> storage = {createStorage(1, READY)}, noStorage;
         const auto& foundByLiteCycles = isVisibleInLiteCycles ? storage : noStorage;
         const auto& foundByFullCycle = isVisibleInLiteCycles ? noStorage : storage;
@@ -276,8 +279,8 @@ TEST_F(PortInfo, LiteCycleReportsStorageThatIsNotReadyOnlyOnce)
 {
     // A lite cycle finds storage that is not ready. So a full cycle follows, but does not list this storage. The next
     // lite cycle must not report the storage again, because each report causes another full cycle.
-    constexpr uint32_t OTHER_DRIVER = 1;  // for this driver, workers ignore targets that are not ready
-    api.driverType = OTHER_DRIVER;
+    constexpr uint32_t DRIVER_THAT_MARKS_READY_TARGETS = 1;  // workers ignore the other targets of this driver
+    api.driverType = DRIVER_THAT_MARKS_READY_TARGETS;
     api.nodes = {createStorage(/* number */ 1, NOT_READY)};
     EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
     runFullCycle();
@@ -374,7 +377,7 @@ TEST_F(PortInfo, TargetsAreReadAgainInEachOfThreeLiteCycles)
     // The port is new, because the fixture has just added it. Some targets appear late. So workers read the targets of
     // a new port again in each of the next three lite cycles.
     listedPort().AddTarget(createStorage(1));
-    const uint32_t expectedPortsToRead[] = {1, 1, 1, 0};
+    const uint32_t expectedPortsToRead[] = {1, 1, 1, 0};  // in four successive lite cycles
     for (const uint32_t expectedPorts : expectedPortsToRead) {
         SCOPED_TRACE(testing::Message() << "lite cycle " << cycleNumber + 1);
         EXPECT_EQ(runLiteCycle(), NO_CHANGE);
@@ -493,8 +496,8 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
 
 TEST_F(PortInfo, WorkersReadPortsThatALiteCycleHasCollected)
 {
-    // No worker has read the two ports yet, so the lite cycle collects them. This needs no full cycle, even for the new
-    // port. So the result is NO_CHANGE. Workers then read the only target of each port.
+    // No worker has read the two ports yet. A lite cycle collects them, and workers then read the only target of each
+    // port. NO_CHANGE means that no full cycle must follow: a new port does not need one.
     addLocalPort(1, SECOND_PORT);
     api.nodes = {createTarget(wwn(9))};
     EXPECT_EQ(runLiteCycle(), NO_CHANGE);

@@ -95,9 +95,9 @@ TEST_F(Targets, SurviveBusyPortAndFailedCalls)
         EXPECT_EQ(api.countCalls("GetAllNodeInfo"), row.expectedCalls);
     }
 
-    // GetDriverType and GetBindingSupport are called before GetAllNodeInfo, and are also repeated. The targets are read
-    // even if these two calls still fail. When the targets are read for the first time, GetAllNodeInfo succeeds only at
-    // the fifth attempt. After that, it always succeeds at once.
+    // GetDriverType and GetBindingSupport are called before GetAllNodeInfo. The loops let one of these two calls
+    // fail at every attempt. The targets must be read nevertheless. The first time, GetAllNodeInfo itself succeeds only
+    // at the fifth attempt.
     api.nodes = {createTarget(1)};
     api.callStatuses["GetAllNodeInfo"] = {BUSY, NOT_RESPONDING, UNAVAILABLE, BUSY, OK};
     for (const char* call : {"GetDriverType", "GetBindingSupport"}) {
@@ -143,7 +143,7 @@ TEST_F(Targets, AreReadAgainIfTheListIsTooSmall)
 
 TEST_F(Targets, WrongCountsAreLimitedToTheList)
 {
-    // The host announces more targets than a list can contain.
+    // The host has one target, but announces more targets than a list can contain. Such a wrong count is not used.
     api.nodes = createTargets(1);
     readTargets();
     api.surplusCount = 100'000;
@@ -207,6 +207,6 @@ TEST_F(Targets, AreReadForIscsiFunctions)
     for (int i = 0; i < 200; ++i)
         api.iscsiTargets.push_back(iscsiTarget(("iqn." + std::to_string(i)).c_str()));
     api.capacities.clear();
-    EXPECT_EQ(iSCSI_AddTargetInfo(&port, nullptr, KNOWN_TARGETS), 201u);
+    EXPECT_EQ(iSCSI_AddTargetInfo(&port, /* worker */ nullptr, KNOWN_TARGETS), 201u);
     EXPECT_EQ(api.capacities, (std::vector<uint32_t>{128, 201}));
 }

@@ -47,7 +47,7 @@ TEST_F(VirtualPorts, AreReadWithTheirTargets)
     EXPECT_EQ(listVPorts()[1].wwnn, SECOND_NODE);
     EXPECT_EQ(listVPorts()[1].targetCount, 3u);
     EXPECT_EQ(api.capacities, (std::vector<uint32_t>{1, 2, 64, 64}))
-        << "the list of virtual ports is read twice, and each list of targets once";
+        << "the list of virtual ports is read with capacities 1 and 2, and each of the two lists of targets with 64";
 
     // The third target of the second virtual port must contain the data that were set above.
     RM_NodeInfoEntry targets[3];
@@ -100,7 +100,7 @@ TEST_F(VirtualPorts, StayIfTheyCannotBeRead)
     EXPECT_EQ(readVPorts(), RM_STATUS_ERROR_MEMORY);
     EXPECT_EQ(listVPorts().size(), 2u);
 
-    // Only the targets cannot be read.
+    // The lists are correct again, but the targets cannot be read.
     api.surplusCount = 0;
     api.callStatuses["VPListTargets"] = {FAILED};
     EXPECT_EQ(readVPorts(), RM_STATUS_ERROR);

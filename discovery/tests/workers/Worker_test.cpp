@@ -85,7 +85,8 @@ TEST_F(Worker, UpdatesPortsThatAreInTheResults)
     EXPECT_EQ(known->GetVPortCount(), 2u);
     EXPECT_TRUE(results->IsModified()) << "the virtual ports are new";
 
-    // The next run finds no change. So the port keeps its three retries, with which lite cycles wait for late targets.
+    // Some targets appear late, so the next three lite cycles read the targets of a port again. The next run finds no
+    // change, so all three retries are left.
     results->SetModified(false);
     runWorker();
     EXPECT_FALSE(results->IsModified());
