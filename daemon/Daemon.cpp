@@ -70,16 +70,17 @@ static void startResponseThread(Descriptor connection)
 
 // ---- Discovery
 
+// The callback of discovery. It stores the reason, and lets the response threads send the new list to their clients.
 static void DiscoveryCallback(uint32_t reason, void*)
 {
     static std::atomic<uint32_t> cbCount = 0;
     CBReason = reason;
     LogMsg("DiscoveryCallback: #%d reason = 0x%x", cbCount++, reason);
     DumpList();
-    // Now the response threads send the new list to all registered clients.
     RTMarkDiscoveryDone(reason);
 }
 
+// Ends the running cycle, if there is one, and starts a new cycle. SIGCONT causes this.
 static void ForcedDiscoveryThread()
 {
     LogMsg("ForcedDiscoveryThread: g_bForcedDiscovery: Calling HBADisc_KillDiscoveryCycle");
@@ -141,12 +142,13 @@ static void handleSigterm(Descriptor& listener)
 {
     g_bTerminated = true;
     LogMsg("KillSignalHandler: Signal Caught!");
-    RTMarkAllTerminated();
+    endAllRegistrations();
     MAL_DIZA_Exit();
     listener.reset();
 }
 
-// Starts a discovery cycle. This happens on a separate thread, which first waits for the end of a running cycle.
+// Starts a discovery cycle on a separate thread. This thread first ends a running cycle, which can take long, and the
+// main thread must not wait for this.
 static void handleSigcont()
 {
     LogMsg("ForcedDiscSigHandler: Signal Caught!");
@@ -173,7 +175,8 @@ static void handleSignals(Descriptor& listener)
 
 // ---- Connections
 
-// Binds the socket to DAEMON_SOCKET, with the suffix appended to this path.
+// Binds the socket to the path DAEMON_SOCKET, to which clients connect. With a suffix, the function binds the socket to
+// a temporary path beside it.
 static bool bindToDaemonPath(const Descriptor& listener, const std::string& suffix)
 {
     socklen_t length;
@@ -185,7 +188,7 @@ static bool bindToDaemonPath(const Descriptor& listener, const std::string& suff
 // Binds the socket to DAEMON_SOCKET although another user has created a directory with this path. The daemon cannot
 // remove a directory with contents, and the user could create it again at once. So this function binds the socket to a
 // temporary path, and then exchanges the socket and the directory in one step.
-static bool bindAtOccupiedPath(const Descriptor& listener)
+static bool bindAndReplaceDirectory(const Descriptor& listener)
 {
     uint8_t random[8];
     if (getrandom(random, sizeof random, 0) < 0)
@@ -209,6 +212,7 @@ static bool bindAtOccupiedPath(const Descriptor& listener)
     return isInPlace;
 }
 
+// Creates the socket to which clients connect. The caller must then call listen().
 static Descriptor CreateSocket(bool allowsAllUsers)
 {
     Descriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
@@ -217,7 +221,8 @@ static Descriptor CreateSocket(bool allowsAllUsers)
         return listener;
     }
     unlink(DAEMON_SOCKET);  // an earlier daemon may have left this file
-    if (!bindToDaemonPath(listener, "") && !(errno == EADDRINUSE && bindAtOccupiedPath(listener))) {
+    // unlink() does not remove a directory. If another user has created one at this path, bind() reports EADDRINUSE.
+    if (!bindToDaemonPath(listener, "") && !(errno == EADDRINUSE && bindAndReplaceDirectory(listener))) {
         LogErr(errno, "CreateSocket: can't bind local address");
         return Descriptor();
     }
@@ -345,6 +350,7 @@ static void daemon_start()
         dup2(nullDevice.get(), stream);
 }
 
+// Logs the reason with the description of errno. Returns the exit status of a daemon that could not start.
 static int logStartFailure(const char* reason)
 {
     syslog(LOG_ERR, "%s: %m", reason);
@@ -353,8 +359,8 @@ static int logStartFailure(const char* reason)
 
 static bool startDiscovery()
 {
-    const int32_t interval = readInterval(IN_BAND_INTERVAL);
-    const int32_t oobInterval = readInterval(OOB_INTERVAL);
+    const int32_t interval = readDiscoveryInterval(IN_BAND_INTERVAL);
+    const int32_t oobInterval = readDiscoveryInterval(OOB_INTERVAL);
     HBADisc_RegisterCallBack(DiscoveryCallback, DISC_REASON_EVERY | DISC_REASON_DIRECTED, nullptr);
     // After a failure, a part of the library may still work. Discovery then finds at least some of the ports.
     const RM_STATUS status = RM_InitLib();
@@ -397,10 +403,11 @@ int runDaemon(int argumentCount, char** arguments)
 {
     const std::string_view argument = argumentCount > 1 ? arguments[1] : "";
     if (argument.starts_with("rev")) {
-        printf("%d.%d.%c.%d\n", 1, 0, 'a', 1);  // the version
+        printf("%d.%d.%c.%d\n", 1, 0, 'a', 1);  // the version 1.0.a.1
         return 0;
     }
-    const bool isDebugging = !argument.empty() && argument.substr(1) == "debug";  // "-debug" or "/debug"
+    // Any first character is accepted, for example in "-debug" and "/debug".
+    const bool isDebugging = !argument.empty() && argument.substr(1) == "debug";
 
     openMissingStandardStreams();
     openlog(DAEMON_NAME, LOG_PERROR | LOG_PID, LOG_DAEMON);

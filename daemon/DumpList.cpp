@@ -34,7 +34,7 @@ static void PrintWwnLine(const char* label, const HBA_NAME& name)
 }
 
 // Like PrintWwnLine(), without colons between the bytes of the name.
-static void PrintWwnDigitsLine(const char* label, const HBA_NAME& name)
+static void PrintWwnLineWithoutColons(const char* label, const HBA_NAME& name)
 {
     LogMsg2("%s%016" PRIx64 "\n", label, loadBe<uint64_t>(name.wwn));
 }
@@ -137,8 +137,8 @@ static void PrintTargetMapping(const std::vector<RM_NodeInfoEntry>& targets)
     for (const RM_NodeInfoEntry& target : targets) {
         LogMsg2("      Target %d: \n", ++number);
         LogMsg2("        FcpID:   %x\n", target.d_id);
-        PrintWwnDigitsLine("        PortWWN: ", target.wwpn);
-        PrintWwnDigitsLine("        NodeWWN: ", target.wwnn);
+        PrintWwnLineWithoutColons("        PortWWN: ", target.wwpn);
+        PrintWwnLineWithoutColons("        NodeWWN: ", target.wwnn);
         LogMsg2("        OS Name: %.256s\n", target.OSDeviceName);
         LogMsg2("        Bus#: %d, Target#: %d, LUN: %d\n", target.pathID, target.targetID, target.lun);
     }
@@ -176,6 +176,7 @@ static void PrintVPorts(const std::vector<PushedVport>& vports)
     }
 }
 
+// Logs the addresses of a NIC's virtual functions (SR-IOV).
 static void PrintNicSriovVFs(const PushedPort& port)
 {
     const uint32_t expectedCount = port.info.virtualFunctionCount;

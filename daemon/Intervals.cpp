@@ -4,9 +4,11 @@
 
 #include "common/Settings.h"
 
-int32_t readInterval(const IntervalSetting& setting)
+int32_t readDiscoveryInterval(const IntervalSetting& setting)
 {
     char text[128];
-    const bool isMissing = getKeyValue(DISC_SETTINGS_FILE, setting.key, text, sizeof text);
-    return isMissing ? setting.defaultSeconds : strtol(text, nullptr, 0);
+    if (getKeyValue(DISC_SETTINGS_FILE, setting.key, text, sizeof text) != RM_STATUS_OK)
+        return setting.defaultSeconds;
+    constexpr int ANY_BASE = 0;  // also accepts hexadecimal numbers, such as 0x3c
+    return strtol(text, nullptr, ANY_BASE);
 }

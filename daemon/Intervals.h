@@ -6,4 +6,4 @@
 #include "common/DiscSettings.h"
 
 // Returns the time between two cycles in seconds, or the default if the settings do not contain it.
-int32_t readInterval(const IntervalSetting& setting);
+int32_t readDiscoveryInterval(const IntervalSetting& setting);

@@ -39,7 +39,7 @@ static void readVports(PushedPort& port)
 }
 
 // Reads the addresses of the virtual functions. If this fails, port.addressCount stays 0.
-static void readVirtualFunctions(PushedPort& port)
+static void readVirtualFunctionAddresses(PushedPort& port)
 {
     const uint32_t expectedCount = port.info.virtualFunctionCount;
     std::vector<uint8_t> buffer(offsetof(discovery_vf_addrs, addresses) + expectedCount * sizeof(HBA_NAME));
@@ -64,7 +64,7 @@ static PushedPort readPort(const hba_discovery_info_V3& info)
     port.targets.resize(port.info.targetCount);
     readVports(port);
     if (info.virtualFunctionCount)
-        readVirtualFunctions(port);
+        readVirtualFunctionAddresses(port);
     return port;
 }
 

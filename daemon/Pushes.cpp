@@ -64,7 +64,7 @@ static std::shared_ptr<const PortList> getSharedPortList()
     const uint64_t startedBeforeCall = startedReads;
     const std::lock_guard lock(readLock);
     std::shared_ptr<const PortList> list = latestList.lock();
-    if (list && latestListNumber > startedBeforeCall)
+    if (list && latestListNumber > startedBeforeCall)  // another thread has read the list since this call began
         return list;
     const uint64_t newListNumber = ++startedReads;
     std::optional<PortList> newList = readPortList();
@@ -131,7 +131,7 @@ static std::optional<std::vector<CIMCredentials>> readCimHosts()
 
 static bool sendCimHost(int connection, const CIMCredentials& host)
 {
-    constexpr char caller[] = "SendCimListToClient";
+    constexpr char caller[] = "SendCimListToClient";  // the function that sends the whole list; begins each log line
     LogCimHost(caller, host, connection);
     if (!sendBytes(connection, caller, "CIM_CREDENTIALS", &host, sizeof host))
         return false;

@@ -40,6 +40,7 @@ static bool logAndReadField(int connection, const char* caller, const char* name
     return readField(connection, caller, name, field, size);
 }
 
+// Sends a number as the reply to a request. If this fails, the line in the log begins with "ERROR: ".
 static int sendReply(int connection, const char* caller, const char* name, int32_t value)
 {
     return sendNumber(connection, caller, name, value, "ERROR: ") ? DONE : FAILED;
@@ -47,6 +48,7 @@ static int sendReply(int connection, const char* caller, const char* name, int32
 
 // ---- Lists and registrations
 
+// Handles DISC_REQ_GET_LIST: sends the list of ports.
 static int ProcessGetListRequest(int connection)
 {
     const int status = SendListToClient(connection, CBReason);  // the reason of the latest discovery callback
@@ -55,6 +57,7 @@ static int ProcessGetListRequest(int connection)
     return status;
 }
 
+// Handles DISC_REQ_GET_CIM_LIST: sends the list of CIM hosts.
 static int ProcessGetCimListRequest(int connection)
 {
     const int status = SendCimListToClient(connection, CBReason);  // the reason of the latest discovery callback
@@ -63,6 +66,8 @@ static int ProcessGetCimListRequest(int connection)
     return status;
 }
 
+// Handles DISC_REQ_REGISTER: sends the id of the registration, and then a push after each discovery callback. Returns
+// when the registration ends or the client is lost.
 static int ProcessRegisterRequest(int connection)
 {
     // Create the entry before the client receives the id. As soon as the client has the id, it relies on a push after
@@ -70,7 +75,7 @@ static int ProcessRegisterRequest(int connection)
     ResponseThreadEntry entry;
     if (!sendNumber(connection, __func__, "regid", entry.id()))
         return FAILED;
-    while (const auto reason = entry.waitForDiscovery()) {
+    while (const auto reason = entry.waitForPushReason()) {
         if (SendListToClient(connection, *reason)) {
             LogMsg("%s: SendListToClient failed", __func__);
             return FAILED;
@@ -80,6 +85,7 @@ static int ProcessRegisterRequest(int connection)
     return DONE;
 }
 
+// Handles DISC_REQ_UNREGISTER: ends the registration with this id. It belongs to another connection.
 static int ProcessUnregisterRequest(int connection)
 {
     RegistrationId id;
@@ -93,6 +99,7 @@ static int ProcessUnregisterRequest(int connection)
 
 // ---- Cycles
 
+// Handles DISC_REQ_ON_DEMAND: starts a discovery cycle. The reply is 1, or 0 if a cycle is already running.
 static int ProcessOnDemandRequest(int connection)
 {
     const int started = HBADisc_StartDiscoveryCycle();
@@ -127,7 +134,7 @@ static int changeInterval(int connection, const char* caller, const IntervalSett
     // settings.
     static std::mutex settingLock;
     const std::lock_guard lock(settingLock);
-    const int32_t current = readInterval(setting);
+    const int32_t current = readDiscoveryInterval(setting);
     LogMsg("%s: Current interval is = %d", caller, current);
     if (interval == current) {
         LogMsg("%s: new interval is the same as the current, so do nothing ", caller);
@@ -138,12 +145,14 @@ static int changeInterval(int connection, const char* caller, const IntervalSett
     return setDiscConfigIntValue(interval, setting.key) ? FAILED : DONE;
 }
 
+// Handles DISC_REQ_CHANGE_INTERVAL: sets the time between two in-band cycles.
 static int ProcessChangeDiscInterval(int connection)
 {
     return changeInterval(connection, __func__, IN_BAND_INTERVAL, "HBADisc_ChangeDiscoveryInterval",
                           HBADisc_ChangeDiscoveryInterval);
 }
 
+// Handles DISC_REQ_CHANGE_OOB_INTERVAL: sets the time between two out-of-band cycles.
 static int ProcessChangeOOBDiscInterval(int connection)
 {
     return changeInterval(connection, __func__, OOB_INTERVAL, "HBADisc_ChangeOOBDiscoveryInterval",
@@ -169,16 +178,19 @@ static int changeHostList(int connection, const char* caller, const char* functi
     return sendReply(connection, caller, "status", status);
 }
 
+// Handles DISC_REQ_ADD_OOB_HOST: adds a host to the host list.
 static int ProcessAddOOBHost(int connection)
 {
     return changeHostList(connection, __func__, "HBADisc_AddOOBHost", HBADisc_AddOOBHostA);
 }
 
+// Handles DISC_REQ_REMOVE_OOB_HOST: removes a host from the host list.
 static int ProcessRemoveOOBHost(int connection)
 {
     return changeHostList(connection, __func__, "HBADisc_RemoveOOBHost", HBADisc_RemoveOOBHostA);
 }
 
+// Handles DISC_REQ_ADD_CIM_HOST and DISC_REQ_REMOVE_CIM_HOST.
 static int ProcessAddRemoveCimHost(int connection, DaemonRequest request)
 {
     CIMCredentials host;
@@ -246,6 +258,7 @@ static bool isClientAuthorized(int connection)
     return getUserGroup(foundAccount->pw_name, &group) == RM_STATUS_OK;
 }
 
+// Each response thread runs this function. It serves one connection: it reads the request of the client, and replies.
 void ResponseThread(Descriptor connection)
 try {
     const int socket = connection.get();

@@ -44,7 +44,7 @@ ResponseThreadEntry::ResponseThreadEntry() : m_thread(pthread_self()), m_systemT
 
     std::lock_guard lock(CriticalSection);
     m_id = createRegistrationId();
-    m_terminated = gAllTerminated;
+    m_terminated = gAllTerminated;  // if the daemon is ending, this registration ends at once
     gTable.push_back(this);
 }
 
@@ -54,7 +54,8 @@ ResponseThreadEntry::~ResponseThreadEntry()
     std::erase(gTable, this);
 }
 
-std::optional<uint32_t> ResponseThreadEntry::waitForDiscovery()
+// Waits for the next discovery callback, and returns its reason. Returns nullopt at the end of the registration.
+std::optional<uint32_t> ResponseThreadEntry::waitForPushReason()
 {
     for (;;) {
         {
@@ -77,13 +78,14 @@ std::optional<uint32_t> ResponseThreadEntry::waitForDiscovery()
     }
 }
 
-// Makes waitForDiscovery() return nullopt in the response thread of this entry, even if it is already waiting.
+// Makes waitForPushReason() return nullopt in the response thread of this entry, even if it is already waiting.
 void ResponseThreadEntry::endRegistration()
 {
     m_terminated = true;
     pthread_kill(m_thread, TERMINATE_SIGNAL);
 }
 
+// Wakes all response threads, so that they send a push with this reason to their clients.
 void RTMarkDiscoveryDone(uint32_t reason)
 {
     std::lock_guard lock(CriticalSection);
@@ -93,6 +95,7 @@ void RTMarkDiscoveryDone(uint32_t reason)
     }
 }
 
+// Ends the registration with this id. Returns false if there is none.
 bool RTMarkTerminated(RegistrationId id)
 {
     std::lock_guard lock(CriticalSection);
@@ -103,7 +106,8 @@ bool RTMarkTerminated(RegistrationId id)
     return true;
 }
 
-void RTMarkAllTerminated()
+// Ends all registrations, also those that begin later.
+void endAllRegistrations()
 {
     std::lock_guard lock(CriticalSection);
     gAllTerminated = true;

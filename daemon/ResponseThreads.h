@@ -26,12 +26,12 @@ public:
 
     // Returns the combined reasons of all discovery callbacks since the last call. If there were none, the function
     // waits for the next callback. Returns nullopt when the registration ends.
-    std::optional<uint32_t> waitForDiscovery();
+    std::optional<uint32_t> waitForPushReason();
 
 private:
     friend void RTMarkDiscoveryDone(uint32_t reason);
     friend bool RTMarkTerminated(RegistrationId id);
-    friend void RTMarkAllTerminated();
+    friend void endAllRegistrations();
 
     void endRegistration();
 
@@ -49,4 +49,4 @@ void RTMarkDiscoveryDone(uint32_t reason);
 bool RTMarkTerminated(RegistrationId id);
 
 // Ends all registrations because the daemon is ending. Clients that register later get no pushes.
-void RTMarkAllTerminated();
+void endAllRegistrations();

@@ -23,18 +23,20 @@ static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
         __fpurge(inherited);
 });
 
+// Opens the log file that the settings name, or disables the log. mode is 0 if the log is disabled.
 void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode)
 {
     int32_t newMode;
     Descriptor newFile = openConfiguredLog("LOG_MODE", "LOG_PATH", newMode);
     bool isOpen = false;
-    if (FILE* const stream = file; newFile && stream) {  // keep the stream, which then writes to the new file
+    if (FILE* const stream = file; newFile && stream) {
+        // Other threads may be using the stream. So keep it, and let its descriptor refer to the new file.
         isOpen = dup3(newFile.get(), fileno(stream), O_CLOEXEC) >= 0;
     } else if (newFile) {
         file = fdopen(newFile.get(), "a");
         isOpen = file != nullptr;
         if (isOpen)
-            newFile.release();
+            newFile.release();  // now the stream owns the descriptor
     }
     mode = isOpen ? newMode : 0;
 }
@@ -73,11 +75,11 @@ void LogMsg(const char* format, ...)
     va_end(arguments);
 }
 
+// Writes a part of a line. Unlike LogMsg(), this function adds neither the time nor a line end.
 void LogMsg2(const char* format, ...)
 {
     if (!isLogging())
         return;
-    // Unlike LogMsg(), this function adds neither the time nor a line end.
     FILE* file = g_pLogFp;
     va_list arguments;
     va_start(arguments, format);
@@ -90,7 +92,7 @@ void LogErr(int error, const char* format, ...)
 {
     if (!isLogging())
         return;
-    const int savedErrno = errno;
+    const int savedErrno = errno;  // callers may still use errno after this call
     char errorText[256];
     va_list arguments;
     va_start(arguments, format);

@@ -21,7 +21,9 @@ sockaddr_un getDaemonAddress(socklen_t& length, const std::string& root)
 {
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
-    length = offsetof(sockaddr_un, sun_path) + (root + DAEMON_SOCKET).copy(address.sun_path, sizeof address.sun_path);
+    const std::string path = root + DAEMON_SOCKET;
+    const size_t pathLength = path.copy(address.sun_path, sizeof address.sun_path);
+    length = offsetof(sockaddr_un, sun_path) + pathLength;
     return address;
 }
 
@@ -51,7 +53,7 @@ int readn(int socket, void* buffer, size_t size)
         const ssize_t count = readAvailableBytes(socket, static_cast<char*>(buffer) + done, size - done);
         if (count < 0)
             return count;
-        if (count == 0)
+        if (count == 0)  // the peer has closed the connection
             break;
         done += count;
     }
@@ -81,6 +83,7 @@ int writen(int socket, const void* buffer, size_t size, int limitMs)
             done += count;
             continue;
         }
+        // Try again after a signal, or when the full buffer of the socket has space again.
         if (count < 0 && (errno == EINTR || (errno == EAGAIN && waitUntilWritable(socket, limitMs))))
             continue;
         perror("writen: write");

@@ -88,6 +88,7 @@ BOE_RESULT BOE_RegisterCallBack(uint32_t jobId, BOE_CALLBACK callback, void* use
     return callJob(jobId, &CBOE_Job::RegisterCallBack, callback, userData);
 }
 
+// Adds a port to the job. A BOE_BATCH_ARG describes one port and its host.
 BOE_RESULT BOE_AddBatchArg(uint32_t jobId, const BOE_BATCH_ARG* port)
 {
     return callJob(jobId,

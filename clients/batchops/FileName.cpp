@@ -43,8 +43,9 @@ static void clearReservationsInChild()
 static const int gForkGuard =
     pthread_atfork([] { gTable.mutex.lock(); }, [] { gTable.mutex.unlock(); }, clearReservationsInChild);
 
-// The returned reference stays valid, because entries are never removed from the table.
-static CBoeFileName::TableEntry& findOrAddTableEntry(const std::string& path)
+// Returns the entry for the name that this file has in repositories. The reference stays valid, because entries are
+// never removed from the table.
+static CBoeFileName::TableEntry& findOrAddNameEntry(const std::string& path)
 {
     char repositoryPath[256];
     GenerateRepositoryNameUNIX(path.c_str(), repositoryPath);
@@ -58,11 +59,11 @@ static CBoeFileName::TableEntry& findOrAddTableEntry(const std::string& path)
 CBoeFileName::CBoeFileName(const std::string& path)
     : m_Path(path),
       m_HasLocalFile(path.find('/') != std::string::npos || access(path.c_str(), R_OK) == 0),
-      m_TableEntry(findOrAddTableEntry(path))
+      m_TableEntry(findOrAddNameEntry(path))
 {
 }
 
-bool CBoeFileName::Reserve()
+bool CBoeFileName::ReserveName()
 {
     const std::lock_guard lock(gTable.mutex);
     // Only a job with a local file copies a file into the repository, where this copy can replace a different file of
@@ -77,13 +78,13 @@ bool CBoeFileName::Reserve()
     return true;
 }
 
-void CBoeFileName::Release()
+void CBoeFileName::ReleaseName()
 {
     const std::lock_guard lock(gTable.mutex);
     m_TableEntry.reservations.erase(this);
 }
 
-bool CBoeFileName::MustUpdateCopies()
+bool CBoeFileName::HasFileChangedSinceLastCall()
 {
     const std::lock_guard lock(gTable.mutex);
     const uint64_t formerChange = std::exchange(m_LastSeenChange, m_TableEntry.changes);

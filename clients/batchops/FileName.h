@@ -16,7 +16,7 @@
 class CBoeFileName {
 public:
     explicit CBoeFileName(const std::string& path);
-    ~CBoeFileName() { Release(); }
+    ~CBoeFileName() { ReleaseName(); }
     CBoeFileName(const CBoeFileName&) = delete;
     CBoeFileName& operator=(const CBoeFileName&) = delete;
 
@@ -24,15 +24,15 @@ public:
     // it is only the name of a file that is already in the repository.
     bool HasLocalFile() const { return m_HasLocalFile; }
 
-    // Reserves the file name, for example "firmware.grp", until Release() is called. Until then, no other job can
+    // Reserves the file name, for example "firmware.grp", until ReleaseName() is called. Until then, no other job can
     // replace the file of this name in the repositories. Returns false if this job would itself replace a file that
     // another job is using.
-    bool Reserve();
-    void Release();
+    bool ReserveName();
+    void ReleaseName();
     // Returns true if the job must import its file, and copy it to all remote hosts. The function assumes that the
     // caller then does this. So the next call returns true only if another job has reserved the name for a different
     // file in the meantime. Call the function only while the name is reserved.
-    bool MustUpdateCopies();
+    bool HasFileChangedSinceLastCall();
 
     struct TableEntry;
 
@@ -40,5 +40,6 @@ private:
     const std::string m_Path;
     const bool m_HasLocalFile;
     TableEntry& m_TableEntry;
-    uint64_t m_LastSeenChange = 0;  // the value of TableEntry::changes at the last call of MustUpdateCopies()
+    // The value of TableEntry::changes at the last call of HasFileChangedSinceLastCall().
+    uint64_t m_LastSeenChange = 0;
 };

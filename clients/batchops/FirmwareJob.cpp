@@ -21,7 +21,7 @@ void CBOE_FwDl_Job::PrepareFile(const char* fileName)
 // remote hosts again, so the function clears their copyStatus.
 void CBOE_FwDl_Job::ImportFileIfChanged()
 {
-    if (!m_NameReservation->MustUpdateCopies())
+    if (!m_NameReservation->HasFileChangedSinceLastCall())
         return;
     if (m_NameReservation->HasLocalFile())
         m_ImportStatus = RM_ImportHBAFileA(m_FileName.c_str());
@@ -32,15 +32,16 @@ void CBOE_FwDl_Job::ImportFileIfChanged()
 
 size_t CBOE_FwDl_Job::CountRemoteHosts()
 {
-    return m_HostList.GetCount() - (m_HostList.GetHostEntry(BOE_LOCAL_HOST) ? 1 : 0);
+    const bool hasLocalHost = m_HostList.GetHostEntry(BOE_LOCAL_HOST) != nullptr;
+    return m_HostList.GetCount() - (hasLocalHost ? 1 : 0);
 }
 
-bool CBOE_FwDl_Job::ReportStatus(BOE_CALLBACK_REASON reason, RM_STATUS status, const CBoeHost& host,
-                                 const HBA_NAME& port)
+bool CBOE_FwDl_Job::ReportFirmwareEvent(BOE_CALLBACK_REASON reason, RM_STATUS status, const CBoeHost& host,
+                                        const HBA_NAME& port)
 {
-    BOE_CALLBACK_RECORD record = CreateRecord(host, port);
+    BOE_CALLBACK_RECORD record = CreateCallbackRecord(host, port);
     record.status = int32_t(status);
-    return Report(reason, record);
+    return ReportEvent(reason, record);
 }
 
 // ---- Copying the file to remote hosts
@@ -76,10 +77,11 @@ void CBOE_FwDl_Job::CopyToHostsWithoutFile()
     });
 }
 
+// Copies the firmware file to a remote host. If silently is set, the callback receives no events for this.
 void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
 {
     if (!silently)
-        ReportStatus(BOE_CB_COPY_START, RM_STATUS_OK, host);
+        ReportFirmwareEvent(BOE_CB_COPY_START, RM_STATUS_OK, host);
     if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled
         return;
     const CBoeHbaInfo& port = *host.GetHostData().begin();  // RM_SendHBAFileA() accepts any port of the host
@@ -92,13 +94,14 @@ void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
         return;
     // If the callback has received the failure, the job skips this host from now on. Otherwise the job later reports
     // the failure for each port of the host.
-    const bool isReported = ReportStatus(status ? BOE_CB_COPY_FAILED : BOE_CB_COPY_SUCCESS, status, host);
+    const bool isReported = ReportFirmwareEvent(status ? BOE_CB_COPY_FAILED : BOE_CB_COPY_SUCCESS, status, host);
     if (isReported && status != RM_STATUS_OK)
         host.VoidDownload();
 }
 
 // ---- Writing the firmware
 
+// Writes the firmware to the ports of all hosts: first to those of the remote hosts, and then to those of this host.
 void CBOE_FwDl_Job::DoBatchDownload()
 {
     CopyToHostsWithoutFile();
@@ -124,20 +127,22 @@ void CBOE_FwDl_Job::DownloadLocalHost()
 
 void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
 {
-    ReportStatus(BOE_CB_FWDL_START, RM_STATUS_OK, host, port.hbaAddress);
+    ReportFirmwareEvent(BOE_CB_FWDL_START, RM_STATUS_OK, host, port.hbaAddress);
     if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled
         return;
-    // If the file could not be copied, do not start the download. The repository may contain an older file of the same
+    // m_ImportStatus is the result of the import on this host, and host.copyStatus the result of the copy to a remote
+    // host. If one of them has failed, do not start the download. The repository may contain an older file of the same
     // name, which would then be written to the port.
     const RM_STATUS copyStatus = m_ImportStatus ? m_ImportStatus : host.copyStatus.value_or(RM_STATUS_OK);
     const bool isFileMissing = copyStatus != RM_STATUS_OK && !BypassesRepository(port);
-    const RM_STATUS status = isFileMissing ? copyStatus : Download(port);
+    const RM_STATUS status = isFileMissing ? copyStatus : DownloadFirmware(port);
     // If the job was paused meanwhile, it reports the result only after the pause. A cancelled job reports no result.
     if (!CheckThreadExec())
         return;
+    // ConvertDownloadStatusToReason() expects the status of a download, so do not pass copyStatus to it.
     const BOE_CALLBACK_REASON reason =
-        isFileMissing ? BOE_CALLBACK_REASON{BOE_CB_FWDL_FAILED} : GetCallbackReason(status);
-    ReportStatus(reason, status, host, port.hbaAddress);
+        isFileMissing ? BOE_CALLBACK_REASON{BOE_CB_FWDL_FAILED} : ConvertDownloadStatusToReason(status);
+    ReportFirmwareEvent(reason, status, host, port.hbaAddress);
 }
 
 bool CBOE_FwDl_Job::BypassesRepository(const CBoeHbaInfo& port) const
@@ -147,13 +152,13 @@ bool CBOE_FwDl_Job::BypassesRepository(const CBoeHbaInfo& port) const
     return supportsFeature(port.proxyAddress, port.hbaAddress, FEATURE_READ_ONLY_ROOT);
 }
 
-RM_STATUS CBOE_FwDl_Job::Download(const CBoeHbaInfo& port) const
+RM_STATUS CBOE_FwDl_Job::DownloadFirmware(const CBoeHbaInfo& port) const
 {
     constexpr uint32_t NO_FLAGS = 0;
     return RM_DownloadFirmwareA(port.proxyAddress, port.hbaAddress, m_FileName.c_str(), NO_FLAGS);
 }
 
-BOE_CALLBACK_REASON CBOE_FwDl_Job::GetCallbackReason(RM_STATUS status) const
+BOE_CALLBACK_REASON CBOE_FwDl_Job::ConvertDownloadStatusToReason(RM_STATUS status) const
 {
     switch (status) {
         case RM_STATUS_OK:
@@ -171,12 +176,12 @@ BOE_CALLBACK_REASON CBOE_FwDl_Job::GetCallbackReason(RM_STATUS status) const
 
 // ---- The FCoE chip
 
-RM_STATUS CBOE_ZozoviFwDl_Job::Download(const CBoeHbaInfo& port) const
+RM_STATUS CBOE_ZozoviFwDl_Job::DownloadFirmware(const CBoeHbaInfo& port) const
 {
     return RM_ZozoviDownloadA(port.proxyAddress, port.hbaAddress, m_FileName.c_str(), DOWNLOAD_TO_CHIP);
 }
 
-BOE_CALLBACK_REASON CBOE_ZozoviFwDl_Job::GetCallbackReason(RM_STATUS status) const
+BOE_CALLBACK_REASON CBOE_ZozoviFwDl_Job::ConvertDownloadStatusToReason(RM_STATUS status) const
 {
     return status == RM_STATUS_OK ? BOE_CB_FWDL_SUCCESS : BOE_CB_FWDL_FAILED;
 }

@@ -10,8 +10,8 @@
 
 class CBOE_FwDl_Job : public CBOE_Job {
 protected:
-    virtual RM_STATUS Download(const CBoeHbaInfo& port) const;
-    virtual BOE_CALLBACK_REASON GetCallbackReason(RM_STATUS status) const;
+    virtual RM_STATUS DownloadFirmware(const CBoeHbaInfo& port) const;
+    virtual BOE_CALLBACK_REASON ConvertDownloadStatusToReason(RM_STATUS status) const;
     // Returns true if the firmware can be written to this port although the repository of its host does not contain the
     // file.
     virtual bool BypassesRepository(const CBoeHbaInfo& port) const;
@@ -24,9 +24,9 @@ private:
     // does not need to reserve the name of its file.
     bool ReserveFileName() override
     {
-        return (IsReadOnlyFS() && CountRemoteHosts() == 0) || m_NameReservation->Reserve();
+        return (IsReadOnlyFS() && CountRemoteHosts() == 0) || m_NameReservation->ReserveName();
     }
-    void ReleaseFileName() override { m_NameReservation->Release(); }
+    void ReleaseFileName() override { m_NameReservation->ReleaseName(); }
     bool HasCopyPhase() const override { return true; }
     void CopyFileToRemoteHosts(bool silently) override;
     void DoBatchDownload() override;
@@ -37,7 +37,8 @@ private:
     void CopyToHostsWithoutFile();
     void CopyFwFile(CBoeHost& host, bool silently);
     void DownloadLocalHost();
-    bool ReportStatus(BOE_CALLBACK_REASON reason, RM_STATUS status, const CBoeHost& host, const HBA_NAME& port = {});
+    bool ReportFirmwareEvent(BOE_CALLBACK_REASON reason, RM_STATUS status, const CBoeHost& host,
+                             const HBA_NAME& port = {});
 
     std::optional<CBoeFileName> m_NameReservation;  // reserves the name of the file in the repositories of all hosts
     RM_STATUS m_ImportStatus = RM_STATUS_OK;
@@ -45,7 +46,7 @@ private:
 
 // A job that writes firmware for the FCoE chip.
 class CBOE_ZozoviFwDl_Job : public CBOE_FwDl_Job {
-    RM_STATUS Download(const CBoeHbaInfo& port) const override;
-    BOE_CALLBACK_REASON GetCallbackReason(RM_STATUS status) const override;
+    RM_STATUS DownloadFirmware(const CBoeHbaInfo& port) const override;
+    BOE_CALLBACK_REASON ConvertDownloadStatusToReason(RM_STATUS status) const override;
     bool BypassesRepository(const CBoeHbaInfo&) const override { return false; }
 };

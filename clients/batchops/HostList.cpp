@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+// Adds a port, and also its host if the list does not contain this host yet.
 void CBOEHostList::AddHostEntry(const BOE_BATCH_ARG& port)
 {
     const std::string name(port.hostName, strnlen(port.hostName, sizeof port.hostName - 1));
@@ -29,6 +30,7 @@ void CBOEHostList::SelectFirstEntry()
     m_Cursor = m_Hosts.begin();
 }
 
+// Returns the host at the cursor, and moves the cursor to the next host. Returns null after the last host.
 CBoeHost* CBOEHostList::GetNextEntry()
 {
     const std::lock_guard lock(m_Lock);

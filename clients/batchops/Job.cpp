@@ -10,6 +10,7 @@ static thread_local bool isThreadInCallback = false;
 
 // ---- Functions of boe.h
 
+// Prepares the file of the job, and starts the job thread. Returns false if the system cannot create a thread.
 bool CBOE_Job::CreateBatchJob(const char* fileName)
 {
     using Share = std::shared_ptr<CBOE_Job>;
@@ -36,6 +37,7 @@ BOE_RESULT CBOE_Job::RegisterCallBack(BOE_CALLBACK callback, void* userData)
     return BOE_RSLT_SUCCESS;
 }
 
+// Adds a port to the job. This is not possible while the job is running.
 BOE_RESULT CBOE_Job::AddBatchArg(const BOE_BATCH_ARG& port)
 {
     const std::lock_guard lock(m_StateLock);
@@ -64,6 +66,8 @@ BOE_RESULT CBOE_Job::BatchJobOp(CURR_OP operation)
     return BOE_RSLT_SUCCESS;
 }
 
+// Starts the copy phase, which copies the file to the remote hosts, but does not write to any port. If wait is set, the
+// function returns at the end of this phase.
 BOE_RESULT CBOE_Job::PreExecuteBatchJob(bool wait)
 {
     std::unique_lock lock(m_StateLock);
@@ -73,7 +77,7 @@ BOE_RESULT CBOE_Job::PreExecuteBatchJob(bool wait)
     const BOE_RESULT result = BatchJobOp(wait ? CURR_OP::SilentPreExecute : CURR_OP::PreExecute);
     if (result != BOE_RSLT_SUCCESS || !wait)
         return result;
-    const uint64_t formerCount = m_CopyPhasesDone;
+    const uint64_t formerCount = m_CopyPhasesDone;  // the job thread increments m_CopyPhasesDone after the phase
     m_StateChange.wait(lock, [&] { return m_CopyPhasesDone != formerCount || m_Cancelled; });
     return m_CopyPhasesDone != formerCount ? BOE_RSLT_SUCCESS : BOE_RSLT_NO_SUCH_JOB;
 }
@@ -87,7 +91,7 @@ BOE_RESULT CBOE_Job::ExecuteBatchJob()
 BOE_RESULT CBOE_Job::PauseBatchJob()
 {
     const std::lock_guard lock(m_StateLock);
-    m_Paused = true;
+    m_Paused = true;  // the threads of the job check this before their next step
     return BOE_RSLT_SUCCESS;
 }
 
@@ -121,6 +125,8 @@ void CBOE_Job::RunPhases()
         if (operation == CURR_OP::None)
             return;
         const bool isExecute = operation == CURR_OP::Execute, isSilent = operation == CURR_OP::SilentPreExecute;
+        // BOE_PreExecuteBatchJob() always runs the copy phase. BOE_ExecuteBatchJob() runs it only if it has not run
+        // yet.
         const bool needsCopyPhase = !isExecute || (HasCopyPhase() && !HasRunCopyPhase());
         if (needsCopyPhase) {
             CopyFileToRemoteHosts(isSilent);
@@ -173,6 +179,7 @@ bool CBOE_Job::EndPhase(bool wasCopyPhase, bool wasLastPhase)
 
 // ---- Workers
 
+// Calls work(host) for each host of the job. This happens on up to `workers` worker threads at the same time.
 void CBOE_Job::ForEachHost(size_t workers, const std::function<void(CBoeHost&)>& work)
 {
     constexpr int ONE_MINUTE = 60'000;
@@ -185,14 +192,18 @@ void CBOE_Job::ForEachHost(size_t workers, const std::function<void(CBoeHost&)>&
     while (!WaitUntilIdle(ONE_MINUTE)) {  // WaitUntilIdle() cannot wait without a limit, so call it again
     }
     TerminateThreads();
-    JobThreadProc();  // processes the hosts on this thread if the system could not create any worker thread
+    // Normally, the workers have processed all hosts, and this call does nothing. If the system could not create any
+    // worker, the call processes the hosts on this thread.
+    JobThreadProc();
 }
 
 void CBOE_Job::CreateJobThreads(size_t count)
 {
+    // The new workers wait until EnableThreads() is called.
     AdjustThreadCount(unsigned(std::min<size_t>(count, MAX_THREADS)), JobThreadEntry, this);
 }
 
+// Each worker thread runs this function. `job` points to the CBOE_Job.
 void CBOE_Job::JobThreadEntry(CRizTpThread* worker, void* job)
 {
     worker->WaitForSignal(CRizThread::NO_TIME_LIMIT);  // EnableThreads() sends the signal when all workers exist
@@ -200,6 +211,8 @@ void CBOE_Job::JobThreadEntry(CRizTpThread* worker, void* job)
     worker->SetIdle();
 }
 
+// Takes hosts from the list, and processes them until no host is left. Several threads run this function at the same
+// time.
 void CBOE_Job::JobThreadProc()
 {
     while (CBoeHost* host = m_HostList.GetNextEntry()) {
@@ -228,14 +241,15 @@ bool CBOE_Job::CheckThreadExec()
 
 // ---- Callbacks
 
-BOE_CALLBACK_RECORD CBOE_Job::CreateRecord(const CBoeHost& host, const HBA_NAME& port)
+BOE_CALLBACK_RECORD CBOE_Job::CreateCallbackRecord(const CBoeHost& host, const HBA_NAME& port)
 {
     BOE_CALLBACK_RECORD record{.hbaAddress = port, .param = {}};
     copyText(record.hostName, host.GetHostName());
     return record;
 }
 
-bool CBOE_Job::Report(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD record)
+// Calls the callback with a copy of the record. So a callback that changes its record does not affect the caller.
+bool CBOE_Job::ReportEvent(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD record)
 {
     return InvokeCallback(reason, &record);
 }

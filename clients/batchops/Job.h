@@ -61,9 +61,9 @@ protected:
     // Waits while the job is paused. Returns false if the job has been cancelled. The caller must then stop its work.
     bool CheckThreadExec();
 
-    static BOE_CALLBACK_RECORD CreateRecord(const CBoeHost& host, const HBA_NAME& port = {});
+    static BOE_CALLBACK_RECORD CreateCallbackRecord(const CBoeHost& host, const HBA_NAME& port = {});
     // Passes the record to the callback. Returns false if there is no callback, or if the job has been cancelled.
-    bool Report(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD record);
+    bool ReportEvent(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD record);
 
     CBOEHostList m_HostList;
 

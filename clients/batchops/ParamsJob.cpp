@@ -7,6 +7,7 @@
 #include "common/Files.h"
 #include "common/TextPieces.h"
 
+// Reads the parameters when the job is created. Later changes of the file have no effect on the job.
 void CBOE_DpDl_Job::PrepareFile(const char* fileName)
 {
     m_Params = ReadParamList(fileName);
@@ -39,18 +40,18 @@ void CBOE_DpDl_Job::DoBatchDownload()
 // receives either all parameters or none.
 void CBOE_DpDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
 {
-    BOE_CALLBACK_RECORD record = CreateRecord(host, port.hbaAddress);
-    Report(BOE_CB_DPDL_START, record);
+    BOE_CALLBACK_RECORD record = CreateCallbackRecord(host, port.hbaAddress);
+    ReportEvent(BOE_CB_DPDL_START, record);
     if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled
         return;
-    bool isComplete = m_Params.has_value();
+    bool isComplete = m_Params.has_value();  // false if the file could not be read
     if (m_Params)
         for (const std::string& entry : *m_Params)
             isComplete &= SetParam(entry, port, host);
     record.param.status = isComplete ? RM_STATUS_OK : RM_STATUS_ERROR;
     // If the job was paused meanwhile, it reports the result only after the pause. A cancelled job reports no result.
     if (CheckThreadExec())
-        Report(isComplete ? BOE_CB_DPDL_SUCCESS : BOE_CB_DPDL_FAILED, record);
+        ReportEvent(isComplete ? BOE_CB_DPDL_SUCCESS : BOE_CB_DPDL_FAILED, record);
 }
 
 // Sets one parameter for a port, and reports a failure. Returns true if the parameter was set. Also returns true if the
@@ -61,9 +62,9 @@ bool CBOE_DpDl_Job::SetParam(const std::string& entry, const CBoeHbaInfo& port, 
     const RM_STATUS status = RM_SetDriverParam(port.proxyAddress, port.hbaAddress, entry.c_str(), flags);
     if (status == RM_STATUS_OK || status == RM_STATUS_ERROR_PARAM_NAME)
         return true;
-    BOE_CALLBACK_RECORD record = CreateRecord(host, port.hbaAddress);
+    BOE_CALLBACK_RECORD record = CreateCallbackRecord(host, port.hbaAddress);
     entry.copy(record.param.paramEntry, sizeof record.param.paramEntry);
     record.param.status = int32_t(status);
-    Report(BOE_CB_DPDL_PARAM_FAILED, record);
+    ReportEvent(BOE_CB_DPDL_PARAM_FAILED, record);
     return false;
 }

@@ -10,6 +10,7 @@ namespace cachedlist {
 
 using namespace std::chrono_literals;
 
+// Returns the cached list of this process. A forked child gets a new list.
 CHbaList& g_HbaList()
 {
     static constinit ProcessWide<CHbaList, AfterFork::Recreate> list;
@@ -38,6 +39,7 @@ void ListCallback::operator()(HbaListEvent type, CHbaListEntry* entry) const
 
 // ---- Start and end
 
+// Clears the list, and starts a thread that adds all ports again. The callback receives each of them as a new port.
 void CHbaList::BuildNewList(const ListCallback& callback)
 {
     const std::lock_guard control(m_controlLock);
@@ -54,9 +56,11 @@ void CHbaList::BuildNewList(const ListCallback& callback)
 
 void CHbaList::startDiscovery()
 {
-    if (!std::exchange(m_registered, true))
+    if (!m_registered) {
+        m_registered = true;
         HBADisc_RegisterCallBack(DiscoveryCallback, DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED,
                                  this);
+    }
     if (m_started)
         return;
     constexpr int STARTED = 1;
@@ -65,6 +69,7 @@ void CHbaList::startDiscovery()
         HBADisc_StartupEx(discInterval.cachedSeconds(), oobDiscInterval.cachedSeconds(), WITH_REMOTE_HOSTS) == STARTED;
 }
 
+// Ends the threads of the list, clears the list, and stops discovery in this process.
 void CHbaList::TerminateDiscovery()
 {
     const std::lock_guard control(m_controlLock);
@@ -85,12 +90,15 @@ void CHbaList::TerminateDiscovery()
 
 // ---- Adding ports
 
+// The fill thread runs this function.
 void* CHbaList::HbaFillListThread(void* list)
 {
     static_cast<CHbaList*>(list)->FillList();
     return nullptr;
 }
 
+// Adds all discovered ports. A push can have added some of them before, so the function skips ports that the list
+// already contains.
 void CHbaList::FillList()
 {
     const std::lock_guard lock(m_listLock);
@@ -102,6 +110,7 @@ void CHbaList::FillList()
             addPort(record, now);
 }
 
+// Returns the entry of this port, or null if the list does not contain the port.
 CHbaListEntry* CHbaList::FindEntry(const hba_discovery_info_V3& record)
 {
     const auto found = m_entries.find(record.info.wwpn);
@@ -122,6 +131,7 @@ void CHbaList::addPort(const hba_discovery_info_V3& record, Clock::time_point no
 {
     CHbaListEntry& entry = m_entries.try_emplace(record.info.wwpn, record, now).first->second;
     entry.lastSeenPass = m_currentPass;
+    // These functions also return what has changed. This does not matter here, because the whole port is new.
     entry.TargetUpdate(record);
     entry.VPortUpdate(record);
     entry.iSCSINamesUpdate();
@@ -131,6 +141,7 @@ void CHbaList::addPort(const hba_discovery_info_V3& record, Clock::time_point no
 
 // ---- Changes
 
+// startDiscovery() registers this function with the discovery client, which calls it after pushes.
 void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 {
     static_cast<CHbaList*>(list)->handlePush(reason);
@@ -144,7 +155,7 @@ void CHbaList::handlePush(uint32_t reason)
     std::unique_lock lock(m_listLock);
     if (!m_registered)
         return;
-    if (m_runningRemovals == 0)
+    if (m_runningRemovals == 0)  // RemoveHosts() explains why it prevents updates
         UpdateList();
     const ListCallback callback = m_callback;
     lock.unlock();
@@ -161,7 +172,7 @@ void CHbaList::handlePush(uint32_t reason)
         } else if (isRemovalCycle) {
             m_isExpirySkipped = false;
         }
-        if (m_onDemandPending.exchange(false))
+        if (m_onDemandPending.exchange(false))  // the program has called HBAList_DoDiscoveryNow()
             callback(HBALIST_ON_DEMAND_CYCLE_DONE, nullptr);
     }
 }
@@ -191,10 +202,13 @@ void CHbaList::updatePort(CHbaListEntry& entry, const hba_discovery_info_V3& rec
             DoClientCallBack(type, entry);
     };
     reportIf(std::exchange(entry.undiscovered, false), HBALIST_REDISCOVERED);
+    // If the callback does not receive the IP address of a host, its change must not be reported either.
     reportIf(entry.HbaInfoUpdate(record, m_callback.supportsProxyIp()), HBALIST_INFO_CHANGED);
     reportIf(entry.TargetUpdate(record), HBALIST_TARGETS_CHANGED);
-    const auto vports = entry.VPortUpdate(record);
-    reportIf(vports != None, vports == Ports ? HBALIST_VPORTS_CHANGED : HBALIST_VPORT_TARGETS_CHANGED);
+    // `Ports` means that the number of virtual ports has changed. All other changes are reported as
+    // HBALIST_VPORT_TARGETS_CHANGED.
+    const auto vportChange = entry.VPortUpdate(record);
+    reportIf(vportChange != None, vportChange == Ports ? HBALIST_VPORTS_CHANGED : HBALIST_VPORT_TARGETS_CHANGED);
     reportIf(entry.iSCSINamesUpdate(), HBALIST_ISCSI_NAMES_CHANGED);
     reportIf(entry.VFuncUpdate(record), HBALIST_VFS_CHANGED);
 }
@@ -221,21 +235,22 @@ void CHbaList::handleMissingPorts(Clock::time_point now)
     }
 }
 
+// The expiry thread runs this function.
 void* CHbaList::HbaExpireHbasThread(void* list)
 {
     static_cast<CHbaList*>(list)->HbaExpireHbasProc();
     return nullptr;
 }
 
-// Runs on the expiry thread. Other threads wake this thread with m_expiryThread.Signal() when a port is missing, when
-// the expiration time changes, or when m_isRemovalCycleDue is set.
+// Removes ports that have expired, until the expiry thread is terminated. Other threads wake this thread with
+// m_expiryThread.Signal() when a port is missing, when the expiration time changes, or when m_isRemovalCycleDue is set.
 void CHbaList::HbaExpireHbasProc()
 {
     constexpr Clock::duration MARGIN = 500ms;      // so that the port has certainly expired when the thread wakes up
     constexpr Clock::duration LONGEST_WAIT = 24h;  // so that the number of milliseconds fits into an int
     while (!m_expiryThread.Terminated()) {
         if (m_isRemovalCycleDue.exchange(false))
-            startCycleAfterRemoval();
+            startRemovalCycle();
         int milliseconds = CRizThread::NO_TIME_LIMIT;
         if (const std::optional<Clock::duration> remaining = removeExpiredPorts())
             milliseconds = int((std::min(*remaining, LONGEST_WAIT) + MARGIN) / 1ms);

@@ -103,7 +103,7 @@ private:
     void HbaExpireHbasProc();
     std::optional<Clock::duration> removeExpiredPorts();
     void handlePush(uint32_t reason);
-    void startCycleAfterRemoval();
+    void startRemovalCycle();
 
     // The functions below must be called with m_listLock locked.
     void startDiscovery();

@@ -18,15 +18,18 @@ static int32_t readSetting(const char* key, int32_t defaultValue)
 DiscoveryInterval::DiscoveryInterval(const IntervalSetting& setting)
     : m_key(setting.key), m_defaultSeconds(setting.defaultSeconds)
 {
-    read();
+    read();  // stores the setting in m_seconds
 }
 
+// Returns the interval that HBAList_GetDiscoveryIntervalInfo() reports. If cycles run only on request, this is the
+// default, and not 0.
 uint32_t DiscoveryInterval::reportedSeconds() const
 {
     const uint32_t seconds = m_seconds;
     return seconds < MIN_INTERVAL ? m_defaultSeconds : seconds;
 }
 
+// Reads the interval from the settings again, because other processes can change it.
 uint32_t DiscoveryInterval::read()
 {
     const auto seconds = uint32_t(readSetting(m_key, int32_t(m_seconds)));
@@ -57,12 +60,15 @@ CHbaList::CHbaList() : m_expirationTime(replaceInvalidExpiration(readSetting(EXP
 
 void CHbaList::SetUndiscoveredHbaExpirationTime(int32_t seconds)
 {
+    // 0 and -1 are the special values HBALIST_EXPIRE_AT_ONCE and HBALIST_EXPIRE_NEVER. Smaller values are invalid.
     seconds = seconds > 0 ? std::max(seconds, MIN_EXPIRATION) : replaceInvalidExpiration(seconds);
     m_expirationTime = seconds;
     m_expiryThread.Signal();
     setDiscConfigIntValue(seconds, EXPIRATION_KEY);
 }
 
+// Reads the expiration time from the settings again. If it has changed, the expiry thread must calculate anew when the
+// next port expires.
 int32_t CHbaList::GetUndiscoveredHbaExpirationTime()
 {
     const int32_t seconds = replaceInvalidExpiration(readSetting(EXPIRATION_KEY, m_expirationTime));
@@ -80,6 +86,8 @@ void CHbaList::DoDiscoveryNow()
     HBADisc_StartDiscoveryCycle();
 }
 
+// The callback will not receive the end of the cycle that DoDiscoveryNow() has requested. The cycle itself continues,
+// because the client library cannot stop it.
 void CHbaList::KillDiscoveryCycle()
 {
     if (m_onDemandPending.exchange(false))
@@ -118,16 +126,17 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
     // Decrement m_runningRemovals before the removal cycle starts, because the push at the end of this cycle must
     // update the list.
     --m_runningRemovals;
-    startCycleAfterRemoval();
+    startRemovalCycle();
     return hasRemovedHost;
 }
 
 // Starts the removal cycle: a discovery cycle that does not find the ports of the removed hosts any more. It cannot
 // start while another cycle is running. That cycle may have read these ports before the hosts were removed, so it
 // cannot replace the removal cycle. When it has ended, the expiry thread calls this function again.
-void CHbaList::startCycleAfterRemoval()
+void CHbaList::startRemovalCycle()
 {
-    // Set the flag before the request, because the running cycle may end before HBADisc_StartDiscoveryCycle() returns.
+    // Assume that the request will be refused, and correct this afterwards. If the flag were set only after the
+    // request, the running cycle could end before that, and handlePush() would not see the flag.
     m_isRemovalCycleRefused = true;
     if (HBADisc_StartDiscoveryCycle())
         m_isRemovalCycleRefused = false;

@@ -59,14 +59,16 @@ static bool updateFoundOn(hba_discovery_info_V3& cached, const hba_discovery_inf
 // example the bytes after an IPv4 address.
 static bool updateProxyIp(RM_IP_INFO& cached, const RM_IP_INFO& newer)
 {
-    const size_t length = addressLength(newer.flags & RM_IP_V6);
-    const bool isSame = cached.port == newer.port && !((cached.flags ^ newer.flags) & RM_IP_V6) &&
-                        memcmp(cached.address, newer.address, length) == 0;
-    return !isSame && updateValue(cached, newer);
+    const bool wasIpv6 = cached.flags & RM_IP_V6, isIpv6 = newer.flags & RM_IP_V6;
+    if (cached.port == newer.port && wasIpv6 == isIpv6 &&
+        memcmp(cached.address, newer.address, addressLength(isIpv6)) == 0)
+        return false;
+    cached = newer;
+    return true;
 }
 
-// Updates only the fields that are listed below. Other fields, such as the manufacturer, keep the value that they had
-// when the port was added.
+// Updates the data of the port, and returns whether they have changed. Updates only the fields that are listed below.
+// Other fields, such as the manufacturer, keep the value that they had when the port was added.
 bool CHbaListEntry::HbaInfoUpdate(const hba_discovery_info_V3& record, bool includesProxyIp)
 {
     hba_discovery_info_V3& cached = m_discInfo;
@@ -118,7 +120,7 @@ static bool isUnchangedIscsiTarget(const RM_NodeInfoEntry& first, const RM_NodeI
 {
     constexpr uint8_t STATE = ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED;
     const auto a = loadLe<_RM_ISCSI_TARGET>(&first), b = loadLe<_RM_ISCSI_TARGET>(&second);
-    return isSameText(a.name, b.name) && isSameText(a.alias, b.alias) && !((a.flags ^ b.flags) & STATE);
+    return isSameText(a.name, b.name) && isSameText(a.alias, b.alias) && (a.flags & STATE) == (b.flags & STATE);
 }
 
 // Returns whether both lists contain the same targets, in any order. The comparison is fast if the order is the same,
@@ -129,6 +131,7 @@ static bool haveSameTargets(const Targets& cached, const Targets& newer,
     return std::ranges::is_permutation(cached, newer, isUnchanged);
 }
 
+// Reads the targets of the port again, and returns whether they have changed.
 bool CHbaListEntry::TargetUpdate(const hba_discovery_info_V3& record)
 {
     const auto readTargets = [&](RM_NodeInfoEntry* entries, uint32_t* count) {
@@ -145,6 +148,7 @@ bool CHbaListEntry::TargetUpdate(const hba_discovery_info_V3& record)
 
 // ---- Virtual ports
 
+// Reads the virtual ports and their targets again, and returns what has changed.
 CHbaListEntry::VPortChange CHbaListEntry::VPortUpdate(const hba_discovery_info_V3& record)
 {
     const auto readVports = [&](discovery_vport_info* entries, uint32_t* count) {
@@ -217,6 +221,7 @@ bool CHbaListEntry::VFuncUpdate(const hba_discovery_info_V3& record)
 
 // ---- The records of callbacks
 
+// Returns null for an empty list, as hbalist.h promises. std::vector::data() may return another pointer.
 template <typename Entry>
 static Entry* dataOrNull(std::vector<Entry>& entries)
 {

@@ -15,7 +15,7 @@ void HBAList_EnumHbas(HbaListCallBack callback, void* userData)
 // Starts the list for HBAList_EnumHbasV2() and its later versions. Unlike HBAList_EnumHbas(), these versions also wait
 // for two seconds, in which the callback can receive the ports. Then they copy the file of CIM hosts to the table of
 // CIM hosts in the management library (see RmCim.h).
-static void buildListV2OrLater(const cachedlist::ListCallback& callback)
+static void buildListAndWaitForPorts(const cachedlist::ListCallback& callback)
 {
     constexpr uint32_t DELAY_US = 2'000'000;
     g_HbaList().BuildNewList(callback);
@@ -25,22 +25,22 @@ static void buildListV2OrLater(const cachedlist::ListCallback& callback)
 
 void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData)
 {
-    buildListV2OrLater({callback, userData});
+    buildListAndWaitForPorts({callback, userData});
 }
 
 void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData)
 {
-    buildListV2OrLater({callback, userData});
+    buildListAndWaitForPorts({callback, userData});
 }
 
 void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData)
 {
-    buildListV2OrLater({callback, userData});
+    buildListAndWaitForPorts({callback, userData});
 }
 
 void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData)
 {
-    buildListV2OrLater({callback, userData});
+    buildListAndWaitForPorts({callback, userData});
 }
 
 void HBAList_TerminateEnum()
@@ -110,12 +110,18 @@ void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info)
 {
     const DiscoveryInterval &inBand = g_HbaList().discInterval, &outOfBand = g_HbaList().oobDiscInterval;
     if (info)
-        *info = {inBand.reportedSeconds(),    inBand.defaultSeconds(),    MIN_INTERVAL,
-                 outOfBand.reportedSeconds(), outOfBand.defaultSeconds(), MIN_INTERVAL};
+        *info = {.interval = inBand.reportedSeconds(),
+                 .defaultInterval = inBand.defaultSeconds(),
+                 .minInterval = MIN_INTERVAL,
+                 .oobInterval = outOfBand.reportedSeconds(),
+                 .defaultOobInterval = outOfBand.defaultSeconds(),
+                 .minOobInterval = MIN_INTERVAL};
 }
 
 // ---- Hosts
 
+// Receives the result of a call that adds a host, and returns it unchanged. Starts a discovery cycle if the host was
+// added and startCycle is not 0.
 static int startCycleIfHostAdded(int result, uint32_t startCycle)
 {
     if (result == OOB_HOST_ADDED && startCycle)

@@ -15,6 +15,7 @@ constexpr auto THREAD_END_LIMIT = std::chrono::seconds(5);
 constexpr auto REGISTRATION_LIMIT = std::chrono::seconds(5);
 constexpr uint32_t ALL_REASONS = DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED;
 
+// Returns the client object of this process. A forked child gets a new object.
 DiscoveryClient& DiscoveryClient::get()
 {
     static constinit ProcessWide<DiscoveryClient, AfterFork::Recreate> client;
@@ -27,6 +28,7 @@ static std::mutex gListLock;
 // Null before Startup() and after Terminate(). The object is never destroyed, because threads may still use it after
 // the end of main().
 static DiscoveryListPtr& gList = *new DiscoveryListPtr;
+// Runs after a fork, in both processes. The list was locked during the fork, so that the child gets a complete list.
 static void unlockList()
 {
     gListLock.unlock();
@@ -50,6 +52,8 @@ DiscoveryListPtr DiscoveryClient::currentList()
     return std::make_shared<DiscoveryList>();
 }
 
+// Returns whether discovery has been started in this process, or in the parent of this forked child. gList is null
+// before Startup() and after Terminate().
 bool DiscoveryClient::isStarted()
 {
     const std::lock_guard lock(gListLock);
@@ -68,13 +72,14 @@ DiscoveryClient::DiscoveryClient()
     setStateBits(STATE_CALLBACKS | STATE_PENDING);
 }
 
+// Reads the first list of ports from the daemon, and starts the daemon if necessary.
 bool DiscoveryClient::Startup()
 {
     configLogging(g_pLogFp, g_nLogMode);
     // Terminate() changes m_generation. So isCurrent(generation) later shows whether Terminate() has been called in the
     // meantime.
     const uint32_t generation = m_generation;
-    setStateBits(STATE_CALLBACKS | STATE_PENDING);
+    setStateBits(STATE_CALLBACKS | STATE_PENDING);  // the first push counts as the reply to this call
     const uint64_t listNumber = ++m_lastListNumber;
     const Descriptor socket = ConnectToServer(DISC_REQ_GET_LIST);
     if (!socket) {
@@ -90,16 +95,16 @@ bool DiscoveryClient::Startup()
     return isCurrent(generation);
 }
 
-DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, uint64_t number, DiscoveryListPtr list)
+// Makes this list the current list, unless the current list is newer. The numbers of the lists show which one is newer.
+DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, uint64_t listNumber, DiscoveryListPtr list)
 {
     std::lock_guard lock(m_lock);
     if (!isCurrent(generation))
         return nullptr;
-    m_change.notify_all();  // client threads wait in waitForStartup() for the first list before they register
-    // A newer list has arrived before this one.
-    if (number < m_listNumber)
+    m_change.notify_all();          // client threads wait in waitUntilStarted() for the first list before they register
+    if (listNumber < m_listNumber)  // a newer list has arrived before this one
         return nullptr;
-    m_listNumber = number;
+    m_listNumber = listNumber;
     return replaceList(std::move(list));
 }
 
@@ -118,6 +123,7 @@ void DiscoveryClient::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, 
     LogMsg("HBADisc_RegisterCallBack: Calling pthread_create with request = %x", DISC_REQ_REGISTER);
     const auto registration = std::make_shared<Registration>(m_generation);
     try {
+        // The new thread waits for m_lock before it uses m_registrations, so the registration can be added afterwards.
         std::thread([this, registration] { ClientThread(*registration); }).detach();
         m_registrations.push_back(registration.get());
     } catch (const std::system_error& error) {
@@ -143,17 +149,19 @@ void DiscoveryClient::Terminate()
     uint32_t endedGeneration;
     {
         std::lock_guard lock(m_lock);
-        endedGeneration = m_generation++;
+        endedGeneration = m_generation++;  // all client threads of this generation will stop
         replaceList(nullptr);
         for (const Registration* registration : m_registrations)
             if (registration->id)
                 ids.push_back(registration->id);
         m_change.notify_all();
     }
+    // The daemon may reply slowly, so m_lock is not held any more.
     Unregister(ids);
-    endThreads(endedGeneration);
+    endClientThreads(endedGeneration);
 }
 
+// Sends a request to the daemon for each of these registrations, so that the daemon ends it.
 void DiscoveryClient::Unregister(const std::vector<RegistrationId>& ids)
 {
     LogMsg("Unregister: g_RegListIdx = %d", int(ids.size()));
@@ -172,7 +180,7 @@ void DiscoveryClient::Unregister(const std::vector<RegistrationId>& ids)
 // Ends the client threads of this generation and of all earlier generations (see m_generation). Normally the daemon
 // closes the connections of these threads when they have unregistered, which ends the threads. In case the daemon
 // hangs, the function also shuts down the connections itself.
-void DiscoveryClient::endThreads(uint32_t generation)
+void DiscoveryClient::endClientThreads(uint32_t generation)
 {
     std::unique_lock lock(m_lock);
     const auto isObsolete = [=](const Registration* registration) { return registration->generation <= generation; };

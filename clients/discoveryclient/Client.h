@@ -70,7 +70,7 @@ private:
 
     static bool isStarted();
     void ClientThread(Registration& registration);
-    bool waitForStartup(uint32_t generation);
+    bool waitUntilStarted(uint32_t generation);
     Descriptor connectToNextDaemon(uint32_t generation);
     bool receivePushes(Registration& registration, Descriptor socket, bool isReconnect);
     void requestCycleForLostReply();
@@ -81,18 +81,18 @@ private:
     int RegListAdd(Registration& registration, RegistrationId id);
 
     int ProcessDiscoveryData(const Registration& registration, bool isReconnect);
-    void handlePush(uint32_t generation, Push push, bool isFirst);
-    bool clearCompletedRequests(uint32_t reason, bool isFirst);
+    void handlePush(uint32_t generation, Push push, bool isFirstPush);
+    bool clearCompletedRequests(uint32_t reason, bool isFirstPush);
     // Replaces the current list, and returns the former list, which may be null. If the current list is newer, or if
     // Terminate() has been called, the function changes nothing and returns null.
-    DiscoveryListPtr UpdateDiscoveryLists(uint32_t generation, uint64_t number, DiscoveryListPtr list);
+    DiscoveryListPtr UpdateDiscoveryLists(uint32_t generation, uint64_t listNumber, DiscoveryListPtr list);
     void DoCallBack(uint32_t generation, uint32_t pushReason, bool isReply);
 
     int ReadDiscoveryData(const Descriptor& socket, uint32_t generation, Push& push);
     bool readNumber(const Descriptor& socket, uint32_t generation, const char* name, uint32_t& number);
 
     void Unregister(const std::vector<RegistrationId>& ids);
-    void endThreads(uint32_t generation);
+    void endClientThreads(uint32_t generation);
     bool isCurrent(uint32_t generation) const { return m_generation == generation; }
 
     static thread_local const DiscoveryClient* m_clientOfThread;  // only client threads set this pointer

@@ -12,11 +12,12 @@ constexpr std::chrono::milliseconds RECONNECT_PAUSE(500);
 
 thread_local const DiscoveryClient* DiscoveryClient::m_clientOfThread = nullptr;
 
+// Each client thread runs this function. It registers with the daemon, and handles pushes until Terminate() is called.
 void DiscoveryClient::ClientThread(Registration& registration)
 {
     m_clientOfThread = this;
     LogMsg("ClientThread: Waiting for Startup to be finish...");
-    if (waitForStartup(registration.generation)) {
+    if (waitUntilStarted(registration.generation)) {
         LogMsg("ClientThread: Calling ConnectToServer with request of %x...", DISC_REQ_REGISTER);
         Descriptor socket = ConnectToServer(DISC_REQ_REGISTER);
         if (!socket)
@@ -41,7 +42,8 @@ void DiscoveryClient::ClientThread(Registration& registration)
     m_change.notify_all();
 }
 
-bool DiscoveryClient::waitForStartup(uint32_t generation)
+// Waits until Startup() has read the first list. Returns false if Terminate() is called instead.
+bool DiscoveryClient::waitUntilStarted(uint32_t generation)
 {
     std::unique_lock lock(m_lock);
     m_change.wait(lock, [&] { return isStarted() || !isCurrent(generation); });
@@ -98,7 +100,8 @@ void DiscoveryClient::requestCycleForLostReply()
 }
 
 // Reads the current list of the daemon. The list may have changed before this thread has registered, and the next push
-// can take long if scheduled cycles are switched off. After a failure, the function tries again until a push arrives.
+// can take long if scheduled cycles are switched off. After a failure, the function tries again until a push arrives,
+// because a push contains the current list.
 void DiscoveryClient::readListAfterRegistration(Registration& registration)
 {
     pollfd pushSource{registration.pushConnection.get(), POLLIN, 0};
@@ -109,7 +112,8 @@ void DiscoveryClient::readListAfterRegistration(Registration& registration)
     }
 }
 
-static bool areEqual(const DiscoveryList& first, const DiscoveryList& second)
+// Compares the bytes that the daemon sends for each port, because PushedPort has no operator==.
+static bool haveSamePorts(const DiscoveryList& first, const DiscoveryList& second)
 {
     const auto bytes = [](PushedPort port) { return serializePushedPort(port); };
     return std::ranges::equal(first, second, {}, bytes, bytes);
@@ -138,17 +142,20 @@ bool DiscoveryClient::refreshList(Registration& registration)
                         waitForListUntilPush(registration.listConnection, registration.pushConnection) &&
                         ReadDiscoveryData(registration.listConnection, registration.generation, push) == 0;
     setConnection(registration.listConnection, Descriptor());
+    if (!isRead)
+        return false;
     // Reason 0 means that discovery in the daemon has not called its callback yet. The daemon will send a push after
     // the first callback.
-    if (!isRead || !push.reason)
-        return isRead;
+    if (!push.reason)
+        return true;
     const auto list = std::make_shared<DiscoveryList>(std::move(push.ports));
     const DiscoveryListPtr formerList = UpdateDiscoveryLists(registration.generation, listNumber, list);
-    if (formerList && !areEqual(*formerList, *list) && m_state & STATE_CALLBACKS)
+    if (formerList && !haveSamePorts(*formerList, *list) && m_state & STATE_CALLBACKS)
         DoCallBack(registration.generation, DISC_REASON_CHANGED, /* isReply */ false);
     return true;
 }
 
+// Sets one of the two connections of a registration. Other threads may read them, so this needs the lock.
 void DiscoveryClient::setConnection(Descriptor& destination, Descriptor connection)
 {
     std::lock_guard lock(m_lock);
@@ -187,9 +194,10 @@ int DiscoveryClient::RegListAdd(Registration& registration, RegistrationId id)
 
 // ---- Pushes
 
+// Receives and handles pushes until the connection is lost or Terminate() is called.
 int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool isReconnect)
 {
-    for (bool isFirst = true; isCurrent(registration.generation); isFirst = false) {
+    for (bool isFirstPush = true; isCurrent(registration.generation); isFirstPush = false) {
         Push push;
         if (ReadDiscoveryData(registration.pushConnection, registration.generation, push) != 0) {
             if (isCurrent(registration.generation))
@@ -198,14 +206,16 @@ int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool
         }
         // The push at the end of a directed update may have been lost with the former connection. So the first push
         // after a reconnection also reports this end.
-        if (isFirst && isReconnect && m_state & STATE_DIRECTED)
+        if (isFirstPush && isReconnect && m_state & STATE_DIRECTED)
             push.reason |= DISC_REASON_DIRECTED;
-        handlePush(registration.generation, std::move(push), isFirst);
+        handlePush(registration.generation, std::move(push), isFirstPush);
     }
     return 0;
 }
 
-void DiscoveryClient::handlePush(uint32_t generation, Push push, bool isFirst)
+// Stores the pushed list, and calls the callback. Ignores a push that reports neither a change nor the end of a
+// request. isFirstPush is true for the first push after a registration.
+void DiscoveryClient::handlePush(uint32_t generation, Push push, bool isFirstPush)
 {
     if (!isCurrent(generation))  // after Terminate(), the next Startup() may already use m_state
         return;
@@ -215,7 +225,7 @@ void DiscoveryClient::handlePush(uint32_t generation, Push push, bool isFirst)
     const bool isDirected = push.reason & DISC_REASON_DIRECTED;
     if (isDirected)
         clearStateBits(STATE_DIRECTED);
-    const bool isReply = clearCompletedRequests(push.reason, isFirst);
+    const bool isReply = clearCompletedRequests(push.reason, isFirstPush);
     if (!isChanged && !isDirected && !isReply)
         return;
     UpdateDiscoveryLists(generation, ++m_lastListNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
@@ -228,10 +238,10 @@ void DiscoveryClient::handlePush(uint32_t generation, Push push, bool isFirst)
 // The first push after a registration also completes a requested cycle, because this thread may have missed the push at
 // the end of the cycle. While this process is still waiting for the end of a requested cycle, the function returns
 // false, so that the callback does not report the end of this cycle too early.
-bool DiscoveryClient::clearCompletedRequests(uint32_t reason, bool isFirst)
+bool DiscoveryClient::clearCompletedRequests(uint32_t reason, bool isFirstPush)
 {
     uint32_t completed = STATE_PENDING;
-    if (isFirst || reason & DISC_REASON_FORCED)
+    if (isFirstPush || reason & DISC_REASON_FORCED)
         completed |= STATE_FORCED_CYCLE;
     const uint32_t formerState = m_state.fetch_and(~completed);
     const bool hasCompletedRequest = formerState & completed;
@@ -260,9 +270,12 @@ static uint32_t selectCallbackReason(uint32_t mask, uint32_t pushReason, bool is
     return 0;
 }
 
+// Calls the callback of the program if its mask allows this. isReply says whether the push completes a request of this
+// process.
 void DiscoveryClient::DoCallBack(uint32_t generation, uint32_t pushReason, bool isReply)
 {
     std::unique_lock lock(m_lock);
+    // Copy these members, because the lock must not be held during the callback.
     const auto callback = m_callback;
     void* const userArgument = m_userArgument;
     const uint32_t reason = selectCallbackReason(m_mask, pushReason, isReply);

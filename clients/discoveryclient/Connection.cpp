@@ -25,9 +25,11 @@ constexpr uint32_t SCRIPT_START_PAUSE = 4 * ONE_SECOND;
 
 enum class Parent { PROCESS_1, ANY };
 
+// Returns the process id of the daemon, or 0. A daemon in the background is usually a child of process 1.
 static pid_t findDaemon(Parent parent)
 {
-    return findProcess(DAEMON_NAME, parent == Parent::PROCESS_1,
+    const bool mustBeChildOfProcess1 = parent == Parent::PROCESS_1;
+    return findProcess(DAEMON_NAME, mustBeChildOfProcess1,
                        [](const char* path) { LogErr(errno, "GetDiscServerPid: fopen of %s failed", path); });
 }
 
@@ -48,11 +50,12 @@ static bool startDaemonByAgent()
     HBA_NAME agent{};
     if (RM_RemoteOOBHostAddrV2("127.0.0.1", port, &address) != RM_STATUS_OK)
         return false;
+    // Calls to an agent need its address in the form of an HBA_NAME. This function sets `agent` to this address.
     RM_AddOOBAddressToLookupTable(&agent, address);
     constexpr uint64_t UNUSED = 0;
     if (RM_StartDiscoveryDaemon(agent, UNUSED) != RM_STATUS_OK)
         return false;
-    riz_usleep(AGENT_START_PAUSE);
+    riz_usleep(AGENT_START_PAUSE);  // the daemon needs some time until it accepts connections
     return true;
 }
 
@@ -117,9 +120,10 @@ static bool connectIfDaemonHasOwnTmp(Descriptor& socket, pid_t daemonPid)
     return !isSameTmp && tryToConnectToDaemon(socket, root);
 }
 
-// Like connectIfDaemonHasOwnTmp(), but searches for the process of the daemon itself. This search is slow, because it
-// reads all processes of the host. While no daemon is running, each client thread calls this function twice a second.
-// So after a failure, the function does not search again for PROCESS_SEARCH_PAUSE.
+// Searches for the process of the daemon. If this process and the daemon have different /tmp directories, the function
+// connects to the socket in the /tmp of the daemon. The search is slow, because it reads all processes of the host.
+// While no daemon is running, each client thread calls this function twice a second. So after a failure, the function
+// does not search again for PROCESS_SEARCH_PAUSE.
 static bool findDaemonAndConnectIfItHasOwnTmp(Descriptor& socket)
 {
     using Clock = std::chrono::steady_clock;
@@ -178,6 +182,7 @@ static bool connectOrStartDaemon(Descriptor& socket)
         return true;
     if (!socket)  // the system cannot create sockets, so a new daemon could not be reached either
         return false;
+    // If this process and the daemon have different /tmp directories, the socket is in the /tmp of the daemon.
     const pid_t daemonPid = GetDiscServerPid();
     if (daemonPid && connectIfDaemonHasOwnTmp(socket, daemonPid))
         return true;
@@ -188,6 +193,7 @@ static bool connectOrStartDaemon(Descriptor& socket)
     return connectToStartingDaemon(socket);
 }
 
+// Connects to the daemon, starts the daemon if necessary, and sends the code of a request.
 Descriptor ConnectToServer(DaemonRequest request, const std::function<void()>& onConnection)
 {
     DiscoveryClient::get();  // opens the log in a forked child
@@ -210,13 +216,13 @@ Descriptor ConnectToRunningServer(DaemonRequest request)
 bool writeField(const Descriptor& socket, const char* caller, const FieldLogText& field, const void* data, size_t size)
 {
     LogMsg("%s: calling writen on socket %d trying to write %s%s.", caller, socket.get(), field.name,
-           field.value.c_str());
+           field.textBeforeWrite.c_str());
     const int written = writen(socket.get(), data, size);
     if (written != int(size)) {
         LogErr(errno, "%s: only wrote %d bytes out of %d bytes for %s", caller, written, int(size), field.name);
         return false;
     }
     LogMsg("%s: writen on socket %d trying to write %s%s completed", caller, socket.get(), field.name,
-           field.valueWritten.c_str());
+           field.textAfterWrite.c_str());
     return true;
 }

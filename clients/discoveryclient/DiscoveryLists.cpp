@@ -51,7 +51,7 @@ static HBA_NAME convertProxyHost(const hba_discovery_info_V3& port)
 // The caller must not hold gIteration.lock, because this function also locks the table of IP addresses. A thread that
 // calls fork() takes both locks, perhaps in the opposite order. The two threads could then wait for each other forever.
 template <typename Record>
-static void copyRecord(const PushedPort& port, Record* record)
+static void copyPortToRecord(const PushedPort& port, Record* record)
 {
     static_assert(sizeof(Record) <= sizeof port.info);
     if (!record)
@@ -60,6 +60,7 @@ static void copyRecord(const PushedPort& port, Record* record)
     record->proxyHost = convertProxyHost(port.info);
 }
 
+// Begins an iteration over the current list, and copies its first port. Returns the number of ports.
 template <typename Record>
 static int getFirstPort(Record* record)
 {
@@ -76,10 +77,11 @@ static int getFirstPort(Record* record)
     iteration.position = 0;
     lock.unlock();
     if (!list->empty())
-        copyRecord(list->front(), record);
+        copyPortToRecord(list->front(), record);
     return int(list->size());
 }
 
+// Copies the next port of the iteration. Returns 1, or 0 at the end of the list.
 template <typename Record>
 static int getNextPort(Record* record)
 {
@@ -88,12 +90,12 @@ static int getNextPort(Record* record)
     if (!iteration.list || iteration.position >= iteration.list->size())
         return 0;
     ++iteration.position;
-    if (iteration.position == iteration.list->size())
+    if (iteration.position == iteration.list->size())  // the former port was the last one
         return 0;
     // This pointer keeps the whole list in memory after the lock is released.
     const std::shared_ptr<const PushedPort> port(iteration.list, &(*iteration.list)[iteration.position]);
     lock.unlock();
-    copyRecord(*port, record);
+    copyPortToRecord(*port, record);
     return 1;
 }
 
@@ -123,6 +125,7 @@ int HBADisc_GetFirstSystem(system_discovery_info*)
     return 0;
 }
 
+// Not supported, like HBADisc_GetFirstSystem(): always returns 0.
 int HBADisc_GetNextSystem(system_discovery_info*)
 {
     return 0;
@@ -141,6 +144,7 @@ static std::shared_ptr<const PushedPort> findPort(HBA_NAME name)
         return nullptr;
     const auto hasName = [&](const PushedPort& port) { return port.info.info.wwpn == name; };
     const DiscoveryList& ports = *iteration.list;
+    // Programs usually read the details of the current port, so this is often the right port without a search.
     if (iteration.position < ports.size() && hasName(ports[iteration.position]))
         return {iteration.list, &ports[iteration.position]};
     const auto found = std::find_if(ports.rbegin(), ports.rend(), hasName);

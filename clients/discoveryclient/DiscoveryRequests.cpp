@@ -12,6 +12,7 @@ constexpr int REQUEST_FAILED = 2;  // returned by functions that change the host
 
 // ---- Start, end and callbacks
 
+// The interval has no effect, because the daemon has its own interval for all clients.
 int HBADisc_Startup(uint32_t)
 {
     return DiscoveryClient::get().Startup();
@@ -52,10 +53,10 @@ void HBADisc_PauseDiscovery()
     DiscoveryClient::get().clearStateBits(STATE_CALLBACKS);
 }
 
-// The next two functions do nothing, because a client of the daemon can neither stop a cycle nor find out whether a
-// cycle is running.
+// Does nothing, because a client of the daemon cannot stop a cycle.
 void HBADisc_KillDiscoveryCycle() {}
 
+// Always returns 0, because a client of the daemon cannot find out whether a cycle is running.
 int HBADisc_InDiscoveryCycle()
 {
     return 0;
@@ -154,7 +155,8 @@ static bool writeHostLength(const Descriptor& socket, const char* caller, int32_
 {
     const std::string text = std::to_string(length);
     // The log contains the length twice: in angle brackets before it is written, and without them afterwards.
-    const FieldLogText logText = {"nHostLen", " = <" + text + ">", " = " + text};
+    const FieldLogText logText = {
+        .name = "nHostLen", .textBeforeWrite = " = <" + text + ">", .textAfterWrite = " = " + text};
     return writeField(socket, caller, logText, &length, sizeof length);
 }
 
@@ -191,6 +193,8 @@ int HBADisc_RemoveOOBHostA(char* host)
     return readStatus(socket, caller, "remove status").value_or(NOT_REMOVED);
 }
 
+// Adds a CIM host to the host list of the daemon, or removes it. request is DISC_REQ_ADD_CIM_HOST or
+// DISC_REQ_REMOVE_CIM_HOST.
 int AddRemoveCimHost(CIMCredentials* credentials, int32_t request)
 {
     constexpr char caller[] = "AddRemoveCimHost";

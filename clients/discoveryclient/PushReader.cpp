@@ -20,7 +20,8 @@ static constexpr struct {
     {"ERROR: ", "virtual function info"},
 };
 
-static bool readPiece(const Descriptor& socket, PushPiece piece, void* data, size_t size)
+// Reads one piece of a port (see transferPort()), and logs this. PIECE_TEXTS contains the texts for the log.
+static bool readPushPiece(const Descriptor& socket, PushPiece piece, void* data, size_t size)
 {
     const auto& texts = PIECE_TEXTS[int(piece)];
     LogMsg("ReadDiscoveryData: Calling readn(%s) for %d bytes on socket %d", texts.recordName, int(size), socket.get());
@@ -61,13 +62,16 @@ bool DiscoveryClient::readNumber(const Descriptor& socket, uint32_t generation, 
     return false;
 }
 
+// Reads a list of ports: a push, or the reply to DISC_REQ_GET_LIST. Returns 0, or -1 after a failure.
 int DiscoveryClient::ReadDiscoveryData(const Descriptor& socket, uint32_t generation, Push& push)
 try {
     uint32_t count;
     if (!readNumber(socket, generation, "g_cbReason", push.reason) ||
         !readNumber(socket, generation, "hbaCount", count))
         return -1;
-    const auto read = [&](PushPiece piece, void* data, size_t size) { return readPiece(socket, piece, data, size); };
+    const auto read = [&](PushPiece piece, void* data, size_t size) {
+        return readPushPiece(socket, piece, data, size);
+    };
     while (push.ports.size() < count) {
         if (!transferPort(push.ports.emplace_back(), read))
             return -1;

@@ -73,7 +73,7 @@ bool canUserReadPortList(const char* user)
 
 RunningDaemon::RunningDaemon(const std::function<int()>& run) : m_process(fork())
 {
-    if (m_process == 0)
+    if (m_process == 0)  // in the child
         _exit(run());
 }
 
@@ -96,40 +96,43 @@ int RunningDaemon::wait()
     m_process = -1;
     if (ended < 0)
         return -1;
-    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+    constexpr int KILLED_BY_SIGNAL = 128;  // a shell adds this number, too
+    return WIFEXITED(status) ? WEXITSTATUS(status) : KILLED_BY_SIGNAL + WTERMSIG(status);
 }
 
 int runDaemonWith(std::string argument)
 {
     char name[] = "daemon";
     char* arguments[] = {name, argument.data(), nullptr};
-    return runDaemon(argument.empty() ? 1 : 2, arguments);
+    const int argumentCount = argument.empty() ? 1 : 2;  // with the name of the program
+    return runDaemon(argumentCount, arguments);
 }
 
-int runInBackground()
+int runDaemonInBackground()
 {
     return runDaemonWith("");
 }
 
-int runInForeground()
+int runDaemonInForeground()
 {
     return runDaemonWith("-debug");
 }
 
 static int execDaemon(const char* argument)
 {
+    // This test is in the folder "tests" of the build, and the daemon in the folder "bin" beside it.
     const auto tests = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     execl((tests.parent_path() / "bin" / DAEMON_NAME).c_str(), DAEMON_NAME, argument, nullptr);
     constexpr int NOT_STARTED = 127;  // the exit status of a shell that cannot start a program
     return NOT_STARTED;
 }
 
-int execInBackground()
+int execDaemonInBackground()
 {
     return execDaemon(nullptr);
 }
 
-int execInForeground()
+int execDaemonInForeground()
 {
     return execDaemon("-debug");
 }

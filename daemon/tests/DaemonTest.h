@@ -96,7 +96,7 @@ bool canUserReadPortList(const char* user);
 class RunningDaemon {
 public:
     // Starts a child process, which calls run() and returns the result as its exit status. Normally, run is a function
-    // that starts the daemon, such as runInForeground() or execInForeground().
+    // that starts the daemon, such as runDaemonInForeground() or execDaemonInForeground().
     explicit RunningDaemon(const std::function<int()>& run);
     RunningDaemon(const RunningDaemon&) = delete;
     RunningDaemon& operator=(const RunningDaemon&) = delete;
@@ -126,12 +126,12 @@ private:
 
 // Calls runDaemon() with this argument, or without arguments if the text is empty.
 int runDaemonWith(std::string argument);
-// runInBackground() calls runDaemon() without arguments: the daemon gives up its terminal, and writes a PID file.
-// runInForeground() calls runDaemon() with "-debug".
-int runInBackground();
-int runInForeground();
+// runDaemonInBackground() calls runDaemon() without arguments: the daemon gives up its terminal, and writes a PID file.
+// runDaemonInForeground() calls runDaemon() with "-debug".
+int runDaemonInBackground();
+int runDaemonInForeground();
 
 // These functions replace the calling process by the program varezuderozuv, which uses the real discovery. The
 // functions return only after a failure.
-int execInBackground();
-int execInForeground();
+int execDaemonInBackground();
+int execDaemonInForeground();

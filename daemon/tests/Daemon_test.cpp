@@ -46,7 +46,7 @@ protected:
         fakediscovery::ports.resize(2000);  // a push of so many ports does not fit into the buffer of a socket
     }
 
-    static std::vector<std::string> takeErrors(const sim::SystemLog& log)
+    static std::vector<std::string> takeErrorLines(const sim::SystemLog& log)
     {
         std::vector<std::string> texts;
         for (const sim::SystemLog::Line& line : log.take())
@@ -92,7 +92,7 @@ TEST_F(Daemon, RunsInBackgroundUnlessItIsDebugged)
 
     // With "-debug", the daemon writes no PID file, and keeps its working directory.
     fs::remove(PID_FILE);
-    RunningDaemon debugged(runInForeground);
+    RunningDaemon debugged(runDaemonInForeground);
     ASSERT_TRUE(debugged.waitUntilServing());
     EXPECT_FALSE(fs::exists(PID_FILE));
     EXPECT_EQ(fs::read_symlink("/proc/" + std::to_string(debugged.pid()) + "/cwd"), fs::current_path());
@@ -104,20 +104,20 @@ TEST_F(Daemon, CannotStartTwiceButWaitsForADaemonThatIsEnding)
     RunningDaemon first([] {
         for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
             close(stream);
-        return runInBackground();
+        return runDaemonInBackground();
     });
     ASSERT_TRUE(first.waitUntilServing());
 
     // While the first daemon runs, a second one cannot start. The first one still serves its client: when discovery
     // calls the callback of the daemon, the client receives a push.
     RegisteredClient client;
-    EXPECT_EQ(RunningDaemon(runInBackground).wait(), START_FAILED);
+    EXPECT_EQ(RunningDaemon(runDaemonInBackground).wait(), START_FAILED);
     fakediscovery::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY));
 
     // The first daemon ends while a new one is starting. The new daemon waits for the end of the first one, and then
     // serves clients.
-    RunningDaemon second(runInBackground);
+    RunningDaemon second(runDaemonInBackground);
     EXPECT_EQ(first.stop(), 0);
     EXPECT_TRUE(second.waitUntilServing());
 }
@@ -128,8 +128,8 @@ TEST_F(Daemon, FailsIfItCannotCreateItsSocket)
     fs::create_directory(DAEMON_SOCKET);
     ASSERT_EQ(mount("none", DAEMON_SOCKET, "tmpfs", 0, nullptr), 0);
     const sim::SystemLog log;
-    EXPECT_EQ(RunningDaemon(runInBackground).wait(), START_FAILED);
-    EXPECT_THAT(takeErrors(log), ElementsAre(StartsWith("cannot listen to clients: ")));
+    EXPECT_EQ(RunningDaemon(runDaemonInBackground).wait(), START_FAILED);
+    EXPECT_THAT(takeErrorLines(log), ElementsAre(StartsWith("cannot listen to clients: ")));
     EXPECT_EQ(umount(DAEMON_SOCKET), 0);
 }
 
@@ -138,10 +138,10 @@ TEST_F(Daemon, FailsIfDiscoveryCannotStart)
     const sim::SystemLog log;
     const auto withoutThreads = [] {
         const NoMoreThreads noMoreThreads;  // discovery needs a thread
-        return runInBackground();
+        return runDaemonInBackground();
     };
     EXPECT_EQ(RunningDaemon(withoutThreads).wait(), START_FAILED);
-    EXPECT_THAT(takeErrors(log), ElementsAre("discovery does not start"));
+    EXPECT_THAT(takeErrorLines(log), ElementsAre("discovery does not start"));
 }
 
 TEST_F(Daemon, LogsErrorButRunsIfLibraryCannotStart)
@@ -150,16 +150,16 @@ TEST_F(Daemon, LogsErrorButRunsIfLibraryCannotStart)
     constexpr char SETTINGS[] = "/etc/dovove/vorevuzad", OTHER_NAME[] = "/etc/dovove/vorevuzad.away";
     fs::rename(SETTINGS, OTHER_NAME);
     const sim::SystemLog log;
-    RunningDaemon daemon(runInBackground);
+    RunningDaemon daemon(runDaemonInBackground);
     EXPECT_TRUE(daemon.waitUntilServing());
     fs::rename(OTHER_NAME, SETTINGS);
-    EXPECT_THAT(takeErrors(log), ElementsAre(StartsWith("the management library does not start")));
+    EXPECT_THAT(takeErrorLines(log), ElementsAre(StartsWith("the management library does not start")));
 }
 
 // Starts and stops a daemon. Returns whether all users could connect to this daemon while it was running.
 bool canStartAndServeAllUsers()
 {
-    RunningDaemon daemon(runInBackground);
+    RunningDaemon daemon(runDaemonInBackground);
     return daemon.waitUntilServing() && fs::status(DAEMON_SOCKET).permissions() == fs::perms(0666);
 }
 
@@ -172,7 +172,8 @@ TEST_F(Daemon, StartsAlthoughAUserHasOccupiedThePathOfItsSocket)
     fs::create_directories(socket / "kept");
     EXPECT_TRUE(canStartAndServeAllUsers());
     const auto containsKeptFolder = [](const fs::path& entry) { return fs::exists(entry / "kept"); };
-    EXPECT_EQ(std::count_if(fs::directory_iterator("/tmp"), {}, containsKeptFolder), 1);
+    const fs::directory_iterator firstEntry("/tmp"), end;
+    EXPECT_EQ(std::count_if(firstEntry, end, containsKeptFolder), 1) << "the directory must still be in /tmp";
 
     // At the path of the socket, a user has created a link to a directory. The daemon may remove the link, but not what
     // is in the directory.
@@ -195,7 +196,7 @@ TEST_F(Daemon, StartsAlthoughAUserHasOccupiedThePathOfItsSocket)
 TEST_F(Daemon, CreatesItsSocketAgainIfItIsLost)
 {
     constexpr uid_t OTHER_USER = 1234;
-    RunningDaemon daemon(runInBackground);
+    RunningDaemon daemon(runDaemonInBackground);
     ASSERT_TRUE(daemon.waitUntilServing());
     RegisteredClient earlierClient;
 
@@ -218,7 +219,7 @@ TEST_F(Daemon, CreatesItsSocketAgainIfItIsLost)
 }
 
 // Returns whether the process has opened the file.
-bool hasOpenFile(pid_t process, const char* path)
+bool isFileOpenInProcess(pid_t process, const char* path)
 {
     std::error_code ignoredError;
     for (const auto& descriptor : fs::directory_iterator("/proc/" + std::to_string(process) + "/fd")) {
@@ -231,18 +232,18 @@ bool hasOpenFile(pid_t process, const char* path)
 TEST_F(Daemon, CanBeStoppedWhileItStarts)
 {
     // Stop a daemon that is starting discovery. Its first call to discovery registers its callback.
-    RunningDaemon stoppedDuringStart(runInBackground);
-    EXPECT_EQ(fakediscovery::waitForNextCall(), fakediscovery::REGISTER_CALL);
+    RunningDaemon stoppedDuringStart(runDaemonInBackground);
+    EXPECT_EQ(fakediscovery::waitForDaemonCall(), fakediscovery::REGISTER_CALL);
     EXPECT_EQ(stoppedDuringStart.stop(), 0);
 
     // The next daemon must be able to start.
-    RunningDaemon runningDaemon(runInBackground);
+    RunningDaemon runningDaemon(runDaemonInBackground);
     ASSERT_TRUE(runningDaemon.waitUntilServing());
 
     // Stop a third daemon, which is waiting for the lock of the running daemon. The third daemon must not change the
     // PID file.
-    RunningDaemon stoppedDuringWait(runInBackground);
-    while (!hasOpenFile(stoppedDuringWait.pid(), LOCK_FILE)) {
+    RunningDaemon stoppedDuringWait(runDaemonInBackground);
+    while (!isFileOpenInProcess(stoppedDuringWait.pid(), LOCK_FILE)) {
     }
     EXPECT_EQ(stoppedDuringWait.stop(), 0);
     EXPECT_EQ(contentOf(PID_FILE), std::to_string(runningDaemon.pid()) + "\n");
@@ -253,15 +254,15 @@ TEST_F(Daemon, ClosesAllConnectionsWhenItStops)
     // This daemon starts in a thread that blocks all signals, and inherits this. Nevertheless, SIGTERM must stop the
     // daemon.
     //
-    // When the daemon ends, its threads may still use static objects. So runInForeground() must end the process without
-    // destroying these objects. If runInForeground() returned or called exit(), the exit status would be 1, because the
-    // function that is registered with atexit() would run.
+    // When the daemon ends, its threads may still use static objects. So runDaemonInForeground() must end the process
+    // without destroying these objects. If runDaemonInForeground() returned or called exit(), the exit status would be
+    // 1, because the function that is registered with atexit() would run.
     RunningDaemon daemon([] {
         sigset_t all;
         sigfillset(&all);
         pthread_sigmask(SIG_BLOCK, &all, nullptr);
         atexit([] { _exit(1); });
-        exit(runInForeground());
+        exit(runDaemonInForeground());
         return 1;
     });
     ASSERT_TRUE(daemon.waitUntilServing());
@@ -284,7 +285,7 @@ TEST_F(Daemon, FinishesARunningReplyBeforeItStops)
 {
     // A client requests the list, which has 2000 ports and does not fit into the buffer of a socket. The daemon is
     // stopped when it has sent only the beginning of the list.
-    RunningDaemon daemon(runInForeground);
+    RunningDaemon daemon(runDaemonInForeground);
     ASSERT_TRUE(daemon.waitUntilServing());
     RegisteredClient registered;
     Client client(DISC_REQ_GET_LIST);
@@ -306,18 +307,18 @@ TEST_F(Daemon, FinishesARunningReplyBeforeItStops)
 TEST_F(Daemon, StartsACycleOnSigcont)
 {
     // When the daemon starts, it makes two calls to discovery.
-    RunningDaemon daemon(runInForeground);
+    RunningDaemon daemon(runDaemonInForeground);
     ASSERT_TRUE(daemon.waitUntilServing());
-    EXPECT_EQ(fakediscovery::waitForNextCall(), fakediscovery::REGISTER_CALL);
-    EXPECT_EQ(fakediscovery::waitForNextCall(), fakediscovery::START_CALL);
+    EXPECT_EQ(fakediscovery::waitForDaemonCall(), fakediscovery::REGISTER_CALL);
+    EXPECT_EQ(fakediscovery::waitForDaemonCall(), fakediscovery::START_CALL);
 
     // Each SIGCONT must start a cycle. If a cycle is already running, the daemon must end it first. The daemon has a
     // second thread, which serves the client. This thread must not receive the signal.
     RegisteredClient client;
     for (int i = 0; i < 2; ++i) {
         kill(daemon.pid(), SIGCONT);
-        EXPECT_EQ(fakediscovery::waitForNextCall(), "KillDiscoveryCycle");
-        EXPECT_EQ(fakediscovery::waitForNextCall(), "StartDiscoveryCycle");
+        EXPECT_EQ(fakediscovery::waitForDaemonCall(), "KillDiscoveryCycle");
+        EXPECT_EQ(fakediscovery::waitForDaemonCall(), "StartDiscoveryCycle");
     }
 }
 
@@ -347,7 +348,7 @@ void waitUntilResponseThreadsHaveEnded(pid_t process)
 
 TEST_F(Daemon, WaitsForFreeDescriptorsWithoutBusyLoop)
 {
-    RunningDaemon daemon(runInForeground);
+    RunningDaemon daemon(runDaemonInForeground);
     ASSERT_TRUE(daemon.waitUntilServing());
     EXPECT_EQ(Client(DISC_REQ_ON_DEMAND).receive<int32_t>(), CYCLE_STARTED);
     waitUntilResponseThreadsHaveEnded(daemon.pid());

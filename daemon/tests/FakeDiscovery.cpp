@@ -48,8 +48,8 @@ const PushedPort* findPort(const HBA_NAME& name)
 }
 
 // Writes a line to gCallPipe, from which the test reads it.
-void recordCall(const char* format, ...) __attribute__((format(printf, 1, 2)));
-void recordCall(const char* format, ...)
+void reportCallToTest(const char* format, ...) __attribute__((format(printf, 1, 2)));
+void reportCallToTest(const char* format, ...)
 {
     va_list arguments;
     va_start(arguments, format);
@@ -77,6 +77,8 @@ void clearForNextDaemon()
     gDonePipe.open();
 }
 
+// Calls the callback of the daemon. A thread of the daemon, which HBADisc_StartupEx() starts, reads the reason from
+// gReasonPipe. When the callback has returned, this thread writes a byte to gDonePipe.
 void triggerCallback(uint32_t reason)
 {
     char done;
@@ -84,7 +86,7 @@ void triggerCallback(uint32_t reason)
     (void)!read(gDonePipe.readEnd.get(), &done, 1);
 }
 
-std::string waitForNextCall()
+std::string waitForDaemonCall()
 {
     std::string call;
     char next = 0;
@@ -96,7 +98,7 @@ std::string waitForNextCall()
     return call;
 }
 
-bool hasMoreCalls()
+bool hasMoreDaemonCalls()
 {
     pollfd calls{gCallPipe.readEnd.get(), POLLIN, 0};
     return poll(&calls, 1, 0) > 0;
@@ -109,13 +111,14 @@ using namespace fakediscovery;
 void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void*)
 {
     gCallBack = callback;
-    recordCall("RegisterCallBack %u\n", mask);
+    reportCallToTest("RegisterCallBack %u\n", mask);
 }
 
+// Starts a thread that calls the callback of the daemon each time the test calls triggerCallback().
 int HBADisc_StartupEx(uint32_t interval, uint32_t oobInterval, uint32_t localOnly)
 {
     SM_Init();  // the real library does this, too, and the daemon needs it to check its clients
-    recordCall("StartupEx %u %u %u\n", interval, oobInterval, localOnly);
+    reportCallToTest("StartupEx %u %u %u\n", interval, oobInterval, localOnly);
     const auto callBackForEachReason = [] {
         uint32_t reason;
         while (read(gReasonPipe.readEnd.get(), &reason, sizeof reason) == sizeof reason) {
@@ -135,52 +138,53 @@ void HBADisc_Terminate() {}
 
 int HBADisc_StartDiscoveryCycle()
 {
-    recordCall("StartDiscoveryCycle\n");
+    reportCallToTest("StartDiscoveryCycle\n");
     return 1;
 }
 
 void HBADisc_KillDiscoveryCycle()
 {
-    recordCall("KillDiscoveryCycle\n");
+    reportCallToTest("KillDiscoveryCycle\n");
 }
 
 void HBADisc_ChangeDiscoveryInterval(uint32_t seconds)
 {
-    recordCall("ChangeDiscoveryInterval %u\n", seconds);
+    reportCallToTest("ChangeDiscoveryInterval %u\n", seconds);
 }
 
 void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds)
 {
-    recordCall("ChangeOOBDiscoveryInterval %u\n", seconds);
+    reportCallToTest("ChangeOOBDiscoveryInterval %u\n", seconds);
 }
 
 int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
 {
-    recordCall("DirectedDiscoveryUpdate %02x %u\n", port.wwn[0], items);
+    const uint8_t firstByte = port.wwn[0];  // the ports of the tests differ in this byte
+    reportCallToTest("DirectedDiscoveryUpdate %02x %u\n", firstByte, items);
     return findPort(port) != nullptr;
 }
 
 int HBADisc_AddOOBHostA(char* host)
 {
-    recordCall("AddOOBHost %s\n", host);
+    reportCallToTest("AddOOBHost %s\n", host);
     return ADD_HOST_RESULT;
 }
 
 int HBADisc_RemoveOOBHostA(char* host)
 {
-    recordCall("RemoveOOBHost %s\n", host);
+    reportCallToTest("RemoveOOBHost %s\n", host);
     return REMOVE_HOST_RESULT;
 }
 
 int HBADisc_AddCimHost(CIMCredentials* host)
 {
-    recordCall("AddCimHost %s %d %s\n", host->address, host->port, host->password);
+    reportCallToTest("AddCimHost %s %d %s\n", host->address, host->port, host->password);
     return ADD_CIM_HOST_RESULT;
 }
 
 int HBADisc_RemoveCimHost(CIMCredentials* host)
 {
-    recordCall("RemoveCimHost %s\n", host->address);
+    reportCallToTest("RemoveCimHost %s\n", host->address);
     return REMOVE_HOST_RESULT;
 }
 
@@ -222,10 +226,12 @@ int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info)
 int HBADisc_GetFirstSystem(system_discovery_info* host)
 {
     *host = {.localHost = 1, .hostName = "dumped-host", .hbaCount = 1};
+    // The record of a host contains shorter records of its ports. They are the beginning of the longer records.
     memcpy(host->hbas, &ports.at(0).info, sizeof *host->hbas);
     return 1;
 }
 
+// Returns 0, because HBADisc_GetFirstSystem() has already returned the only host.
 int HBADisc_GetNextSystem(system_discovery_info*)
 {
     return 0;
@@ -233,7 +239,7 @@ int HBADisc_GetNextSystem(system_discovery_info*)
 
 int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count)
 {
-    if (*count == TOO_MANY_TARGETS)
+    if (*count == TOO_MANY_TARGETS)  // the test simulates a lack of memory
         throw std::bad_alloc();
     return copyEntries(findPort(port)->targets, targets, count);
 }
@@ -256,8 +262,9 @@ int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* tar
 int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* list)
 {
     const PushedPort* found = findPort(port);
+    constexpr int FAILED = 1;
     if (found->addresses.empty() || found->addresses.size() > list->count)
-        return 1;
+        return FAILED;
     list->count = found->addresses.size();
     std::ranges::copy(found->addresses, list->addresses);
     return 0;
@@ -266,5 +273,6 @@ int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* list)
 int HBADisc_GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names)
 {
     *names = findPort(port)->iscsiNames;
-    return *names->initiatorName ? 1 : 0;
+    constexpr int HAS_NAMES = 1, NO_NAMES = 0;
+    return *names->initiatorName ? HAS_NAMES : NO_NAMES;
 }

@@ -34,14 +34,14 @@ void triggerCallback(uint32_t reason);
 // Waits until the daemon calls a function that changes discovery, such as HBADisc_StartDiscoveryCycle(). Returns the
 // name of this function without "HBADisc_", and its arguments: "StartupEx 45 90 0". Each call of the daemon is returned
 // once, in the order of the calls.
-std::string waitForNextCall();
+std::string waitForDaemonCall();
 
 // The calls of a daemon that starts with the default settings. It registers its callback for all cycles and for
 // directed updates (9 = DISC_REASON_EVERY | DISC_REASON_DIRECTED). Then it starts discovery, which searches in band
 // every 45 seconds and out of band every 90 seconds. The last 0 means that discovery is not limited to the local host.
 constexpr char REGISTER_CALL[] = "RegisterCallBack 9", START_CALL[] = "StartupEx 45 90 0";
 
-// Returns whether there are calls that waitForNextCall() has not returned yet.
-bool hasMoreCalls();
+// Returns whether there are calls that waitForDaemonCall() has not returned yet.
+bool hasMoreDaemonCalls();
 
 }  // namespace fakediscovery

@@ -22,7 +22,7 @@ protected:
         // If an adapter does not reply, the daemon ends without joining its threads. The thread sanitizer must not
         // report this.
         setenv("TSAN_OPTIONS", "halt_on_error=1 report_thread_leaks=0", true);
-        m_daemon.emplace(execInForeground);
+        m_daemon.emplace(execDaemonInForeground);
         ASSERT_TRUE(m_daemon->waitUntilServing());
         requestCycleAndWait();
     }
@@ -37,6 +37,7 @@ protected:
     {
         constexpr char CALL[] = "GetFcpBindList";
         sim::resetCallCounts();
+        // This fault lets the call succeed, but only after the delay.
         sim::injectFault(
             {.board = BOARD, .call = CALL, .delayMs = uint32_t(callDuration.count()), .takesEffect = true});
         constexpr int ATTEMPTS = 500;

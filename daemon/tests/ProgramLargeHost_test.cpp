@@ -12,7 +12,7 @@ namespace {
 TEST(ProgramLargeHost, ServesOtherClientsIfOneDoesNotRead)
 {
     // After the first cycle, discovery has found all ports.
-    RunningDaemon daemon(execInForeground);
+    RunningDaemon daemon(execDaemonInForeground);
     ASSERT_TRUE(daemon.waitUntilServing());
     requestCycleAndWait();
     constexpr size_t PORTS_IN_SCENARIO = 64;

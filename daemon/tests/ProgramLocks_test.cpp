@@ -49,7 +49,7 @@ TEST_F(ProgramLocks, OfOtherUsersOnlyPreventChangesOfDiscoverySettings)
                                           getgrnam("vtmlocaluser")->gr_gid);
 
     // These locks must prevent the daemon neither from starting nor from stopping.
-    RunningDaemon daemon(execInForeground);
+    RunningDaemon daemon(execDaemonInForeground);
     EXPECT_TRUE(daemon.waitUntilServing());
     EXPECT_EQ(daemon.stop(), 0);
 

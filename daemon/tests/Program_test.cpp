@@ -39,7 +39,7 @@ protected:
     void SetUp() override
     {
         std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:5\nOOB_DISC_INTERVAL:5\n";  // seconds
-        m_daemon.emplace(execInForeground);
+        m_daemon.emplace(execDaemonInForeground);
         ASSERT_TRUE(m_daemon->waitUntilServing());
     }
 
@@ -157,7 +157,7 @@ TEST(ProgramStart, WorksIfLibraryStartsOnlyAtSecondAttempt)
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", ""), RM_STATUS_OK);
     std::optional<RootLock> lockOfOtherProcess(std::in_place, "settings", 0s);
     const sim::SystemLog log;
-    RunningDaemon daemon(execInForeground);
+    RunningDaemon daemon(execDaemonInForeground);
     while (log.take().empty())  // the daemon logs the failure
         usleep(1000);
 
@@ -180,7 +180,7 @@ TEST(ProgramStart, ServesManagementGroupsIfSecureManagementIsEnabled)
     // client is part of the daemon program itself. This test checks that both work together in the real program.
     addAccount("member", "-G vtmuser", "secret");
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
-    RunningDaemon daemon(execInBackground);
+    RunningDaemon daemon(execDaemonInBackground);
     ASSERT_TRUE(daemon.waitUntilServing());
     EXPECT_TRUE(canUserReadPortList("member"));
 }

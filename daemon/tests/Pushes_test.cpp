@@ -17,6 +17,8 @@ extern "C" size_t __sanitizer_get_current_allocated_bytes() __attribute__((weak)
 
 namespace {
 
+// Returns how many bytes of memory this process has allocated. Sanitizers replace the allocator, so their own function
+// must be used if it exists.
 size_t readHeapSize()
 {
     if (__sanitizer_get_current_allocated_bytes)
@@ -69,12 +71,14 @@ private:
     std::thread m_thread;
 };
 
-// Returns a list of ports that is so long that a push of it does not fit into the buffer of a socket.
-std::vector<PushedPort> createManyPorts(uint8_t name)
+// Returns a list of ports that is so long that a push of it does not fit into the buffer of a socket. The WWPN of each
+// port begins with this byte.
+std::vector<PushedPort> createManyPorts(uint8_t firstByte)
 {
+    constexpr size_t COUNT = 2000;
     PushedPort port;
-    port.info.info.wwpn = {{name}};
-    return std::vector<PushedPort>(2000, port);
+    port.info.info.wwpn = {{firstByte}};
+    return std::vector<PushedPort>(COUNT, port);
 }
 
 TEST(Pushes, ClientsShareOneCopyOfTheSameList)

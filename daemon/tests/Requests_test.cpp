@@ -32,12 +32,12 @@ protected:
     }
 
     // Starts a daemon, and skips the calls that it makes during its start.
-    void startDaemon(int (*run)() = runInForeground)
+    void startDaemon(int (*run)() = runDaemonInForeground)
     {
         m_daemon.emplace(run);
         ASSERT_TRUE(m_daemon->waitUntilServing());
-        ASSERT_EQ(fakediscovery::waitForNextCall(), fakediscovery::REGISTER_CALL);
-        ASSERT_THAT(fakediscovery::waitForNextCall(), HasSubstr("StartupEx"));
+        ASSERT_EQ(fakediscovery::waitForDaemonCall(), fakediscovery::REGISTER_CALL);
+        ASSERT_THAT(fakediscovery::waitForDaemonCall(), HasSubstr("StartupEx"));
     }
     void stopDaemon() { m_daemon.reset(); }
 
@@ -50,7 +50,11 @@ protected:
         return port;
     }
     // Lets discovery find so many ports that a push of them does not fit into the buffer of a socket.
-    static void letDiscoveryFindManyPorts() { fakediscovery::ports.assign(2000, createPort(1)); }
+    static void letDiscoveryFindManyPorts()
+    {
+        constexpr size_t COUNT = 2000;
+        fakediscovery::ports.assign(COUNT, createPort(1));
+    }
 
 private:
     std::optional<RunningDaemon> m_daemon;
@@ -58,10 +62,12 @@ private:
 
 constexpr uint32_t ISCSI_FUNCTION = FUNCTION_CNA | FUNCTION_ISCSI, NIC_FUNCTION = FUNCTION_CNA | FUNCTION_NIC;
 
-PushedVport createVport(uint8_t name, uint32_t targetCount, const RM_NodeInfoEntry& target)
+// Returns a virtual port with one target. Its WWPN begins with this byte. Its record says that it has targetCount
+// targets.
+PushedVport createVport(uint8_t firstByte, uint32_t targetCount, const RM_NodeInfoEntry& target)
 {
     PushedVport vport;
-    vport.info = {.wwpn = {{name}}, .wwnn = {{0x20}}, .targetCount = targetCount};
+    vport.info = {.wwpn = {{firstByte}}, .wwnn = {{0x20}}, .targetCount = targetCount};
     vport.targets = {target};
     return vport;
 }
@@ -142,8 +148,9 @@ TEST_F(Requests, ListContainsAllDataOfThePorts)
 // Returns true if the daemon closes the connection within a minute, and has sent nothing before.
 bool isClosedWithoutReply(Client&& client)
 {
-    const bool isClosed = client.isClosedByDaemon(60s);  // also true if there is unread data
-    return isClosed && client.waitUntilClosed();         // returns false if there is unread data
+    // isClosedByDaemon() has a time limit, but ignores unread data. waitUntilClosed() then returns false if the daemon
+    // has sent something.
+    return client.isClosedByDaemon(60s) && client.waitUntilClosed();
 }
 
 TEST_F(Requests, ClosesConnectionIfListCannotBeRead)
@@ -272,15 +279,15 @@ TEST_F(Requests, ChangesAndStoresIntervals)
 
     // A client sets the interval that the settings already contain. Discovery must not be called.
     EXPECT_TRUE(Client(DISC_REQ_CHANGE_INTERVAL, int32_t(60)).waitUntilClosed());
-    EXPECT_FALSE(fakediscovery::hasMoreCalls());
+    EXPECT_FALSE(fakediscovery::hasMoreDaemonCalls());
 
     // Clients set new intervals. The daemon passes them to discovery, and writes them to the settings.
     EXPECT_TRUE(Client(DISC_REQ_CHANGE_INTERVAL, int32_t(3)).waitUntilClosed());
-    EXPECT_EQ(fakediscovery::waitForNextCall(), "ChangeDiscoveryInterval 3");
+    EXPECT_EQ(fakediscovery::waitForDaemonCall(), "ChangeDiscoveryInterval 3");
     EXPECT_TRUE(Client(DISC_REQ_CHANGE_OOB_INTERVAL, int32_t(120)).waitUntilClosed());
-    EXPECT_EQ(fakediscovery::waitForNextCall(), "ChangeOOBDiscoveryInterval 120");
+    EXPECT_EQ(fakediscovery::waitForDaemonCall(), "ChangeOOBDiscoveryInterval 120");
     EXPECT_EQ(contentOf(DISC_SETTINGS_FILE), "DISC_INTERVAL:3\nOOB_DISC_INTERVAL:120\n");
-    EXPECT_FALSE(fakediscovery::hasMoreCalls());
+    EXPECT_FALSE(fakediscovery::hasMoreDaemonCalls());
 }
 
 TEST_F(Requests, AddsAndRemovesHostsAndRejectsWrongLengths)
@@ -293,19 +300,19 @@ TEST_F(Requests, AddsAndRemovesHostsAndRejectsWrongLengths)
     Client add(DISC_REQ_ADD_OOB_HOST, int32_t(withoutNul.size()));
     add.send(withoutNul.data(), withoutNul.size());
     EXPECT_EQ(add.receive<int32_t>(), fakediscovery::ADD_HOST_RESULT);
-    EXPECT_EQ(fakediscovery::waitForNextCall(), "AddOOBHost host");
+    EXPECT_EQ(fakediscovery::waitForDaemonCall(), "AddOOBHost host");
 
     // The daemon must accept a name of the maximum length.
     constexpr int32_t MAX_LENGTH = 1024;
     Client remove(DISC_REQ_REMOVE_OOB_HOST, MAX_LENGTH);
     remove.send(std::string(MAX_LENGTH, 'x').data(), MAX_LENGTH);
     EXPECT_EQ(remove.receive<int32_t>(), fakediscovery::REMOVE_HOST_RESULT);
-    EXPECT_EQ(fakediscovery::waitForNextCall(), "RemoveOOBHost " + std::string(MAX_LENGTH - 1, 'x'));
+    EXPECT_EQ(fakediscovery::waitForDaemonCall(), "RemoveOOBHost " + std::string(MAX_LENGTH - 1, 'x'));
 
     // After a wrong length, the daemon must close the connection without waiting for the name.
     for (const int32_t length : {0, -1, MAX_LENGTH + 1, INT32_MAX})
         EXPECT_TRUE(Client(DISC_REQ_ADD_OOB_HOST, length).waitUntilClosed()) << length;
-    EXPECT_FALSE(fakediscovery::hasMoreCalls());
+    EXPECT_FALSE(fakediscovery::hasMoreDaemonCalls());
 }
 
 TEST_F(Requests, ListsAddsAndRemovesCimHosts)
@@ -322,7 +329,7 @@ TEST_F(Requests, ListsAddsAndRemovesCimHosts)
     CIMCredentials host = {"10.0.0.3", 5988};
     memset(host.password, 'p', sizeof host.password);
     EXPECT_EQ(Client(DISC_REQ_ADD_CIM_HOST, host).receive<int32_t>(), fakediscovery::ADD_CIM_HOST_RESULT);
-    EXPECT_EQ(fakediscovery::waitForNextCall(),
+    EXPECT_EQ(fakediscovery::waitForDaemonCall(),
               "AddCimHost 10.0.0.3 5988 " + std::string(sizeof host.password - 1, 'p'));
     EXPECT_EQ(Client(DISC_REQ_REMOVE_CIM_HOST, host).receive<int32_t>(), fakediscovery::REMOVE_HOST_RESULT);
 }
@@ -340,23 +347,23 @@ TEST_F(Requests, StartsCyclesAndDirectedDiscovery)
     // A client starts a cycle.
     constexpr int32_t CYCLE_STARTED = 1;
     EXPECT_EQ(Client(DISC_REQ_ON_DEMAND).receive<int32_t>(), CYCLE_STARTED);
-    EXPECT_EQ(fakediscovery::waitForNextCall(), "StartDiscoveryCycle");
+    EXPECT_EQ(fakediscovery::waitForDaemonCall(), "StartDiscoveryCycle");
 
     // A client requests that discovery reads the targets of a known port again. Discovery then calls its callback, and
     // after that, registered clients receive a push.
     RegisteredClient registered;
     constexpr int32_t TARGETS = DISC_UPDATE_TARGETS;  // 2
     EXPECT_TRUE(Client(DISC_REQ_DIRECTED_DISCOVERY, KNOWN_PORT, TARGETS).waitUntilClosed());
-    EXPECT_EQ(fakediscovery::waitForNextCall(), "DirectedDiscoveryUpdate ab 2");
+    EXPECT_EQ(fakediscovery::waitForDaemonCall(), "DirectedDiscoveryUpdate ab 2");  // first byte of the port, items
     fakediscovery::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(registered.receiveReason(), uint32_t(DISC_REASON_EVERY));
 
     // If the port is unknown, discovery does not call its callback. So the daemon must send the push by itself.
     EXPECT_TRUE(Client(DISC_REQ_DIRECTED_DISCOVERY, UNKNOWN_PORT, TARGETS).waitUntilClosed());
-    EXPECT_EQ(fakediscovery::waitForNextCall(), "DirectedDiscoveryUpdate ac 2");
+    EXPECT_EQ(fakediscovery::waitForDaemonCall(), "DirectedDiscoveryUpdate ac 2");
     EXPECT_EQ(registered.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_DIRECTED));
 
-    // After a request with an unknown code, the daemon closes the connection.
+    // After a request with an unknown code, the daemon closes the connection. DaemonRequest has none of these codes.
     for (const int32_t unknownRequest : {0, 9, 14, -1})
         EXPECT_TRUE(Client(unknownRequest).waitUntilClosed()) << unknownRequest;
 }
@@ -367,14 +374,14 @@ TEST_F(Requests, AcceptsOnlyRootAndMembersOfManagementGroups)
     addAccount("stranger", "", "secret");
 
     // Without secure management, only root is authorized.
-    startDaemon(runInBackground);
+    startDaemon(runDaemonInBackground);
     EXPECT_FALSE(canUserReadPortList("member"));
     stopDaemon();
 
     // With secure management, members of the management groups are authorized too.
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
     fakediscovery::clearForNextDaemon();
-    startDaemon(runInBackground);
+    startDaemon(runDaemonInBackground);
     EXPECT_TRUE(canUserReadPortList("root"));
     EXPECT_TRUE(canUserReadPortList("member"));
     EXPECT_FALSE(canUserReadPortList("stranger"));

@@ -25,7 +25,7 @@ protected:
     Descriptor m_localEnd, m_remoteEnd;
 };
 
-// Returns the record of a target, in which each byte is this letter.
+// Returns the record of a target, in which each byte is this letter. So a test can find the record in the sent bytes.
 RM_NodeInfoEntry createTarget(char letter)
 {
     RM_NodeInfoEntry entry{};
@@ -137,7 +137,7 @@ TEST_F(SocketProtocol, WritenFailsIfThePeerDoesNotRead)
         }
     });
     EXPECT_EQ(writen(m_localEnd.get(), longText.data(), longText.size(), LONG_LIMIT_MS), int(longText.size()));
-    m_localEnd = Descriptor();
+    m_localEnd = Descriptor();  // closes the connection, which ends the loop of the reader
     reader.join();
 }
 

@@ -37,9 +37,10 @@ TEST_F(FileNameOrders, EachJobWritesItsOwnFileInAnyOrderOfTheirSteps)
     // job B its first step, and so on. Orders that begin with B are left out, because they would only exchange the two
     // jobs. A job has three steps: it is created, it copies its file to the remote host, and it writes the firmware.
     // runNextStep() checks the firmware version after the last step.
-    std::string order = "AAABBB";
+    std::string order = "AAABBB";  // the first order in the alphabet; next_permutation() below creates the others
     for (int round = 1; order[0] == 'A'; ++round) {
         SCOPED_TRACE("the order of the steps is " + order);
+        // Each job writes another version, so the version on the port shows whose file was written.
         const std::string versionOfRound = "14.2." + std::to_string(round);
         std::optional<Batch> jobA, jobB;
         int stepsOfA = 0, stepsOfB = 0;
@@ -49,6 +50,6 @@ TEST_F(FileNameOrders, EachJobWritesItsOwnFileInAnyOrderOfTheirSteps)
             else
                 runNextStep(jobB, ++stepsOfB, secondFolder, versionOfRound + ".2");
         }
-        std::next_permutation(order.begin(), order.end());  // the next order in the alphabet
+        std::next_permutation(order.begin(), order.end());
     }
 }

@@ -13,6 +13,7 @@
 // with a read-only root has no repository.
 class NamesOnReadOnlyRoot : public BatchTest {
 protected:
+    // Makes the root file system of this host read-only.
     static void SetUpTestSuite()
     {
         ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);

@@ -89,8 +89,9 @@ TEST_F(FileNames, JobIsBusyWhileAnotherFileOfTheSameNameIsWritten)
 
 TEST_F(FileNames, EachHostReceivesOneCopyEvenIfItIsAddedLater)
 {
-    // The repositories of the local host and of the host "late" already contain an older file of the same name. Copying
-    // this file to "late" also shows how many requests a copy needs.
+    // The repositories of the local host and of the host "late" already contain an older file of the same name.
+    // countFileRequests() returns how many requests with a part of a file an agent has received. So the copy of the
+    // older file to "late" also shows how many requests a copy needs.
     const std::string olderFile = writeFirmwareFile(folder, OLDER_VERSION);
     const sim::TestAgent lateAgent(/* network */ "batch-names=10.180.0.3", /* setup */ "", "storage_2.scn");
     ASSERT_EQ(RM_ImportHBAFileA(olderFile.c_str()), RM_STATUS_OK);

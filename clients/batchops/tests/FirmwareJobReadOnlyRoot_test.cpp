@@ -9,7 +9,8 @@ using ReadOnlyRootJob = BatchTest;
 TEST_F(ReadOnlyRootJob, RemoteHostWithoutACopyUsesItsOwnFileOfThisPath)
 {
     // The job has a file with an older version on the local host. The remote host has a read-only root, and a file with
-    // the same path, which contains a newer version.
+    // the same path, which contains a newer version. The remote host runs the three commands below before its agent
+    // starts.
     constexpr char LOCAL_VERSION[] = "13.0.0.1", REMOTE_VERSION[] = "14.2.1.7";
     const std::string path = folder.write("new firmware.grp", sim::image::createGrpImage(DIREZOV_G5, LOCAL_VERSION));
     const std::string createFolder = "mkdir -p " + folder.path("");

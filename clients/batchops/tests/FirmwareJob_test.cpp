@@ -146,7 +146,9 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
         job->setCallbackEnabled(wait == WAIT);
         agent.refuse(opcodes::SEND_FILE, RM_STATUS_ERROR);
         ASSERT_EQ(BOE_PreExecuteBatchJob(job->id, wait), BOE_RSLT_SUCCESS);
-        while (job->addPort("other", REMOTE_PORT) == BOE_RSLT_BUSY)  // waits for the end of the copy
+        // A job accepts ports only while it is not running. So this loop waits for the end of the copy. It adds
+        // nothing, because the job already has the port.
+        while (job->addPort("other", REMOTE_PORT) == BOE_RSLT_BUSY)
             std::this_thread::sleep_for(10ms);
         EXPECT_THAT(job->events(), IsEmpty());
 
@@ -179,7 +181,8 @@ TEST_F(FirmwareJob, CancelWaitsForTheRunningDownload)
     batch.addPort(BOE_LOCAL_HOST, localPort);
 
     // The agent does not reply to the first request for the result of the download. The job waits half a minute for
-    // this reply, so the download takes that long. The order "times" makes the agent reply to all later requests.
+    // this reply, so the download takes that long. The order "times" makes the agent reply to all later requests. The
+    // download has started when the agent has received the request DOWNLOAD_AS_TEST.
     agent.carryOutWithoutReply(opcodes::TEST_RESULTS);
     agent.sendOrder(std::string("times ") + opcodes::TEST_RESULTS + " 1");
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);

@@ -14,7 +14,9 @@ using Clock = std::chrono::steady_clock;
 static double readHeapMegabytes()
 {
     const auto memory = mallinfo2();
-    return double(memory.uordblks + memory.hblkhd) / (1 << 20);
+    const size_t smallBlocks = memory.uordblks, largeBlocks = memory.hblkhd;
+    constexpr int MEGABYTE = 1 << 20;
+    return double(smallBlocks + largeBlocks) / MEGABYTE;
 }
 
 // Adds hosts to the job. Each host has the given number of ports. All hosts have the same address, so one agent serves
@@ -44,14 +46,15 @@ static void measureDownloads(benchmark::State& state)
 
     // An agent runs a firmware download like a diagnostic test, so this is the request that starts a download.
     agent.refuse(opcodes::DOWNLOAD_AS_TEST, RM_STATUS_ERROR_HBA_BUSY);
-    agent.delayReplies(opcodes::DOWNLOAD_AS_TEST, 200);
+    constexpr int DELAY_MS = 200;
+    agent.delayReplies(opcodes::DOWNLOAD_AS_TEST, DELAY_MS);
     silentAgent.carryOutWithoutReply(opcodes::DOWNLOAD_AS_TEST);
 
     // Add up the durations of all downloads. Each worker processes one host at a time, so the start and the end of a
     // download are reported on the same thread.
     std::mutex lock;
     std::chrono::duration<double> sum{};
-    Clock::time_point lastEnd;
+    Clock::time_point lastEnd;  // the end of the latest download, without the host that does not reply
     batch.afterRecorded = [&](const Batch::Event& event) {
         static thread_local Clock::time_point start;
         const std::lock_guard locked(lock);
@@ -78,14 +81,16 @@ static void measureCopies(benchmark::State& state)
 {
     RM_InitLib();
     const TestFolder folder;
-    Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7",
-                                                                                     size_t(state.range(0)) << 20)));
+    const size_t fileSize = size_t(state.range(0)) << 20;  // in bytes
+    const int64_t hostCount = state.range(1);
+    Batch batch(BOE_JOB_FIRMWARE,
+                folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7", fileSize)));
     // Each host needs its own agent, because the library sends files to the same agent one after the other.
     std::list<sim::TestAgent> agents;
-    while (std::ssize(agents) < state.range(1)) {
+    constexpr HBA_NAME PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50}};  // each of the hosts has this port
+    while (std::ssize(agents) < hostCount) {
         const std::string network = "batch=10.67.0." + std::to_string(10 + agents.size());
-        batch.addPort(network, {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50}},
-                      agents.emplace_back(network, "", "small_host2.scn").host());
+        batch.addPort(network, PORT, agents.emplace_back(network, "", "small_host2.scn").host());
     }
     const double oldMegabytes = readHeapMegabytes();
     double maxMegabytes = oldMegabytes;

@@ -120,8 +120,9 @@ static void controlJobRandomly(uint32_t jobId, uint32_t seed)
     constexpr size_t CALLS_THAT_END_NOTHING = 4;
     std::mt19937 random(seed);
     for (int step = 0; step < 4; ++step) {
+        const bool canEndJob = step >= 2;
         std::this_thread::sleep_for(random() % 1000 * 1us);
-        CALLS[random() % (step < 2 ? CALLS_THAT_END_NOTHING : std::size(CALLS))](jobId);
+        CALLS[random() % (canEndJob ? std::size(CALLS) : CALLS_THAT_END_NOTHING)](jobId);
     }
 }
 
@@ -160,11 +161,12 @@ TEST_F(Jobs, CanBeClosedOrStartedAgainByTheirCallback)
         {.closingReason = BOE_CB_DPDL_START, .expectedFinishedPorts = 0},
         {.closingReason = BOE_CB_JOB_DONE, .expectedFinishedPorts = 2 * 5},  // both runs have finished all five ports
     };
+    constexpr int HOSTS = 5, PORTS_PER_HOST = 1;
     const size_t threadsBefore = countLivingThreads();
     for (const auto& row : rows) {
         SCOPED_TRACE("closed at " + formatReason(row.closingReason));
         Batch batch(BOE_JOB_DRIVER_PARAMS, file);
-        addHosts(batch, 5, 1);
+        addHosts(batch, HOSTS, PORTS_PER_HOST);
         batch.afterRecorded = [&](const Batch::Event& event) {
             const bool isFirstEnd = event.reason == BOE_CB_JOB_DONE && batch.count(BOE_CB_JOB_DONE) == 1;
             if (isFirstEnd) {
@@ -174,6 +176,7 @@ TEST_F(Jobs, CanBeClosedOrStartedAgainByTheirCallback)
             }
         };
         ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
+        // Wait up to 30 seconds until the threads of the job have ended.
         for (int attempt = 0; attempt < 3000 && countLivingThreads() > threadsBefore; ++attempt)
             std::this_thread::sleep_for(10ms);
         ASSERT_LE(countLivingThreads(), threadsBefore) << "the threads of a closed job must end";

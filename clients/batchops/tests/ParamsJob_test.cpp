@@ -17,7 +17,9 @@ const std::string PORT_FAILED = withStatus(DPDL_FAILED, RM_STATUS_ERROR);
 // Most of these tests set the driver parameter nodev-tmo, whose default is 30.
 class ParamsJob : public BatchTest {
 protected:
-    static uint32_t readNodevTmo(HBA_NAME host, HBA_NAME port)
+    // Returns the value of the driver parameter "nodev-tmo" for this port, or UINT32_MAX if the driver does not have
+    // it.
+    static uint32_t readNodevTimeout(HBA_NAME host, HBA_NAME port)
     {
         RM_DriverParam params[64];
         uint32_t count = std::size(params);
@@ -46,12 +48,13 @@ TEST_F(ParamsJob, SetsAllEntriesOnEachHost)
     // The file has 130 entries. Most of them are parameters that the driver does not have. Such entries are no failure,
     // because one file can contain parameters for several driver versions. Entry 64 has an invalid value, and the last
     // entry is valid.
-    constexpr size_t ENTRIES = 130, REPORTED_ENTRY_SIZE = 32;
+    constexpr size_t ENTRIES = 130, INVALID_ENTRY = 64;
+    constexpr size_t REPORTED_ENTRY_SIZE = 32;  // of the field in which the callback receives an entry
     // The zeros make the entry longer than the field in which the callback receives it. The value 999 is above the
     // maximum of 255.
     const std::string invalidEntry = "nodev-tmo=" + std::string(27, '0') + "999";
     std::vector<std::string> entries(ENTRIES, "unknown-here=1");
-    entries[64] = invalidEntry;
+    entries[INVALID_ENTRY] = invalidEntry;
     entries[ENTRIES - 1] = "nodev-tmo=17";
     const sim::TestAgent agent("batch-params=10.65.0.2", "", "small_host2.scn");
     const HBA_NAME remotePort = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};
@@ -61,9 +64,9 @@ TEST_F(ParamsJob, SetsAllEntriesOnEachHost)
     batch.runToEnd();
 
     // The job sets parameters for all ports of a host. So the second local port also has the new value.
-    EXPECT_EQ(readNodevTmo(LOCAL_HOST, firstPort), 17u);
-    EXPECT_EQ(readNodevTmo(LOCAL_HOST, secondPort), 17u);
-    EXPECT_EQ(readNodevTmo(agent.host(), remotePort), 17u);
+    EXPECT_EQ(readNodevTimeout(LOCAL_HOST, firstPort), 17u);
+    EXPECT_EQ(readNodevTimeout(LOCAL_HOST, secondPort), 17u);
+    EXPECT_EQ(readNodevTimeout(agent.host(), remotePort), 17u);
 
     // Only the invalid entry is reported. Its text is cut at the size of the field.
     EXPECT_THAT(batch.formatHostEvents("other"),
@@ -86,8 +89,8 @@ TEST_F(ParamsJob, ChangesOnlyTheAddedPortWithoutTheGlobalFlag)
     batch.addPort(BOE_LOCAL_HOST, firstPort, {}, ALL_PORTS);
     batch.runToEnd();
     EXPECT_THAT(batch.formatHostEvents(BOE_LOCAL_HOST), ElementsAre(DPDL_START, DPDL_SUCCESS));
-    EXPECT_EQ(readNodevTmo(LOCAL_HOST, firstPort), 21u);
-    EXPECT_EQ(readNodevTmo(LOCAL_HOST, secondPort), 30u) << "the second port must keep the default";
+    EXPECT_EQ(readNodevTimeout(LOCAL_HOST, firstPort), 21u);
+    EXPECT_EQ(readNodevTimeout(LOCAL_HOST, secondPort), 30u) << "the second port must keep the default";
     // The job has also stored the value for the next start of the driver. The driver calls the first port "frfc0".
     EXPECT_THAT(contentOf("/etc/frfc.conf"), testing::HasSubstr("frfc0_nodev_tmo = 21"));
 }
@@ -134,7 +137,7 @@ TEST_F(ParamsJob, ReadsAsManyEntriesAsTheHeaderSaysAndTheFileContains)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.situation);
         EXPECT_THAT(runJobAndReturnEvents(writeFile(row.count, row.entries)), ElementsAre(DPDL_START, DPDL_SUCCESS));
-        EXPECT_EQ(readNodevTmo(LOCAL_HOST, firstPort), row.expectedValue);
+        EXPECT_EQ(readNodevTimeout(LOCAL_HOST, firstPort), row.expectedValue);
     }
 
     // These files cannot be read: a missing file, a file that is shorter than the header, and a folder. The job must
@@ -150,7 +153,7 @@ TEST_F(ParamsJob, ReportsAResultForDamagedFiles)
     // job reads from such a file, its last event must be a result: success or failure.
     constexpr size_t DAMAGED_SIZE = 32;  // the bytes at the end of the file that can be wrong
     const std::string completeFile = sim::image::createDpvFile({"first=1", "second=2", "third=3"});
-    std::mt19937 random(11);
+    std::mt19937 random(11);  // always the same seed, so that a failure can be repeated
     for (int round = 0; round < 200; ++round) {
         SCOPED_TRACE(testing::Message() << "round " << round);
         const bool isCut = round % 2 != 0;

@@ -99,7 +99,8 @@ TEST_F(Pushes, IdentifyVirtualPortsByTheirNames)
     // If only the order of the virtual ports is different, no change is reported.
     EXPECT_THAT(pushAndTakeEvents({port + vportWithTarget + vportWithoutTarget + target}), IsEmpty());
 
-    // If a new virtual port replaces an old one, a change is reported.
+    // A new virtual port replaces an old one, so the number of virtual ports stays the same. This is reported as a
+    // change of their targets.
     const std::string newVport = vportBytes(4, 0);
     EXPECT_THAT(pushAndTakeEvents({port + vportWithTarget + newVport + target}),
                 ElementsAre(HBALIST_VPORT_TARGETS_CHANGED));
@@ -107,7 +108,9 @@ TEST_F(Pushes, IdentifyVirtualPortsByTheirNames)
 
 TEST_F(Pushes, AreIgnoredDuringAPauseAndDoNotReportTheEndOfAKilledCycle)
 {
-    // At first, the list contains one port, `record`.
+    // At first, the list contains one port, `record`. pushRecordAndTakeEvents() pushes this list, and
+    // pushAndTakeEvents({}) pushes a list without ports. Both functions return the types of the events that the
+    // callback then receives.
     HBAList_EnumHbas(Listener::callback, &listener);
     ASSERT_TRUE(daemon.waitForRegistrations(1));
     ASSERT_THAT(pushRecordAndTakeEvents(), ElementsAre(HBALIST_ADDED));

@@ -45,7 +45,7 @@ TEST(ForkedList, IsCreatedAgainInChild)
     // The parent forks while its callback is running. The list of the parent is locked at this time. The child must be
     // able to use a list of its own. The callback releases `reportedPorts` once for each port that is added.
     HBAList_EnumHbas(countAndWait, &reportedPorts);
-    reportedPorts.acquire();
+    reportedPorts.acquire();  // waits until the callback has received the first port
     EXPECT_TRUE(runInChild([] {
         HBAList_TerminateEnum();
         return canReceivePortsTwice();

@@ -25,7 +25,7 @@ protected:
     EndsOfRequests()
     {
         EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
-        HBAList_EnumHbas(recordType, this);
+        HBAList_EnumHbas(recordEventType, this);
         EXPECT_EQ(waitForEvents(2), Types(2, HBALIST_ADDED));
         EXPECT_TRUE(daemon.waitForRegistrations(1));
         EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::REGISTER);
@@ -64,7 +64,7 @@ protected:
     ScriptedDaemon daemon{{portBytes(1), portBytes(2)}};
 
 private:
-    static void recordType(uint32_t type, hbalist_entry_info*, void* test)
+    static void recordEventType(uint32_t type, hbalist_entry_info*, void* test)
     {
         auto& self = *static_cast<EndsOfRequests*>(test);
         const std::lock_guard lock(self.m_lock);

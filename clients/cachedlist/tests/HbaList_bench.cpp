@@ -26,23 +26,27 @@ static void countChangedPort(uint32_t type, hbalist_entry_info*, void*)
         changes.release();
 }
 
-// Returns this number of ports, which have 16 targets each. The last port has this link status, and the others have 0.
+// Returns this number of ports, which have 16 targets each. The last two bytes of each WWPN contain the number of the
+// port. The last port has this link status, and the others have 0.
 static std::vector<std::string> createPorts(int64_t count, char linkStatus)
 {
+    constexpr int TARGETS = 16;
     std::vector<std::string> ports;
     for (int64_t i = 0; i < count; ++i) {
-        std::string port = portBytes(uint8_t(i), {.targets = 16});
+        std::string port = portBytes(uint8_t(i), {.targets = TARGETS});
         constexpr size_t SECOND_LAST_BYTE = 6;  // in the WWPN; portBytes() sets only the last byte
         port[offsetof(hba_discovery_info, info.wwpn) + SECOND_LAST_BYTE] = char(i >> 8);
         port[offsetof(hba_discovery_info, linkStatus)] = i == count - 1 ? linkStatus : 0;
-        for (int target = 0; target < 16; ++target)
+        for (int target = 0; target < TARGETS; ++target)
             port += targetBytes("/dev/sd" + std::to_string(target));
         ports.push_back(port);
     }
     return ports;
 }
 
-static void measureUpdate(benchmark::State& state)
+// Measures how long the cached list needs to process a push in which one port has changed. The argument of the
+// benchmark is the number of ports.
+static void measureListUpdate(benchmark::State& state)
 {
     ScriptedDaemon daemon(createPorts(state.range(0), 0));
     HBAList_EnumHbas(countChangedPort, nullptr);
@@ -63,7 +67,7 @@ static void measureUpdate(benchmark::State& state)
     }
     HBAList_TerminateEnum();
 }
-BENCHMARK(measureUpdate)
+BENCHMARK(measureListUpdate)
     ->Name("a push and its pass")
     ->ArgName("ports")
     ->Arg(50)
@@ -71,7 +75,7 @@ BENCHMARK(measureUpdate)
     ->MeasureProcessCPUTime()
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
-BENCHMARK(measureUpdate)
+BENCHMARK(measureListUpdate)
     ->Name("a push and its pass")
     ->ArgName("ports")
     ->Arg(500)
@@ -80,8 +84,8 @@ BENCHMARK(measureUpdate)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
-// If the argument of the benchmark is 1, the callback belongs to the cached list. If it is 0, the callback belongs to
-// the discovery client.
+// Measures the time from a change of a port's link until the callback is called. If the argument of the benchmark is 1,
+// the callback belongs to the cached list. If it is 0, the callback belongs to the discovery client.
 static void measureLinkChange(benchmark::State& state)
 {
     const bool usesCachedList = state.range(0) != 0;
@@ -96,7 +100,7 @@ static void measureLinkChange(benchmark::State& state)
     sim::Port& port = sim::Store::get()->port(0);
     for (auto _ : state) {
         state.PauseTiming();
-        while (changes.try_acquire_for(2s)) {  // waits until the last cycle has ended
+        while (changes.try_acquire_for(2s)) {  // waits until the last cycle causes no more callbacks
         }
         sim::setLink(port, port->link == sim::LinkState::Up ? sim::LinkState::Unplugged : sim::LinkState::Up);
         state.ResumeTiming();

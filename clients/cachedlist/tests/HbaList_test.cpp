@@ -47,6 +47,8 @@ protected:
     sim::TestAgent agent{"host-list=10.64.0.2,fd64::2", "", "converged.scn"};
 
 private:
+    // Runs discovery cycles until each remote port has caused an event. Returns the events in the order of their types
+    // and ports.
     Events runCyclesAndTakeSortedEvents()
     {
         Events events = runCyclesAndTakeEvents(REMOTE_PORTS);

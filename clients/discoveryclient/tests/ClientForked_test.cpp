@@ -184,6 +184,7 @@ TEST_F(ForkedClient, ChildOpensLogAgainAndDoesNotWriteToItsOtherFiles)
         const bool isLogged = contentOf(LOG_FILE).find("ChangeDiscoveryInterval: writen") != std::string::npos;
         const bool isStarted = HBADisc_Startup(UNUSED_INTERVAL);
         fflush(nullptr);  // writes the buffers of all open files, like the end of a process
+        // The last condition shows that the client has not closed OTHER_FILE.
         return isLogged && isStarted && contentOf(OTHER_FILE).empty() && write(logDescriptor, "own", 3) == 3;
     })) << "the child has not logged, has written to its other file, or has closed it";
     EXPECT_EQ(contentOf(OTHER_FILE), "own");

@@ -158,7 +158,8 @@ TEST_F(ClientThread, PushWithoutRequestChangesListOnlyIfPortsHaveChanged)
     while (listedPorts() != std::vector{1})
         std::this_thread::yield();
 
-    // Without a request, the client ignores a list that is reported as unchanged.
+    // Without a request, the client ignores a list that is reported as unchanged. waitUntilRead() returns when the
+    // client has received this list.
     daemon.setPorts({portBytes(2)});
     daemon.push(CYCLE_WITHOUT_CHANGE);
     daemon.waitUntilRead();
@@ -273,6 +274,8 @@ TEST_F(ClientThread, ReportsPushThatWasMissedBeforeRegistration)
     // A new daemon has another list, and has already ended its first cycle.
     daemon.emplace(std::vector{portBytes(3)}, REQUESTED_CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {3}}}));
+    // This is the first push since HBADisc_Startup(). The client counts it as the reply to this call, and so reports
+    // FORCED, although the daemon has run a scheduled cycle.
     daemon->push(CYCLE_WITHOUT_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_FORCED, .ports = {3}}}))
         << "the first push must count as the reply to HBADisc_Startup()";
@@ -354,7 +357,13 @@ TEST_F(ClientThread, IncompletePushChangesNothing)
     // The daemon closes the connection in the middle of each push. The client must register again, and keep its list.
     int registrations = 1;  // restartClient() has registered the client once
     const size_t incompleteSizes[] = {
-        2, 4, HEADER_SIZE, HEADER_SIZE + PORT_SIZE + 100, LIST_SIZE - TARGET_SIZE, LIST_SIZE - 1};
+        2,                              // ends in the reason
+        4,                              // ends before the number of ports
+        HEADER_SIZE,                    // ends before the first port
+        HEADER_SIZE + PORT_SIZE + 100,  // ends in the second port
+        LIST_SIZE - TARGET_SIZE,        // ends before the last target
+        LIST_SIZE - 1,                  // ends before the last byte
+    };
     for (const size_t size : incompleteSizes) {
         SCOPED_TRACE(testing::Message() << "the first " << size << " bytes");
         daemon.push(REQUESTED_CYCLE_WITH_CHANGE, size);
@@ -374,7 +383,7 @@ TEST_F(ClientThread, IncompletePushChangesNothing)
 TEST_F(ClientThread, CanBeStartedAgainAfterEnd)
 {
     // In each round, the client counts the first push as the reply to HBADisc_Startup(). So the reason of the callback
-    // contains DISC_REASON_FORCED.
+    // contains DISC_REASON_FORCED. It also contains DISC_REASON_EVERY, because the mask of the callback does.
     constexpr uint32_t EXPECTED_REASON = DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED;
     ScriptedDaemon daemon({portBytes(1)});
     for (int round = 0; round < 5; ++round) {

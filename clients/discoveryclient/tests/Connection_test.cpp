@@ -54,7 +54,7 @@ protected:
     {
         return std::string(sim::BUILD_DIR) + "/tests/fakediscovery/varezuderozuv " + std::to_string(port) + " &\n";
     }
-    // Returns how often the start script has run since it was written.
+    // Returns how often the start script has run since it was written. Each run adds an empty line to the file.
     static size_t countStarts()
     {
         std::string lines;
@@ -84,7 +84,7 @@ TEST_F(Connection, StartsMissingDaemonAndReconnectsToNextDaemon)
     // The daemon ends. The client must not start a new daemon. It must wait until the test starts a daemon, whose port
     // has the number 2.
     killDaemon();
-    usleep(3'000'000);
+    usleep(3'000'000);         // long enough for a client that starts a daemon by mistake
     m_callbacks.takeCalls(0);  // discards the calls that were recorded for port 1
     EXPECT_EQ(countStarts(), 1u) << "a lost connection must not start a daemon";
     ASSERT_EQ(system(commandForDaemonWithPort(2).c_str()), 0);
@@ -152,7 +152,7 @@ static bool makePrivateTmp()
 // another user.
 static bool canReachDaemon()
 {
-    const BusySocketOfOtherUser otherSocket;
+    const BusySocketOfOtherUser otherSocket;  // occupies the path of the daemon's socket in /tmp
     const auto receivesList = [](const Descriptor& socket) {
         uint32_t reasonAndPortCount[2] = {};
         return readn(socket.get(), reasonAndPortCount, sizeof reasonAndPortCount) == sizeof reasonAndPortCount &&
@@ -201,7 +201,7 @@ TEST_F(Connection, DoesNotSearchForMissingDaemonAtEachAttempt)
         for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
             char events[1024];
             ConnectToRunningServer(DISC_REQ_GET_LIST);
-            if (read(openEvents.get(), events, sizeof events) > 0)
+            if (read(openEvents.get(), events, sizeof events) > 0)  // the client has opened /proc
                 ++searches;
         }
         return searches <= MAX_SEARCHES;

@@ -86,10 +86,11 @@ public:
 
     // Returns the time since the end of the cycle. This process does not notice the end of the cycle. But it can read
     // the time of the last call to an adapter, which happens shortly before the end.
-    Clock::duration sinceLastAdapterCall() const { return Clock::now() - m_lastAdapterCall; }
+    Clock::duration timeSinceLastAdapterCall() const { return Clock::now() - m_lastAdapterCall; }
 
 private:
-    // Counts each client only once for each change. This works because each client has a thread.
+    // Counts each client only once for each change. Each client has its own thread, and so its own countedChange: the
+    // number of the last change for which this client was counted.
     void countCallback()
     {
         static thread_local int64_t countedChange = 0;
@@ -108,6 +109,8 @@ private:
 };
 }  // namespace
 
+// Measures the time from a change of a port's link until all clients have called their callbacks.
+//
 // The first argument is the number of clients. If the second argument is 1, there is another client that never reads.
 static void measureTimeFromLinkChangeToCallbacks(benchmark::State& state)
 {
@@ -123,7 +126,7 @@ static void measureTimeFromLinkChangeToCallbacks(benchmark::State& state)
         state.ResumeTiming();
         if (!clients.waitForCallbacks())
             return state.SkipWithError("a client has not heard of the change");
-        timeAfterCycles += clients.sinceLastAdapterCall();
+        timeAfterCycles += clients.timeSinceLastAdapterCall();
     }
     state.counters["ms after the last adapter call"] = {timeAfterCycles.count(), benchmark::Counter::kAvgIterations};
 }
@@ -167,7 +170,7 @@ static void measureDaemonMemory(benchmark::State& state)
         clients.changeLink();
         if (!clients.waitForCallbacks())
             return state.SkipWithError("the client has not heard of the change");
-        if (++cycles == 10)
+        if (++cycles == 10)  // the daemon has reached its normal size; more memory later would be a leak
             state.counters["MB after 10"] = readDaemonMegabytes();
     }
     state.counters["MB after " + std::to_string(MEMORY_CYCLES)] = readDaemonMegabytes();

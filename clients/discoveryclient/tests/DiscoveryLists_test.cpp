@@ -35,6 +35,7 @@ Names deviceNamesOf(const RM_NodeInfoEntry* targets, uint32_t count)
 std::vector<std::string> portsOfAllKinds()
 {
     // A Fibre Channel port with three targets and three virtual ports. The virtual ports have one, no and two targets.
+    // Their WWPNs end with 11, 12 and 13.
     std::string fcPort = portBytes(FC_PORT, {.targets = 3, .vports = 3});
     for (const char* target : {"sda", "sdb", "sdc"})
         fcPort += targetBytes(target);
@@ -128,6 +129,7 @@ void checkAddressesOfVirtualFunctions()
         {.port = NIC_PORT, .capacity = 4, .expectedCount = 3, .expectedResult = 0},
         {.port = NIC_PORT, .capacity = 2, .expectedCount = 2, .expectedResult = 1},
         {.port = FC_PORT, .capacity = 4, .expectedCount = 0, .expectedResult = 0},
+        // If an address is missing, the function returns none. But the buffer is large enough, so the result is 0.
         {.port = NIC_PORT_WITH_MISSING_ADDRESS, .capacity = 4, .expectedCount = 0, .expectedResult = 0},
         {.port = UNKNOWN_PORT, .capacity = 4, .expectedCount = 0, .expectedResult = 0},
     };

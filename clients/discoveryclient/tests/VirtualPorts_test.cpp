@@ -65,7 +65,7 @@ TEST_F(VirtualPorts, AreListedWithTheirTargetsUntilTheyAreDeleted)
     EXPECT_EQ(m_vport.wwpn, newVport.wwpn);
     EXPECT_EQ(m_vport.wwnn, newVport.wwnn);
 
-    // The virtual port has the same targets as its physical port.
+    // The virtual port has the same targets as its physical port. The test compares their number and the first target.
     RM_NodeInfoEntry targets[8];
     uint32_t count = std::size(targets);
     EXPECT_EQ(HBADisc_GetVPortTargets(m_name, newVport.wwpn, targets, &count), 0) << "not all targets fit";

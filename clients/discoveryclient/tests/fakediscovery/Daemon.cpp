@@ -10,6 +10,8 @@
 
 #include "daemon/tests/FakeDiscovery.h"
 
+// Runs the daemon. Its only port has a WWPN that ends with the number in the first argument. A thread reports a change
+// every 200 ms.
 int main(int argumentCount, char** arguments)
 {
     if (const char* delay = getenv("DELAY"))
