@@ -135,6 +135,7 @@ jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject 
         const bool isFirmware = type == BOE_JOB_FIRMWARE || type == BOE_JOB_CHIP_FIRMWARE;
         bool hasPorts = false;
         java.list(getPorts(batch)).forEach([&](jobject element) {
+            // readPort() returns nothing for a port that the job must leave out.
             if (const auto port = readPort(element))
                 hasPorts |= addPort(job, isFirmware, *port);
         });
@@ -173,6 +174,7 @@ jint Java_RmApiJni_JniBOECloseBatchJob(JNIEnv* env, jobject, jint job)
 {
     return runNative(env, [id = uint32_t(job)](Java&) {
         const BOE_RESULT result = BOE_CloseBatchJob(id);
+        // Also do this after a failure, because the job does not exist then.
         eraseOpenJob(id);
         clearJobEntriesFromBatchQueue(id);
         return result;

@@ -29,9 +29,11 @@ try {
 } catch (const std::bad_alloc&) {
 }
 
+// The batch library calls this function for each event of a job. Only events of known kinds are added to the queue.
 void BatchCB(uint32_t jobId, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record, void*)
 {
     jniTrace("Batch Callback routine called: Event = %d\n", reason);
+    // BOE_CB_DPDL_... are the events of parameter jobs.
     const bool isFromParameterJob = reason >= BOE_CB_DPDL_START && reason <= BOE_CB_DPDL_FAILED;
     const bool isKnownReason = (reason >= BOE_CB_JOB_DONE && reason <= BOE_CB_DPDL_FAILED) ||
                                reason == BOE_CB_FWDL_DOWNLOAD_TWICE || reason == BOE_CB_FWDL_RESET_PENDING;

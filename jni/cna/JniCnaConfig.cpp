@@ -46,6 +46,7 @@ std::unique_ptr<CnaSettings> openCnaSettings(const PortAddress& address)
 
 std::unique_ptr<CnaSettings> openCnaSettings(Java& java, jobject host, jobject port)
 {
+    // The natives do not call this method. A front end without it is not supported, so the native ends.
     java.checkFrontEndVersionByMethod<jbyte(jint)>("Mac", "getMacByte");
     return openCnaSettings(java.readAddress(host, port));
 }
@@ -59,10 +60,13 @@ HBA_NAME convertMacToName(const uint8_t (&mac)[6])
 
 uint32_t getProfileField(const RM_PROFILE_CONFIG& profile, uint32_t mask)
 {
-    return (profile.flags & mask) >> std::countr_zero(mask);
+    const int firstBit = std::countr_zero(mask);
+    return (profile.flags & mask) >> firstBit;
 }
 
 void setProfileField(RM_PROFILE_CONFIG& profile, uint32_t mask, uint32_t number)
 {
-    profile.flags = (profile.flags & ~mask) | (number << std::countr_zero(mask) & mask);
+    const int firstBit = std::countr_zero(mask);
+    const uint32_t otherFlags = profile.flags & ~mask;
+    profile.flags = otherFlags | ((number << firstBit) & mask);
 }

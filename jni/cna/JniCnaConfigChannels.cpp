@@ -113,13 +113,13 @@ uint32_t copyChangedValues(RM_CHANNEL_ENTRY& channel, const RM_CHANNEL_ENTRY& en
 }
 
 // Returns which values of a channel the user can change, as bits of RM_ChannelParameter. The arguments come from the
-// front end. If `typeChangeGate` is 0 or less, the protocol cannot be changed. If `locksTypeAndLink` is set, neither
-// the protocol nor the state of the link can be changed.
-uint32_t getChangeableValues(jint typeChangeGate, bool locksTypeAndLink)
+// front end. `canChangeProtocol` is a number: 0 and negative numbers mean that the protocol cannot be changed. If
+// `locksProtocolAndLink` is set, neither the protocol nor the state of the link can be changed.
+uint32_t getChangeableValues(jint canChangeProtocol, bool locksProtocolAndLink)
 {
     uint32_t values = CHANNEL_LPVID | CHANNEL_INNER_VLAN | CHANNEL_BANDWIDTH;
-    if (!locksTypeAndLink)
-        values |= CHANNEL_LINK_STATE | (typeChangeGate > 0 ? CHANNEL_PROTOCOL : 0);
+    if (!locksProtocolAndLink)
+        values |= CHANNEL_LINK_STATE | (canChangeProtocol > 0 ? CHANNEL_PROTOCOL : 0);
     return values;
 }
 
@@ -149,6 +149,7 @@ jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
         // Java receives only the bits that have a meaning.
         constexpr uint32_t DEFINED_MODES = CHANNEL_OFFERS_QEV | CHANNEL_OFFERS_VNIC1 | CHANNEL_OFFERS_VNIC2 |
                                            CHANNEL_OFFERS_VOZ | CHANNEL_OFFERS_NPAR | CHANNEL_OFFERS_ZJQEV;
+        // If one of the Java methods does not exist, the native ends before it sends a request.
         const auto setInfo = java.method<void(jint, jint, jint, jint, jint)>("ChannelInfo", "setChannelInfo");
         const auto getList = java.method<ArrayList()>("ChannelInfo", "getChannelList");
         const EntryFactory factory{java.lookUpClass("ChannelEntry")};
@@ -174,7 +175,7 @@ jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
 
 // Writes the channels that the user has changed. getChangeableValues() explains the last two arguments.
 jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
-                                     jint typeChangeGate, jboolean locksTypeAndLink)
+                                     jint canChangeProtocol, jboolean locksProtocolAndLink)
 {
     return runNative(env, [&](Java& java) -> jint {
         const auto getList = java.method<ArrayList()>("ChannelInfo", "getChannelList");
@@ -193,7 +194,7 @@ jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
         if (entries.size() < jint(info.channelCount))
             return RM_STATUS_ERROR_INVALID_ARG;
 
-        const uint32_t changeable = getChangeableValues(typeChangeGate, locksTypeAndLink);
+        const uint32_t changeable = getChangeableValues(canChangeProtocol, locksProtocolAndLink);
         uint32_t changed = 0;
         entries.forEach([&](jobject entry) {
             const RM_CHANNEL_ENTRY entered = getters.readChannel(entry);

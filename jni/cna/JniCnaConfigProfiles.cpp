@@ -192,6 +192,7 @@ jint Java_RmApiJni_JniSetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg
     return runNative(env, [&](Java& java) {
         const ConfigGetters getters{{java}};
         const auto settings = openCnaSettings(java, hostArg, portArg);
+        // Java has only a part of the configuration, so begin with the present one.
         RM_ADAPTER_CONFIG_INFO config{};
         if (const RM_STATUS failed = settings->readConfig(config))
             return failed;

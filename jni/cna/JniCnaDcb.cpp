@@ -7,6 +7,7 @@ PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind
     const auto getMac = java.method<Mac()>("Wwn", "getMac");
     if (portKind != PORT_KIND_WITHOUT_WWN)
         return java.readAddress(host, port);
+    // Such a port is identified by its MAC address.
     const HBA_NAME hostAddress = java.readWwn(host);
     const jobject mac = getMac(port);
     if (!mac)

@@ -123,7 +123,7 @@ private:
 };
 
 // Reads the settings of the port, or the default settings. Returns false after a failure.
-bool readParams(const PortAddress& address, bool wantsDefaults, RM_CEE_PARAMS& params)
+bool readDcbSettings(const PortAddress& address, bool wantsDefaults, RM_CEE_PARAMS& params)
 {
     if (wantsDefaults)
         jniTrace(" JNI: Java_RmApiJni_JniGetCnaCeeInfo()->Getting CEE Defaults\n");
@@ -151,7 +151,7 @@ jint Java_RmApiJni_JniGetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobje
         const DcbConverter converter(java);
         const PortAddress address = readDcbAddress(java, hostArg, portArg, portKind);
         RM_CEE_PARAMS params{};
-        if (!readParams(address, wantsDefaults, params))
+        if (!readDcbSettings(address, wantsDefaults, params))
             return RM_STATUS_ERROR;
         const auto [failed, hasQcn] = readQcnSupport(address);
         RM_QCN_PARAMS qcn{};

@@ -121,6 +121,8 @@ public:
     }
 
 private:
+    // The functions setCee...() fill a record with the values of the Java object `from`.
+
     void setCeeFeatureData(jobject from, RM_CEE_FEATURE& feature) const
     {
         feature = {.nFeatureId = uint32_t(m_feature.getName(from)),
@@ -153,7 +155,8 @@ private:
 
     void setCeePGBandWidthList(jintArray from, std::span<uint32_t> bandwidths) const
     {
-        m_java.readInts(from, {reinterpret_cast<jint*>(bandwidths.data()), bandwidths.size()});
+        auto* const signedBandwidths = reinterpret_cast<jint*>(bandwidths.data());  // readInts() needs this type
+        m_java.readInts(from, {signedBandwidths, bandwidths.size()});
     }
 
     void setCeePriorityGroupData(jobject from, RM_CEE_PG_SETTINGS& groups) const

@@ -16,7 +16,7 @@ size_t testAdapterID;  // the adapter that the front end shows, as an index of t
 bool isMockMorvaneInitialized;
 MockAdapterList mockMorvaneAdapterList;
 
-bool isValidIndex(jint index)
+bool isDemoAdapterIndex(jint index)
 {
     return size_t(index) < mockMorvaneAdapterList.size();
 }
@@ -27,6 +27,7 @@ class LockedAdapter {
 public:
     explicit LockedAdapter(size_t adapterIndex) : m_record(mockMorvaneAdapterList[adapterIndex])
     {
+        // The table is already locked, because `m_lock` is the first member.
         if (!isMockMorvaneInitialized) {
             isMockMorvaneInitialized = true;
             initializeMockMorvaneStructures(mockMorvaneAdapterList);
@@ -170,7 +171,7 @@ void Java_RmApiJni_JniMorvaneMockupEnabled(JNIEnv*, jobject)
 jint Java_RmApiJni_JniSetAdapterTestID(JNIEnv*, jobject, jint index)
 {
     const std::lock_guard lock(tableLock);
-    if (isValidIndex(index))
+    if (isDemoAdapterIndex(index))
         testAdapterID = size_t(index);
     return RM_STATUS_OK;
 }
@@ -179,7 +180,7 @@ jint Java_RmApiJni_JniSetAdapterTestID(JNIEnv*, jobject, jint index)
 // effect.
 void Java_RmApiJni_JniMorvaneMockReboot(JNIEnv*, jobject, jint index)
 {
-    if (!isValidIndex(index))
+    if (!isDemoAdapterIndex(index))
         return;
     const LockedAdapter adapter{size_t(index)};
     adapter->portConfig.Active = adapter->portConfig.Configured;

@@ -92,6 +92,7 @@ RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t 
         port.mcType = adapter.mode;
         for (const char letter : adapter.active[index]) {
             const uint32_t number = port.functionCount * portCount + index;
+            // A MAC address consists of the three bytes of the maker, and of three bytes that make it unique.
             constexpr uint8_t ANY_BYTE = 0xDE;
             port.funcConfig.Function[port.functionCount] = {
                 .protocol = int32_t(PROTOCOL_LETTERS.find(letter)),
@@ -136,11 +137,12 @@ RM_CHANNEL_PORT_INFO createChannels(const RM_PORT_CONFIG& port)
     return info;
 }
 
-void fillConfig(RM_ADAPTER_CONFIG_INFO& config, const AdapterDescription& adapter, size_t adapterIndex)
+void fillAdapterConfig(RM_ADAPTER_CONFIG_INFO& config, const AdapterDescription& adapter, size_t adapterIndex)
 {
     config.version = adapter.version;
     config.MaxFCoEPFCount = config.MaxiSCSIPFCount = adapter.storageFunctions;
     config.capabilities = adapter.capabilities;
+    // Each limit has the number of its protocol as its key. The protocols have consecutive numbers, from NIC to RoCE.
     for (uint32_t i = 0; i < adapter.limits.size(); ++i)
         config.protocolLimits[i] = {PROTOCOL_NIC + i, adapter.limits[i]};
     config.Active = createActiveProfile(adapter, adapterIndex);
@@ -151,9 +153,10 @@ void fillConfig(RM_ADAPTER_CONFIG_INFO& config, const AdapterDescription& adapte
 void fillDemoAdapter(MockAdapterRecord& record, const AdapterDescription& adapter, size_t adapterIndex)
 {
     record.cnaInfo.supportedModes = adapter.offeredModes;
-    fillConfig(record.portConfig, adapter, adapterIndex);
+    fillAdapterConfig(record.portConfig, adapter, adapterIndex);
     std::ranges::transform(getUsedPorts(record.portConfig.Active), record.portInfo, createChannels);
 
+    // Each adapter offers the first profiles of the catalogue. `end` points behind the last profile of the adapter.
     auto& profiles = record.profiles;
     RM_PROFILE_ENTRY* end = std::copy_n(CATALOGUE, adapter.profileCount, profiles.entries);
     if (adapter.hasFurtherProfiles)
@@ -165,6 +168,7 @@ void fillDemoAdapter(MockAdapterRecord& record, const AdapterDescription& adapte
 
 }  // namespace
 
+// Fills the table of demo adapters.
 void initializeMockMorvaneStructures(MockAdapterList& adapters)
 {
     adapters.fill({});

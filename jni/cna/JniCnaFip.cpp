@@ -22,6 +22,7 @@ jint runNativeAndPrintExceptions(JNIEnv* env, Callback<jint(Java&)> body)
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         java.printExceptions();
         jint result = RM_STATUS_OK;
+        // `failure` is RM_STATUS_OK if the body has finished. Only then `result` is valid.
         const jint failure = java.runCatchingFailure([&] { result = body(java); });
         if (failure == BRIDGE_NO_METHOD)
             return jint{BRIDGE_EXCEPTION};
@@ -56,7 +57,8 @@ struct FipRecords {
     RM_FCF_CONNECT_LIST* const list = static_cast<RM_FCF_CONNECT_LIST*>(calloc(1, sizeof *list + sizeof *entry));
 };
 
-RM_STATUS traceFailure(RM_STATUS status, const char* operation)
+// Returns `status`, the result of a call of the management API. If the call has failed, also prints a trace.
+RM_STATUS traceIfFailed(RM_STATUS status, const char* operation)
 {
     if (status != RM_STATUS_OK)
         jniTrace(" Error in %s Params invocation ", operation);
@@ -114,9 +116,10 @@ jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const FipRecords records;
         const auto& [params, entry, list] = records;
-        if (const RM_STATUS failed = traceFailure(RM_CNA_FCOE_GetFIPParams(host, port, params), "get CEE and CIN"))
+        if (const RM_STATUS failed = traceIfFailed(RM_CNA_FCOE_GetFIPParams(host, port, params), "get CEE and CIN"))
             return failed;
-        const RM_STATUS status = traceFailure(RM_CNA_FCOE_GetFCFConnectList(host, port, list), "get FCF");
+        const RM_STATUS status = traceIfFailed(RM_CNA_FCOE_GetFCFConnectList(host, port, list), "get FCF");
+        // If the connect list cannot be read, all values of `entry` remain 0.
         if (status == RM_STATUS_OK)
             *entry = list->entries[0];
         else
@@ -148,10 +151,12 @@ jint Java_RmApiJni_JniSetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
         if (areParamsChanged)
             *params = getters.readParams(info);
 
+        // The native writes the parameters even if the entry cannot be written. If neither can be written, it returns
+        // the status of the parameters.
         const bool entryFailed =
-            isEntryChanged && traceFailure(RM_CNA_FCOE_SetFCFConnectList(host, port, list), "set FCF");
+            isEntryChanged && traceIfFailed(RM_CNA_FCOE_SetFCFConnectList(host, port, list), "set FCF");
         if (areParamsChanged)
-            if (const RM_STATUS failed = traceFailure(RM_CNA_FCOE_SetFIPParams(host, port, params), "set FIP"))
+            if (const RM_STATUS failed = traceIfFailed(RM_CNA_FCOE_SetFIPParams(host, port, params), "set FIP"))
                 return jint(failed);
         return entryFailed ? ENTRY_NOT_WRITTEN : jint(RM_STATUS_OK);
     });

@@ -42,7 +42,7 @@ EntityPair EntityPairReader::operator()(jobject entry) const
     return {m_java.readName(m_getLocal(entry)), m_java.readName(m_getRemote(entry))};
 }
 
-jobject requireEntry(const JavaList& entries, jint index)
+jobject getEntryOrEndNative(const JavaList& entries, jint index)
 {
     if (index >= entries.size() || index < 0)
         throw JavaFailure{RM_STATUS_ERROR};
@@ -79,7 +79,8 @@ jint Java_RmApiJni_JniPersistAuthConfig(JNIEnv* env, jobject, jbyteArray hostArg
     });
 }
 
-// Reads the names of all remote entities for which the port has an entry.
+// Reads the names of all remote entities for which the port has an entry. The buffer has space for the largest possible
+// number of names, so the call is never repeated.
 static auto readRemoteEntities(const PortAddress& address)
 {
     return runWithNoMemoryMessage(
@@ -131,7 +132,7 @@ jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jby
             type.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint)>("setAuthenticateEntryState");
         const EntityPairReader readEntities(java);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const jobject entry = requireEntry(java.list(entries), index);
+        const jobject entry = getEntryOrEndNative(java.list(entries), index);
         const auto [local, remote] = readEntities(entry);
 
         _RM_DHCHAP_STATE state{ignoresLocalEntity ? HBA_NAME{} : local, remote};

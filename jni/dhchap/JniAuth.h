@@ -38,7 +38,7 @@ private:
 
 // Returns the AuthenticateEntry with this index in a Java list. If the list has no such entry, the native ends with
 // RM_STATUS_ERROR.
-jobject requireEntry(const JavaList& entries, jint index);
+jobject getEntryOrEndNative(const JavaList& entries, jint index);
 
 // ---- Secrets from Java
 

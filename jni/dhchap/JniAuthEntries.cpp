@@ -24,13 +24,13 @@ static void parseDhGroups(std::string_view text, std::span<uint8_t> groups)
         groups[i] = uint8_t(digits[i] >= '0' && digits[i] <= '0' + HIGHEST_GROUP ? digits[i] - '0' : 0);
 }
 
-// These functions store the groups in an entry: setDhGroup() in an entry for the first version of the natives, and
-// setDhGroupV2() in an entry for the second version.
+// Stores the groups that the user has entered in an entry for the first version of the natives.
 static void setDhGroup(std::string_view text, _RM_DHCHAP_CONFIG& config)
 {
     parseDhGroups(text, config.groupPriority);
 }
 
+// Stores the groups that the user has entered in an entry for the second version of the natives.
 static void setDhGroupV2(std::string_view text, Entry& entry)
 {
     parseDhGroups(text, entry.groupPriority);
@@ -39,8 +39,9 @@ static void setDhGroupV2(std::string_view text, Entry& entry)
 static std::string formatDhGroups(std::span<const uint8_t> groups)
 {
     std::string text;
-    for (const uint8_t group : std::span(groups.begin(), std::ranges::find(groups, 0)))
-        if (group <= HIGHEST_GROUP)
+    const auto end = std::ranges::find(groups, 0);  // the list ends at the first 0
+    for (const uint8_t group : std::span(groups.begin(), end))
+        if (group <= HIGHEST_GROUP)  // the front end does not know other groups
             text += char('0' + group);
     return text.substr(0, MAX_GROUP_TEXT_LENGTH);
 }
@@ -97,8 +98,9 @@ struct EntryFactory {
 
 // ---- The second version of the natives, which processes lists of entries
 
-// Calls a function of the management API with a list that has space for `count` entries.
-static auto callWithList(uint32_t count, Callback<RM_STATUS(EntryList*)> call)
+// Calls a function of the management API with a list that has space for `count` entries. This must be enough, because
+// the call is not repeated with a larger list.
+static auto callWithEntryList(uint32_t count, Callback<RM_STATUS(EntryList*)> call)
 {
     return fetchList(&EntryList::entries,
                      {.firstCapacity = count, .retryCodes = {}, .countOffset = offsetof(EntryList, count)}, call);
@@ -106,18 +108,18 @@ static auto callWithList(uint32_t count, Callback<RM_STATUS(EntryList*)> call)
 
 // Reads the entries that `selector` selects (see RM_DhchapSelector). Some selectors also need `key`: the local entity,
 // or the pair. `driverFlag` is passed on to the driver, which defines its meaning.
-static auto readEntries(const PortAddress& address, jint selector, const EntityPair& key, uint8_t driverFlag)
+static auto readDhchapEntries(const PortAddress& address, jint selector, const EntityPair& key, uint8_t driverFlag)
 {
     return runWithNoMemoryMessage("\nError: Unable to allocate (malloc) memory for configuration data.", [&] {
-        return callWithList(selector == DHCHAP_OF_PAIR ? 1 : DHCHAP_MAX_ENTRIES, [&](EntryList* list) {
+        return callWithEntryList(selector == DHCHAP_OF_PAIR ? 1 : DHCHAP_MAX_ENTRIES, [&](EntryList* list) {
             list->selector = uint32_t(selector);
-            list->entries[0] = {key.local, key.remote};
+            list->entries[0] = {key.local, key.remote};  // the management API expects the key in the first entry
             return RM_GetAuthenticationConfigV2(address.host, address.port, list, driverFlag);
         });
     });
 }
 
-// Reads DH-CHAP entries. readEntries() explains `selector` and `driverFlag`.
+// Reads DH-CHAP entries. readDhchapEntries() explains `selector` and `driverFlag`.
 jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                              jbyteArray local, jbyteArray remote, jobject entriesArg,
                                              jboolean driverFlag, jint selector)
@@ -135,7 +137,7 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         const EntityPair key = {selector != ALL_ENTRIES ? java.readName(local) : HBA_NAME{},
                                 isPair ? java.readName(remote) : HBA_NAME{}};
 
-        const auto read = readEntries(address, selector, key, driverFlag);
+        const auto read = readDhchapEntries(address, selector, key, driverFlag);
         entries.fill(read.entries, [&](const Entry& entry) { return createEntry(entry, entry.status); });
         if (!read.entries.empty())
             return RM_STATUS_OK;
@@ -173,10 +175,10 @@ public:
     //
     // If the change of some entries has failed, the function stores the status of each entry in its Java object. If
     // `storesStatusOnSuccess` is set, it also does this after a complete success.
-    RM_STATUS apply(Callback<void(jobject from, Entry& entry)> fillSettings, Callback<RM_STATUS(EntryList*)> call,
-                    bool storesStatusOnSuccess) const
+    RM_STATUS sendEntries(Callback<void(jobject from, Entry& entry)> fillSettings, Callback<RM_STATUS(EntryList*)> call,
+                          bool storesStatusOnSuccess) const
     {
-        const auto sent = callWithList(uint32_t(m_count), [&](EntryList* list) {
+        const auto sent = callWithEntryList(uint32_t(m_count), [&](EntryList* list) {
             forEach(*list, [&](jobject from, Entry& entry) {
                 const auto [local, remote] = m_readEntities(from);
                 entry = {local, remote};
@@ -220,14 +222,18 @@ jint Java_RmApiJni_JniSetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         const auto getGroups = type.method<String()>("getDhPriority");
         const PortAddress address = java.readAddress(hostArg, portArg);
         const auto fillSettings = [&](jobject from, Entry& entry) {
-            EnteredSettings{getTimeout(from),  getMode(from),           getBidirectional(from),
-                            getInterval(from), getReauthenticate(from), getHash(from)}
-                .storeIn(entry);
+            const EnteredSettings settings = {.timeout = getTimeout(from),
+                                              .mode = getMode(from),
+                                              .bidirectional = bool(getBidirectional(from)),
+                                              .interval = getInterval(from),
+                                              .reauthenticates = bool(getReauthenticate(from)),
+                                              .prefersMd5 = bool(getHash(from))};
+            settings.storeIn(entry);
             setDhGroupV2(getGroups(from), entry);
         };
         constexpr bool STORES_STATUS_ON_SUCCESS = true;
         return ListChange(java, entries)
-            .apply(
+            .sendEntries(
                 fillSettings,
                 [&](EntryList* list) { return RM_SetAuthenticationConfigV2(address.host, address.port, list); },
                 STORES_STATUS_ON_SUCCESS);
@@ -238,6 +244,7 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
                                                 jobject entries, jboolean all)
 {
     return runNative(env, DHCHAP_OPTIONS, [&](Java& java) -> jint {
+        // The native does not call these methods. It ends if the front end has a version without them.
         java.checkFrontEndVersionByMethod<void(Wwn)>(ENTRY_CLASS, "setLocalEntity");
         java.checkFrontEndVersionByMethod<void(Wwn)>(ENTRY_CLASS, "setRemoteEntity");
         const PortAddress address = java.readAddress(hostArg, portArg);
@@ -249,7 +256,7 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
         const auto remove = [&](EntryList* list) {
             return RM_DeleteAuthenticationConfigV2(address.host, address.port, list, ONLY_LISTED_ENTRIES);
         };
-        return change.apply([](jobject, Entry&) {}, remove, STORES_STATUS_ON_SUCCESS);
+        return change.sendEntries([](jobject, Entry&) {}, remove, STORES_STATUS_ON_SUCCESS);
     });
 }
 
@@ -260,9 +267,11 @@ static void storePassword(Java& java, const EnteredSecret& password, _RM_DHCHAP_
 {
     // A length or type that no password can have is refused at once. All other refusals are delayed, because they must
     // take as long as the refusal of a wrong password.
-    if (!password.hasValidLength() || !(password.hasBytes() || password.type == DHCHAP_SECRET_NONE))
+    const bool isValidType = password.hasBytes() || password.type == DHCHAP_SECRET_NONE;
+    if (!password.hasValidLength() || !isValidType)
         throw JavaFailure{refusalCode};
-    if (set_password_data(slot, password.type, password.length, password.text(java)))
+    const bool isRefused = set_password_data(slot, password.type, password.length, password.text(java)) != 0;
+    if (isRefused)
         throw JavaFailure{delayRefusal(refusalCode)};
 }
 
@@ -290,9 +299,13 @@ jint Java_RmApiJni_JniSetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray host
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
         _RM_DHCHAP_CONFIG config{ignoresLocalEntity ? HBA_NAME{} : port, java.readName(remote)};
-        EnteredSettings{
-            timeout, mode, bool(flags & DHCHAP_BIDIRECTIONAL), interval, reauthenticate != 0, firstHash != DHCHAP_SHA1}
-            .storeIn(config);
+        const EnteredSettings settings = {.timeout = timeout,
+                                          .mode = mode,
+                                          .bidirectional = bool(flags & DHCHAP_BIDIRECTIONAL),
+                                          .interval = interval,
+                                          .reauthenticates = reauthenticate != 0,
+                                          .prefersMd5 = firstHash != DHCHAP_SHA1};
+        settings.storeIn(config);
         setDhGroup(java.readText(groups), config);
         Wiped<_RM_DHCHAP_SECRET> secret;
         storePassword(java, {passwordType, passwordLength, password}, secret, RM_STATUS_ERROR);

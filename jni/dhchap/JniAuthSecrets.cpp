@@ -12,6 +12,8 @@ static constexpr size_t MAX_SECRET_LENGTH = sizeof _RM_DHCHAP_SECRET::value, DIG
 
 // ---- Secrets from Java
 
+// Returns the characters that the user has entered: two digits for each byte of a binary secret. For the type
+// DHCHAP_SECRET_NONE, and for unknown types, the result is empty.
 JavaText EnteredSecret::text(Java& java) const
 {
     if (!hasBytes())
@@ -33,6 +35,7 @@ static bool parseHexBytes(std::string_view digits, std::span<uint8_t> bytes)
     return true;
 }
 
+// Copies a secret to `slot`. Returns 0, or 1 if the secret is not valid.
 int set_password_data(_RM_DHCHAP_SECRET& slot, jint type, jint length, std::string_view text)
 {
     constexpr jint MIN_SECRET_LENGTH = 12;
@@ -92,7 +95,7 @@ class SecretsSetter {
 public:
     explicit SecretsSetter(const JavaClass& type) : m_set(type.method<Setter>("setAuthenticateEntrySecrets"))
     {
-        type.checkFrontEndVersionByConstructor();
+        type.checkFrontEndVersionByConstructor();  // ends the native if the version of the front end is not supported
     }
 
     // Passes both secrets to a Java entry. If `status` is not RM_STATUS_OK, the entry receives no secrets.
@@ -125,14 +128,14 @@ jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         const SecretsSetter setSecrets(java.lookUpClass(ENTRY_CLASS));
         const EntityPairReader readEntities(java);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const jobject entry = requireEntry(java.list(entries), index);
+        const jobject entry = getEntryOrEndNative(java.list(entries), index);
         const auto [local, remote] = readEntities(entry);
 
         Wiped<_RM_DHCHAP_SECRETS_V2> secrets;
         secrets.localEntity = local;
         secrets.remoteEntity = remote;
         const RM_STATUS status = RM_GetAuthenticationSecret(host, port, &secrets, driverFlag);
-        setSecrets(entry, status, secrets.localSecret, secrets.remoteSecret);
+        setSecrets(entry, status, secrets.localSecret, secrets.remoteSecret);  // after a failure: no secrets
         return status;
     });
 }
@@ -165,12 +168,13 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         const SecretGetters localGetters(type, "getNewLocalSecret"), remoteGetters(type, "getNewRemoteSecret");
         const EntityPairReader readEntities(java);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const jobject entry = requireEntry(java.list(entries), index);
+        const jobject entry = getEntryOrEndNative(java.list(entries), index);
         const auto [local, remote] = readEntities(entry);
 
         const jint localType = localGetters.type(entry);
         const bool isLocal = localType != DHCHAP_SECRET_NONE;
         const SecretGetters& get = isLocal ? localGetters : remoteGetters;
+        // The type of the local secret has already been read.
         const EnteredSecret secret = {isLocal ? localType : get.type(entry), get.length(entry), get.characters(entry)};
         // A length or type that no secret can have is refused at once. All other refusals are delayed, because they
         // must take as long as the refusal of a wrong password.
@@ -182,7 +186,8 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         secrets.remoteEntity = remote;
         secrets.localSecret.kind = secrets.remoteSecret.kind = DHCHAP_SECRET_NONE;
         _RM_DHCHAP_SECRET& slot = isLocal ? secrets.localSecret : secrets.remoteSecret;
-        if (set_password_data(slot, secret.type, secret.length, secret.text(java)))
+        const bool isRefused = set_password_data(slot, secret.type, secret.length, secret.text(java)) != 0;
+        if (isRefused)
             return delayRefusal(BAD_SECRET);
         return RM_SetAuthenticationSecret(host, port, &secrets);
     });
@@ -226,14 +231,16 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
         // An impossible length is refused at once, and also a new password without characters. The current password can
         // have no characters, because the entity may have no password yet. All other refusals are delayed, because they
         // must take as long as the refusal of a wrong password.
-        const EnteredSecret current = {currentType, currentLength, currentBytes}, next = {newType, newLength, newBytes};
-        if (!current.hasValidLength() || !next.hasValidLength())
+        const EnteredSecret currentSecret = {currentType, currentLength, currentBytes};
+        const EnteredSecret newSecret = {newType, newLength, newBytes};
+        if (!currentSecret.hasValidLength() || !newSecret.hasValidLength())
             return BAD_SECRET;
-        const JavaText currentText = current.text(java);
-        if (!next.hasBytes())
+        const JavaText currentText = currentSecret.text(java);
+        if (!newSecret.hasBytes())
             return BAD_SECRET;
-        const JavaText newText = next.text(java);
+        const JavaText newText = newSecret.text(java);
 
+        // Only the entity on `side` has passwords. Those of the other entity keep the type DHCHAP_SECRET_NONE.
         password.currentLocal.kind = password.currentRemote.kind = DHCHAP_SECRET_NONE;
         password.newLocal.kind = password.newRemote.kind = DHCHAP_SECRET_NONE;
         _RM_DHCHAP_SECRET& currentSlot = side == LOCAL_SIDE ? password.currentLocal : password.currentRemote;

@@ -40,6 +40,7 @@ jstring Java_RmApiJni_JniGetDumpDirectory(JNIEnv* env, jobject, jobject hostArg,
         const auto [host, port] = java.readAddress(hostArg, portArg);
         char directory[256] = "";
         const RM_STATUS status = RM_GetDumpDirectoryA(host, port, directory, sizeof directory);
+        // After any other failure, Java receives an empty text.
         return std::string(status == RM_STATUS_ERROR_NOT_CONFIGURED ? "<Not Configured>" : textOf(directory));
     });
 }
@@ -100,6 +101,7 @@ jint Java_RmApiJni_JniGetDumpFileNames(JNIEnv* env, jobject, jobject hostArg, jo
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto names = fetchDumpFileNames(host, port);
         for (const auto& entry : names.entries) {
+            // The last byte of an entry is reserved for the terminating NUL, which a remote host can leave out.
             if (const std::string_view name = textOf(entry).substr(0, RM_DUMP_NAME_SIZE - 1); !name.empty())
                 java.runInReferenceScope([&] { list.append(java.make<String>(name)); });
         }

@@ -36,6 +36,7 @@ std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> sortDestinations(const RM_EVENTL
     return ordered;
 }
 
+// Reads the settings of a module from a Java object. DESTINATIONS contains the names of the Java methods to call.
 RM_EVENTLOG_MODULE readModule(Java& java, jobject from)
 {
     const JavaClass type = java.lookUpClass(MODULE_CLASS);
@@ -70,14 +71,15 @@ jint Java_RmApiJni_JniGetBCEventLogInfo(JNIEnv* env, jobject, jobject hostArg, j
         setInfo(info, config.MaxLogEntries, config.LogEntrySize, config.LoggingType, config.destinations);
         java.list(getModules(info))
             .fill(getUsedEntries(config.modules, config.moduleCount), [&](const RM_EVENTLOG_MODULE& module) {
-                const auto [uart, ram, nvram, tftp] = sortDestinations(module, config.modeCount);
-                const jobject made = newModule();
-                setModule(made, module.ModuleString, config.destinations,           //
+                const size_t destinationCount = config.modeCount;
+                const auto [uart, ram, nvram, tftp] = sortDestinations(module, destinationCount);
+                const jobject object = newModule();
+                setModule(object, module.ModuleString, config.destinations,         //
                           uart.PortMask, uart.PCIFunctionMask, uart.traceLevel,     //
                           ram.PortMask, ram.PCIFunctionMask, ram.traceLevel,        //
                           nvram.PortMask, nvram.PCIFunctionMask, nvram.traceLevel,  //
                           tftp.PortMask, tftp.PCIFunctionMask, tftp.traceLevel);
-                return made;
+                return object;
             });
         return RM_STATUS_OK;
     });

@@ -76,7 +76,9 @@ RemoteTests& remoteTests()
 
 }  // namespace
 
-void addTestIfRemote(const StartedTest& test)
+// Adds a test on a remote host to the list of tests that an unload of this library cancels. If the library is already
+// being unloaded, the function cancels the test itself.
+void cancelOnUnloadIfRemote(const StartedTest& test)
 {
     if (isOnLocalHost(test.port))
         return;
@@ -84,14 +86,14 @@ void addTestIfRemote(const StartedTest& test)
     remoteTests().tests.push_back(test);
     const bool isUnloading = remoteTests().isUnloading;
     lock.unlock();
-    // cancelRemoteTests() cancels only the tests that were in the list when it was called. So cancel this new test
-    // here.
+    // cancelRemoteTests() cancels only the tests that were in the list when it was called.
     if (isUnloading)
         cancelTestAndWait(test);
 }
 
 void eraseRemoteTestIfFinished(const StartedTest& test, RM_STATUS status)
 {
+    // `status` is the result of cancelling the test, or of reading its results.
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_NO_SUCH_TEST)
         return;
     const std::lock_guard lock(remoteTests().lock);
@@ -114,7 +116,7 @@ PendingTestStart::~PendingTestStart()
 }
 
 // Waits until no test is being started on a remote host. Tests that are being started need not be cancelled here: while
-// the library is being unloaded, addTestIfRemote() cancels each new test.
+// the library is being unloaded, cancelOnUnloadIfRemote() cancels each new test.
 static void waitForPendingStarts(Clock::time_point end)
 {
     std::unique_lock lock(remoteTests().lock);
@@ -124,7 +126,7 @@ static void waitForPendingStarts(Clock::time_point end)
 void allowRemoteTests()
 {
     const std::lock_guard lock(remoteTests().lock);
-    remoteTests().isUnloading = false;  // while this flag was set, addTestIfRemote() cancelled each new test
+    remoteTests().isUnloading = false;  // while this flag was set, cancelOnUnloadIfRemote() cancelled each new test
 }
 
 // Cancels tests that are running on the same host, and waits until they have ended, but not longer than until `end`.
@@ -160,7 +162,7 @@ void cancelRemoteTests()
         const std::lock_guard lock(remoteTests().lock);
         for (const StartedTest& test : remoteTests().tests)
             testsByHost[test.host].push_back(test);
-        remoteTests().isUnloading = true;
+        remoteTests().isUnloading = true;  // from now on, cancelOnUnloadIfRemote() cancels each new test
     }
     const auto end = Clock::now() + MAX_WAIT;
     const auto progress = std::make_shared<Progress>();
@@ -170,6 +172,7 @@ void cancelRemoteTests()
         --progress->pendingHosts;
         progress->hostFinished.notify_all();
     };
+    // This lock is held until all threads have been counted. Only then can a thread reduce `pendingHosts`.
     std::unique_lock lock(progress->lock);
     for (const auto& [host, tests] : testsByHost) {
         try {

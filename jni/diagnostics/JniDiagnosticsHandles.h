@@ -26,7 +26,7 @@ void cancelTestAndWait(const StartedTest& test);
 
 // Adds a test to the list. Does nothing for a test on this host. If this library is already being unloaded, the
 // function also cancels the test.
-void addTestIfRemote(const StartedTest& test);
+void cancelOnUnloadIfRemote(const StartedTest& test);
 // Erases a test from the list if `status` says that the test has ended. `status` is what the remote host has returned
 // when the test was cancelled, or when its results were read.
 void eraseRemoteTestIfFinished(const StartedTest& test, RM_STATUS status);

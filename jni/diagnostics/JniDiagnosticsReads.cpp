@@ -33,13 +33,14 @@ jint Java_RmApiJni_JniReadPciRegisters(JNIEnv* env, jobject, jobject hostArg, jo
         RM_PCI_REGISTERS_V2 registers{};
         if (const RM_STATUS failed = RM_DiagReadPCIRegistersV2(host, port, &registers))
             return failed;
+        // The record begins with the PCI header. The PCI Express registers follow.
         const auto pci = loadLe<PciHeader>(registers.words);
+        const auto expressRegisters = std::span(registers.words).subspan(sizeof pci / sizeof *registers.words);
         set(holder, jint(pci.vendorId), jint(pci.deviceId), jint(pci.command), jint(pci.status), pci.revision,
             pci.programmingInterface, pci.subclass, pci.baseClass, pci.cacheLineSize, pci.latencyTimer, pci.headerType,
             pci.selfTest, pci.baseAddresses, pci.cardBusPointer, jint(pci.subsystemVendorId), jint(pci.subsystemId),
             pci.expansionRomBase, pci.capabilities, pci.interruptLine, pci.interruptPin, pci.minimumGrant,
-            pci.maximumLatency, std::span(registers.words).subspan(sizeof pci / sizeof *registers.words),
-            registers.expressKind);
+            pci.maximumLatency, expressRegisters, registers.expressKind);
         return RM_STATUS_OK;
     });
 }

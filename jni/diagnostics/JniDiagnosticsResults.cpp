@@ -83,15 +83,16 @@ jint Java_RmApiJni_JniGetFTRTestStatus(JNIEnv* env, jobject, jobject hostArg, jo
         const RM_STATUS status = RM_DiagGetResultsFTR(host, port, handle, &results, &route);
         if (hasResults(status))
             setStatus(test, results);
+        // RM_STATUS_OK only says that the results could be read. The test itself can have failed, and then has no hops.
         if (status != RM_STATUS_OK || results.DiagState != RM_DIAG_STATE_COMPLETE ||
             results.DiagStatus != RM_DIAG_STATUS_OK)
             return status;
         java.list(getHops(test)).fill(getUsedEntries(route.hops, route.HopCount), [&](const RM_TraceHop& hop) {
             // The fabric describes a switch by three names, each with a number. Java receives them in the same order.
             const auto& [first, second, third] = hop.entries;
-            const jobject made = newHop();
-            setHop(made, first.port, first.value, second.port, second.value, third.port, third.value);
-            return made;
+            const jobject object = newHop();
+            setHop(object, first.port, first.value, second.port, second.value, third.port, third.value);
+            return object;
         });
         return status;
     });

@@ -82,6 +82,7 @@ bool isTrunked(HBA_NAME host, HBA_NAME port)
         return requestWithRetries([&] { return RM_GetHBAFeature(host, port, capability, &value); }) && value == 1;
     };
     RM_TRUNK_INFO trunk{.version = TRUNK_INFO_WITH_LINK_MAP};
+    // The native expects trunks only on Zevude adapters that support them.
     return hasCapability(FEATURE_ZEVUDE) && hasCapability(FEATURE_TRUNKING_SUPPORTED) &&
            requestWithRetries([&] { return RM_GetTrunkInfo(host, port, &trunk); }) && trunk.trunkMode != TRUNK_NONE;
 }
@@ -199,7 +200,8 @@ RM_STATUS startTest(const TestStarter& start)
     const TestKind* kind = std::ranges::find(KINDS, start.test.kind, &TestKind::number);
     if (kind == std::end(KINDS))
         return RM_STATUS_OK;
-    const RM_STATUS status = (start.*kind->start)();
+    const auto runTest = kind->start;  // a member function of TestStarter
+    const RM_STATUS status = (start.*runTest)();
     jniTrace(" \t\t%s\n", kind->label);
     return status;
 }
@@ -233,6 +235,7 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
         TestRequest request = members.read(test, host, isTrunked(host, port));
         // While this object exists, an unload of the library waits for the start of the test.
         const PendingTestStart pendingStart(port, request.isEndless());
+        // The level says which call of the management API can start the test.
         uint32_t level = 0, handle = 0;
         if (const RM_STATUS failed = readDiagnosticLevel(host, port, level))
             return failed;
@@ -250,7 +253,7 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
         const StartedTest started{host, port, handle};
         // When this library is unloaded, it cancels the tests that would not end by themselves.
         if (request.isEndless())
-            addTestIfRemote(started);
+            cancelOnUnloadIfRemote(started);
         storeHandleOrCancelTest(members.setHandle, test, started);
         java.traceNativeName("DONE");
         return RM_STATUS_OK;
@@ -296,7 +299,7 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
             return failed;
         }
         const StartedTest started{.host = host, .port = port, .handle = handle, .isLinkTest = true};
-        addTestIfRemote(started);
+        cancelOnUnloadIfRemote(started);
         storeHandleOrCancelTest(setHandle, test, started);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() done\n");
         return RM_STATUS_OK;

@@ -100,7 +100,7 @@ TEST_F(EndDuringABatchJob, UnloadCancelsTestThatBlocksJob)
                               .set("testType", LOOPBACK_TEST)
                               .set("internalLoopbackFlag", true)
                               .set("testCycles", 1)
-                              .set("infinite", true)
+                              .set("infinite", true)  // the number of cycles has no effect then
                               .set("testPattern", "");
         ASSERT_EQ(callNative("JniRunDiagTest", {host, name, test}), RM_STATUS_OK);
 

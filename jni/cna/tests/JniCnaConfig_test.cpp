@@ -157,7 +157,7 @@ TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
     EXPECT_EQ(modeOnly["channelList"].size(), 0);
 }
 
-TEST_F(CnaConfig, WritesChannelsOnceForEachKindOfChange)
+TEST_F(CnaConfig, SendsOneRequestForEachKindOfChangedValue)
 {
     // Write the channels back unchanged. The native must not change any value of the port.
     const Java info = readChannels(), list = info["channelList"];
@@ -192,9 +192,9 @@ TEST_F(CnaConfig, WritesChannelsOnceForEachKindOfChange)
         bool canChangeProtocol, locksProtocolAndLink;
         Titles expected;
     } rows[] = {
-        {true, false, {"protocol", "link state", "LPVID", "inner VLAN", "bandwidth"}},
-        {false, false, {"link state", "LPVID", "inner VLAN", "bandwidth"}},
-        {true, true, {"LPVID", "inner VLAN", "bandwidth"}},
+        {true, false, {"protocol", "link state", "LPVID", "inner VLAN", "bandwidth"}},  // all can be changed
+        {false, false, {"link state", "LPVID", "inner VLAN", "bandwidth"}},             // protocol is locked
+        {true, true, {"LPVID", "inner VLAN", "bandwidth"}},                             // protocol and link are locked
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "canChangeProtocol is " << row.canChangeProtocol
@@ -248,6 +248,7 @@ TEST_F(CnaConfig, ReadsConfigurationsAndProfiles)
                                                                   2, 5,      // ports, functions of the first port
                                                                   0, 0,      // number of functions, largest number
                                                                   false}));  // all ports have the same SR-IOV setting
+    // The adapter will have 8 functions, and can have up to 16. All other values are the same as above.
     EXPECT_EQ(configured.lastArguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 8, 16, false}));
 
     // Compare three of the functions. The last byte of a MAC address contains the number of the function.
@@ -374,13 +375,14 @@ TEST_F(CnaConfig, WritesNothingAfterJavaException)
                               {"channel mode", [&] { return enableChannels(CHANNEL_MODE_NPAR); }},
                               {"number of functions", [&] { return setFunctionCount(16); }},
                               {"default configuration", [&] { return restoreDefaults(); }}};
+    constexpr char SET_CHANNEL_MODE[] = "602", SET_FUNCTION_COUNT[] = "707";  // opcodes
     // Returns the titles of the requests that the remote host has received. Each row contains an opcode and its title.
     const auto takeWrites = [&] {
-        return takeRequests({{"602", "mode"},
+        return takeRequests({{SET_CHANNEL_MODE, "mode"},
                              {CHANNELS, "channels"},
                              {opcodes::SET_PORT_CONFIGURATION, "configuration"},
                              {opcodes::RESTORE_PORT_CONFIGURATION, "defaults"},
-                             {"707", "number of functions"}});
+                             {SET_FUNCTION_COUNT, "number of functions"}});
     };
     for (const Change& change : changes) {
         SCOPED_TRACE(change.title);

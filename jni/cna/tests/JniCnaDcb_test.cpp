@@ -175,8 +175,8 @@ TEST_F(Dcb, ReadsRocePortWithCongestionNotification)
 
 TEST_F(Dcb, ReadsActiveSettingsAndDefaultsOfFcoePort)
 {
-    // The port is willing to take over settings of the switch. So the native must report the settings of the switch as
-    // the active settings.
+    // Make the port willing to take over settings of the switch. Then the native must report the settings of the switch
+    // as the active settings.
     RM_CEE_PARAMS params = readStoredParams(FCOE_FUNCTION);
     params.pfcAdministered.feature.bWilling = params.tlvAdministered.feature.bWilling = 1;
     ASSERT_EQ(RM_CNA_SetCEE_Params(host, FCOE_FUNCTION, &params), RM_STATUS_OK);
@@ -207,7 +207,8 @@ TEST_F(Dcb, ReadsActiveSettingsAndDefaultsOfFcoePort)
 
 TEST_F(Dcb, KeepsIndexesOfTlvsAndReportsErrorFlag)
 {
-    // A TLV assigns priorities to a protocol. These constants say where the reply of the remote host contains the TLVs.
+    // A TLV assigns priorities to a protocol. These constants say at which byte of the reply the TLVs begin, and where
+    // the parts of a TLV are.
     constexpr size_t TLVS_OFFSET = SETTINGS_OFFSET + 1208, ERROR_FLAG = TLVS_OFFSET + 16;
     constexpr size_t FIRST_ENTRY = TLVS_OFFSET + 40, ENTRY_SIZE = 16, PROTOCOL = 4;
 
@@ -229,7 +230,8 @@ TEST_F(Dcb, KeepsIndexesOfTlvsAndReportsErrorFlag)
 
 TEST_F(Dcb, ReadsRecordWithAllBitsSet)
 {
-    // All bits of the settings are 1. So Java must receive -1 for each number, and all eight priorities.
+    // All bits of the settings are 1. So Java must receive -1 for each number, and all eight priorities. getTlv()
+    // returns two numbers of a TLV, and its list of priorities.
     constexpr int ALL_BITS = -1, LAST_TLV = 14;
     setAcceptReply(opcodes::DCB_SETTINGS, createReply(0xFF));
     const Java info = readSettings();
@@ -239,11 +241,11 @@ TEST_F(Dcb, ReadsRecordWithAllBitsSet)
             << tlvs;
 }
 
-TEST_F(Dcb, UsesMacOnlyForOneKindOfPort)
+TEST_F(Dcb, UsesMacAddressOnlyForPortsOfKindByMac)
 {
     // The Java object has the WWPN of one port and the MAC address of another. Only the port with this MAC address has
     // congestion notification. So the test can see which port the native has read. The native must use the MAC address
-    // for the kind BY_MAC, and the WWPN for all other kinds.
+    // for the kind BY_MAC, and the WWPN for all other kinds, such as 0, 2 and 4.
     const Java port = createObject("Wwn", {FCOE_FUNCTION}).set("mac", ROCE_NIC);
     for (const int kind : {0, 2, BY_MAC, 4}) {
         SCOPED_TRACE(testing::Message() << "kind of port: " << kind);
@@ -263,9 +265,9 @@ TEST_F(Dcb, UsesMacOnlyForOneKindOfPort)
 
 TEST_F(Dcb, FailedReadReturnsNothing)
 {
-    // The remote host refuses each request of the native in turn. The refusal contains a reason, an explanation and a
-    // status. The reason 0xFF says that the status is valid. The native does not return this status, but
-    // RM_STATUS_ERROR.
+    // The remote host refuses each request of the native in turn. The refusal contains a reason (0xFF), an explanation
+    // (1) and a status (0xDE). The reason 0xFF says that the status is valid. The native does not return this status,
+    // but RM_STATUS_ERROR.
     constexpr char REASON_EXPLANATION_AND_STATUS[] = "ff 1 de";
     Java info;
     const auto readInfo = [&] {
@@ -305,6 +307,7 @@ TEST_F(Dcb, WritesOnlyModifiedPart)
     parts[PFC]["feature"].set("willing", true).set("advertise", false);
     parts[TLVS].set("protocolSelector", UDP_PORT).set("protocolId", ROCE).set("priorityList", createPriorityList({6}));
     parts[CONGESTION]["feature"].set("enabled", false);
+    // Group 0 receives the priorities 0 to 3, group 7 the priorities 4 and 5, and group 15 the priorities 6 and 7.
     JavaList matrix(8, createPriorityList({}));
     matrix[0] = createPriorityList({0, 1, 2, 3});
     matrix[7] = createPriorityList({4, 5});
@@ -343,7 +346,7 @@ TEST_F(Dcb, WritesOnlyModifiedPart)
     EXPECT_THAT(congestion.administered.feature, testing::FieldsAre(3, 0, 0, 0, 0, 0));
 }
 
-TEST_F(Dcb, DisablingCongestionNotificationKeepsPriorities)
+TEST_F(Dcb, SwitchingCongestionNotificationKeepsPriorities)
 {
     // The native sets the flags "enabled", "willing" and "advertise" of congestion notification (feature 3) to the same
     // value. The port has congestion notification for priority 5, which must not change.

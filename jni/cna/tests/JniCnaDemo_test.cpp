@@ -125,11 +125,11 @@ const ExpectedAdapter EXPECTED_ADAPTERS[] = {
 
 }  // namespace
 
-TEST_F(Demo, KeepsChangeBeforeFirstRead)
+TEST_F(Demo, KeepsFunctionCountThatIsSetBeforeFirstRead)
 {
-    // The fixture has switched on demo mode, in which natives show a table of demo adapters. This test runs first, so
-    // JniSetAriFuncs() must fill the table of adapters before it sets the number of functions. The adapter stores only
-    // the lowest six bits of this number.
+    // The fixture has switched on demo mode, in which natives show a table of demo adapters. This is the first test, so
+    // the table is still empty. JniSetAriFuncs() must fill the table before it sets the number of functions. The
+    // adapter stores only the lowest six bits of this number, so it ignores the bit 64.
     constexpr int LAST_ADAPTER = 15, NEW_COUNT = 9, IGNORED_BIT = 64;
     selectAdapter(LAST_ADAPTER);
     EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, IGNORED_BIT + NEW_COUNT}), RM_STATUS_OK);
@@ -183,7 +183,7 @@ TEST_F(Demo, ReportsAdapterOfEachIndex)
             EXPECT_EQ(function["sriovEnabled"], expected.hasSriov);
             EXPECT_THAT(function["mac"].bytes(), testing::ElementsAre(0x02, 0xD0, 0xF0, _, _, _, 0, 0));
 
-            // Each function has a channel. The second channel has the LPVID 20.
+            // Each function has a channel. The channels have the LPVIDs 10, 20, 30 and so on.
             const Java channelInfo = readChannels(function["mac"]);
             EXPECT_EQ(channelInfo.lastArguments("setChannelInfo"), (JavaList{0, 0, 0, 0, expected.offeredModes}));
             EXPECT_EQ(collectValues(channelInfo["channelList"], "functionNumber"),
@@ -242,9 +242,11 @@ TEST_F(Demo, ChangesChannelsOfOnePort)
     constexpr HBA_NAME NO_MAC = {};
     constexpr int SECOND_FUNCTION = 3;  // the functions of the second port have odd numbers
     const Java channels = readChannels(port)["channelList"];
+    constexpr int NEW_CHANNEL = 4;  // index of the new channel; the port had four channels
     EXPECT_EQ(channels[1].lastArguments("SetQEVChannelEntry"),
               (JavaList{SECOND_FUNCTION, ISCSI, NO_MAC, LINK_UP, 99, 25, 50}));
-    EXPECT_EQ(channels[4].lastArguments("SetQEVChannelEntry"), (JavaList{NEW_FUNCTION, 0, NO_MAC, LINK_DOWN, 5, 0, 0}));
+    EXPECT_EQ(channels[NEW_CHANNEL].lastArguments("SetQEVChannelEntry"),
+              (JavaList{NEW_FUNCTION, 0, NO_MAC, LINK_DOWN, 5, 0, 0}));
 
     // The first port has not changed. And a port that the adapter does not have cannot be changed.
     EXPECT_EQ(readChannels(getMac(0))["channelList"][1]["lpvid"], 20);
@@ -291,7 +293,7 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
 TEST_F(Demo, DividesFunctionsAmongPorts)
 {
     // JniSetAriFuncs() sets the number of functions of the adapter. The test uses the demo adapter 8. It has two ports,
-    // which share the functions.
+    // which share the functions. Each port receives half of them, rounded down.
     const struct {
         int count;  // the argument of JniSetAriFuncs()
         RM_STATUS expectedStatus;

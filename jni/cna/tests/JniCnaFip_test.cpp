@@ -101,7 +101,8 @@ TEST_F(Fip, WritesAndReadsFipSettingsOfLocalAndRemotePort)
         constexpr int NOT_VALID = 2;  // any number except 1
         info.set("ceeChangedFlag", true).set("ceeVlanIDValid", NOT_VALID);
         EXPECT_EQ(callNative("JniSetFip", {row.host, row.port, info}), RM_STATUS_OK);
-        EXPECT_EQ(readStoredEntry(row.host, row.port).flags & (NAMES_GIVEN | VLAN_IS_VALID), uint32_t(NAMES_GIVEN));
+        EXPECT_EQ(readStoredEntry(row.host, row.port).flags & (NAMES_GIVEN | VLAN_IS_VALID), uint32_t(NAMES_GIVEN))
+            << "only the flag of the VLAN must be gone";
     }
 }
 
@@ -161,7 +162,8 @@ TEST_F(Fip, FailureOfConnectListDoesNotAffectParameters)
     const Java info = createObject("JxFcoeFipInfo");
     agent.refuse(opcodes::FCOE_FORWARDERS, REFUSAL_OF_LIST);
     EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_OF_LIST);
-    // These are the values that Java must have received. The test compares them after the next step.
+    // These are the values that Java must have received. The test compares them after the next step. The parameters are
+    // those of createChangedSettings().
     const JavaList parametersOnly = {
         1,        // version of the parameters
         0,        // version of the connect list
@@ -210,7 +212,7 @@ TEST_F(Fip, ReportsWhyDumpDirectoryIsNotChanged)
     testing::internal::GetCapturedStderr();
 
     // If the remote host refuses the change, the native returns the status of this refusal.
-    constexpr RM_STATUS REFUSAL = 6;
+    constexpr RM_STATUS REFUSAL = 6;  // can be any status
     agent.refuse(opcodes::SET_DUMP_FOLDER, REFUSAL);
     EXPECT_EQ(changeDumpDirectory("/tmp"), REFUSAL);
 

@@ -268,12 +268,12 @@ TEST_F(Dhchap, ReportsStatusOfEachEntry)
                               createEntry(3, "3").set("mode", DHCHAP_PASSIVE).set("reauthenticate", false)};
     EXPECT_EQ(setEntries(entries), DHCHAP_STATUS_PARTLY_DONE);
     EXPECT_THAT(readStatuses(entries), ElementsAre(RM_STATUS_OK, DHCHAP_STATUS_BAD_VALUE, RM_STATUS_OK));
-    EXPECT_THAT(readStoredEntries(), ElementsAre("2d010201"          // timeout 301, enabled, bidirectional
+    EXPECT_THAT(readStoredEntries(), ElementsAre("2d010201"          // timeout 301 (0x012d), enabled, bidirectional
                                                  "01000000"          // type DH-CHAP
                                                  "01020000"          // first MD5, then SHA-1
                                                  "0504000000000000"  // groups 5 and 4
-                                                 "e9030000",         // every 1001 minutes
-                                                 "2f010300"          // timeout 303, passive, not bidirectional
+                                                 "e9030000",         // every 1001 minutes (0x03e9)
+                                                 "2f010300"          // timeout 303 (0x012f), passive, not bidirectional
                                                  "01000000"          // type DH-CHAP
                                                  "02010000"          // first SHA-1, then MD5
                                                  "0300000000000000"  // group 3
@@ -470,7 +470,8 @@ TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
     _RM_DHCHAP_STATE state{name, createEntityName(1)};
     EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, name, &state), RM_STATUS_OK);
 
-    // Read the state of a pair without a local entity. There is no such pair.
+    // Read the state of a pair without a local entity. There is no such pair, so the read fails, and Java receives the
+    // state "inactive".
     constexpr bool IGNORES_LOCAL_ENTITY = true;
     const Java withoutLocalEntity = authenticateWith(CORRECT_SECRET);
     EXPECT_EQ(readState(withoutLocalEntity, IGNORES_LOCAL_ENTITY), DHCHAP_STATUS_NOT_CONFIGURED);
@@ -481,7 +482,7 @@ TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
     EXPECT_EQ(refused["authState"], DHCHAP_FAILED);
     EXPECT_NE(refused["failureReason"], 0);
     EXPECT_EQ(withoutLocalEntity["authState"], DHCHAP_INACTIVE);
-    // Java receives the same three details as a caller of the management API. Only the local entity had to
+    // Java receives the same details of the state as a caller of the management API. Only the local entity had to
     // authenticate. The number of seconds since the authentication can have any value. The pair authenticates again
     // after 1001 minutes, as createEntry(1) has set.
     constexpr int NO_FAILURE = 0, LOCAL_SIDE = 1, REMOTE_SIDE = 0, SECONDS_UNTIL_NEXT = 1001 * 60;
@@ -563,7 +564,7 @@ TEST_F(Dhchap, ReportsEachFailedChange)
         SCOPED_TRACE(row.title);
         prepareOneEntry();
         const std::string before = readConfiguration();
-        testChangeWithJavaExceptions(row.change);  // the last run, without an exception, makes the change
+        testChangeWithJavaExceptions(row.change);  // its last run has no exception, and makes the change
         const std::string after = readConfiguration();
         ASSERT_NE(before, after);
         // This function begins again with the first configuration, and lets a different call to the driver fail each
@@ -644,7 +645,7 @@ TEST_F(Dhchap, SendsNoCommandAfterJavaException)
     }
 }
 
-TEST_F(Dhchap, OldNativesReportNotOfferedIfArgumentsAreValid)
+TEST_F(Dhchap, FirstVersionOfNativesReportsNotOfferedIfArgumentsAreValid)
 {
     // There are two versions of the natives for DH-CHAP. No adapter supports the first version. So if all arguments are
     // valid, each native of this version returns NOT_OFFERED. If an argument is invalid, it returns another status.
@@ -695,6 +696,7 @@ TEST_F(Dhchap, OldNativesReportNotOfferedIfArgumentsAreValid)
     constexpr int TYPE_WITH_17_BITS = 0x10000 + NO_SECRET;  // equals NO_SECRET if it is converted to 16 bits
     EXPECT_EQ(changePassword(TEXT_SECRET, NO_SECRET, LOCAL_SIDE), NOT_OFFERED);
     EXPECT_EQ(changePassword(TEXT_SECRET, NO_SECRET, REMOTE_SIDE), NOT_OFFERED);
+    // The native refuses an unknown side, a missing new password, and an unknown type of the current password.
     EXPECT_EQ(changePassword(TEXT_SECRET, NO_SECRET, UNKNOWN_SIDE), RM_STATUS_ERROR);
     EXPECT_EQ(changePassword(NO_SECRET, NO_SECRET, LOCAL_SIDE), BAD_SECRET);
     EXPECT_EQ(changePassword(TEXT_SECRET, TYPE_WITH_17_BITS, LOCAL_SIDE), BAD_SECRET);

@@ -75,7 +75,7 @@ TEST_F(JniConvergedDiagnostics, EventLogSettingsCanBeReadChangedAndRestored)
     EXPECT_EQ(callNative("JniSetBCEventLogTraceLevel", {host, FIRST_NIC, LEVEL, UART, RAM, NVRAM, TFTP}), RM_STATUS_OK);
     EXPECT_EQ(readStoredSettings(LINK),
               "UART: ports 0x1, functions 0x44, level 16; RAM: ports 0x9, functions 0x5a, level 255");
-    EXPECT_EQ(readModules()[2]["ramTraceLevel"], LEVEL);
+    EXPECT_EQ(readModules()[2]["ramTraceLevel"], LEVEL) << "Java must not receive the stored number, 255";
 
     EXPECT_EQ(callNative("JniSetBCEventLogDefault", {host, FIRST_NIC}), RM_STATUS_OK);
     EXPECT_EQ(readStoredSettings(LINK), defaultSettings);

@@ -58,7 +58,7 @@ protected:
 
 }  // namespace
 
-TEST_F(JniDumps, WritesListsAndDeletesDumpsAndLogs)
+TEST_F(JniDumps, CreatesListsAndDeletesDumpAndLogFiles)
 {
     // The host keeps one dump of each adapter. So the second dump replaces the first one.
     const Java count = createIntHolder(0);
@@ -71,7 +71,8 @@ TEST_F(JniDumps, WritesListsAndDeletesDumpsAndLogs)
 
     // Enable the firmware log, and write it to a file. Only the lowest byte of the state counts.
     constexpr int ENABLED = 1, OTHER_BYTES = 0x100, LOG_LEVEL = 3;
-    const Java state = createIntHolder(9), level = createIntHolder(9);
+    constexpr int TO_BE_REPLACED = 9;
+    const Java state = createIntHolder(TO_BE_REPLACED), level = createIntHolder(TO_BE_REPLACED);
     EXPECT_EQ(callNative("JniSetFwLog", {LOCAL_HOST, localPort, OTHER_BYTES | ENABLED, LOG_LEVEL}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetFwLog", {LOCAL_HOST, localPort}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetFwLogConfig", {LOCAL_HOST, localPort, state, level}), RM_STATUS_OK);
@@ -195,11 +196,12 @@ TEST_F(JniDumps, DownloadsNothingIfListIsInvalid)
     EXPECT_EQ(failedFiles.call("length"), 0);
 }
 
-TEST_F(JniDumps, ReadsAndWritesEventLogDestinations)
+TEST_F(JniDumps, ReadsEventLogModulesAndSendsNewSettings)
 {
     // The firmware of a converged adapter consists of modules. Each module writes events to several destinations.
     constexpr size_t MODULE_SIZE = 112, DESTINATION_SIZE = 20, NAME_SIZE = 32;
     constexpr uint32_t MAX_MODULES = 64, TOO_MANY = UINT32_MAX;
+    constexpr uint32_t UART_AND_RAM = 3;  // the destinations that the adapter supports, as bits
 
     // A destination has three numbers: the mask of ports, the mask of functions, and the trace level. In this test they
     // follow one another, for example 0x11, 0x12 and 0x13.
@@ -223,7 +225,7 @@ TEST_F(JniDumps, ReadsAndWritesEventLogDestinations)
         uint32_t modules;
     };
     const auto readModules = [&](const ReportedCounts& counts) {
-        constexpr uint32_t UNUSED = 0, MAX_ENTRIES = 2048, ENTRY_SIZE = 96, UART_AND_RAM = 3;
+        constexpr uint32_t UNUSED = 0, MAX_ENTRIES = 2048, ENTRY_SIZE = 96;
         setReply(opcodes::LOGGING_SETTINGS,
                  formatWords({UNUSED, MAX_ENTRIES, ENTRY_SIZE, counts.destinations, counts.modules, UART_AND_RAM}) +
                      formatField("ring", NAME_SIZE) + modules);
@@ -239,18 +241,21 @@ TEST_F(JniDumps, ReadsAndWritesEventLogDestinations)
     // The remote host reports that each module has two destinations, but sends four. The native must ignore the last
     // two.
     EXPECT_EQ(readModules({.destinations = 2, .modules = 1})[0].lastArguments("setBCEventLogModuleInfo"),
-              (JavaList{longName, 3,          // name; bits of the supported destinations
-                        0, 0, 0,              // UART
-                        0x21, 0x22, 0x23,     // RAM
-                        0, 0, 0,              // NVRAM
-                        0x41, 0x42, 0x43}));  // TFTP
+              (JavaList{longName, UART_AND_RAM,  //
+                        0, 0, 0,                 // UART
+                        0x21, 0x22, 0x23,        // RAM
+                        0, 0, 0,                 // NVRAM
+                        0x41, 0x42, 0x43}));     // TFTP
 
     // The remote host reports too many destinations for each module. So Java receives the four that exist. The second
     // module, "Link", has only the destination RAM.
     const Java all = readModules({.destinations = TOO_MANY, .modules = MAX_MODULES});
     ASSERT_EQ(all.size(), MAX_MODULES);
-    EXPECT_EQ(all[1].lastArguments("setBCEventLogModuleInfo"),
-              (JavaList{"Link", 3, 0, 0, 0, 0x51, 0x52, 0x53, 0, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(all[1].lastArguments("setBCEventLogModuleInfo"), (JavaList{"Link", UART_AND_RAM,  //
+                                                                         0, 0, 0,               // UART
+                                                                         0x51, 0x52, 0x53,      // RAM
+                                                                         0, 0, 0,               // NVRAM
+                                                                         0, 0, 0}));            // TFTP
 
     // Call the three natives that change the settings of the event log, and a native that creates a dump. Usually a 1
     // selects a destination. The test passes a different number for each destination, and finds these numbers in the

@@ -30,6 +30,7 @@ TEST_F(JniDiagnosticExceptions, SendsNoRequestAfterJavaException)
             EXPECT_EQ(getRequestPayloads({native.opcode}).size(), expectedRequests);
             forgetReceivedRequests();
         };
+        // After the failures, the native runs once without an exception, and succeeds.
         EXPECT_EQ(runWithEachCallFailing([&] { return callChangingNative(native); }, expectFailureBeforeRequest),
                   RM_STATUS_OK);
         EXPECT_EQ(getRequestPayloads({native.opcode}).size(), 1u)

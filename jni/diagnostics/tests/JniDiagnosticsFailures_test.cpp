@@ -25,8 +25,8 @@ protected:
 
 TEST_F(JniDiagnosticFailures, ReportsRefusedRequests)
 {
-    // Before a native makes its change, it may send requests that read the state of the port. The test calls each
-    // native once for each of its requests, and lets the remote host refuse this request.
+    // Before a native makes its change, it may send requests that read attributes of the port, or its trunk. The test
+    // calls each native once for each of its requests, and lets the remote host refuse this request.
     sim::AgentCalls refusals = createRefusals();
     for (const NativeCall& native : listChangingNatives()) {
         SCOPED_TRACE(native.name);

@@ -71,7 +71,7 @@ protected:
 TEST_F(JniTestHandles, CancelsTestIfJavaCannotStoreHandle)
 {
     // The native has started a test, but the Java method that receives the handle throws an exception. Nobody can
-    // cancel the test without this handle. So the native must cancel the test itself.
+    // cancel the test without this handle. So the native must cancel the test itself. `host` is the remote host.
     for (const auto& [testHost, name] :
          {std::pair{LOCAL_HOST, wwpnOf(port(DIREZOV_G6))}, {host, getRemoteWwpn(DIREZOV_G6)}}) {
         for (const TestKind kind : {ENDLESS_LOOPBACK, LINK_TEST}) {
@@ -88,7 +88,7 @@ TEST_F(JniTestHandles, UnloadCancelsTestsOnOtherHostsWhileOneDoesNotReply)
     const sim::TestAgent secondAgent("jni-diag-handles=10.126.0.3");
     const HBA_NAME secondHost = secondAgent.host(), portOfSecondHost = getRemoteWwpn(DIREZOV_G6);
     for (const TestKind kind : {ENDLESS_LOOPBACK, LINK_TEST}) {
-        // Two tests are running on the first host, and one on the second host.
+        // Two tests are running on the first host, to which `agent` belongs, and one test on the second host.
         SCOPED_TRACE(getTitle(kind) + " on the second host");
         ASSERT_EQ(start(host, getRemoteWwpn(DIREZOV_G6), ENDLESS_LOOPBACK), RM_STATUS_OK);
         ASSERT_EQ(start(host, getRemoteWwpn(ZEVUDE), ENDLESS_LOOPBACK), RM_STATUS_OK);
@@ -122,13 +122,14 @@ TEST_F(JniTestHandles, UnloadCancelsTestThatIsBeingStarted)
 
         // The remote host has received the request that starts the test, but has not replied yet. So nobody knows the
         // handle of the test when the unload begins.
-        agent.replyNormally();
+        agent.replyNormally();  // also clears the list of received requests
         agent.delayReplies(opcodes::START_TEST, DELAY_MS);
         std::thread starting([&] { start(host, name, kind); });
         while (getRequestPayloads({opcodes::START_TEST}).empty())
             std::this_thread::sleep_for(1ms);
         unloadLibrary();
 
+        // From now on, replies are not delayed, so that a further test can start at once.
         agent.replyNormallyTo(opcodes::START_TEST);
         loadLibraryAgain();
         expectPortIsFree(host, name);
@@ -181,7 +182,8 @@ TEST_F(JniTestHandles, UnloadReleasesPortBeforeItCancelsNextLinkTest)
         ASSERT_EQ(start(host, name, LINK_TEST), RM_STATUS_OK);
 
     // The host replies to the first cancellation, but not to the second. Waiting for the second reply takes the
-    // remaining time of the unload. So the unload must first read the results of the first test.
+    // remaining time of the unload. So the unload must first read the results of the first test, because only this
+    // releases the port of the first test.
     forgetReceivedRequests();
     agent.carryOutWithoutReply(opcodes::CANCEL_TEST);
     agent.sendOrder(std::string("after ") + opcodes::CANCEL_TEST + " 1");  // one normal reply first

@@ -152,10 +152,12 @@ TEST_F(JniReads, ReadsLoopMap)
 {
     // A port can belong to a loop of up to 128 ports. The loop map contains the address of each port.
     constexpr uint32_t COUNT = 128, OTHER_PORT = 1, THIS_PORT = 2;
-    // An entry contains the kind of the port, its address, and two unused bytes. In replies, their order is reversed.
+    constexpr size_t ENTRY_SIZE = 4;
+    // An entry is a word with two unused bytes, the address of the port, and the kind of the port.
     const auto formatEntry = [](uint32_t kind, uint32_t address) { return formatWords({address << 8 | kind}); };
+    // The first two entries and the last entry contain ports. All others contain zeros.
     setReply(opcodes::LOOP_MAP, formatWords({COUNT}) + formatEntry(OTHER_PORT, 0xEF) + formatEntry(THIS_PORT, 0xE8) +
-                                    formatZeroBytes(4 * (COUNT - 3)) + formatEntry(OTHER_PORT, 0x01));
+                                    formatZeroBytes(ENTRY_SIZE * (COUNT - 3)) + formatEntry(OTHER_PORT, 0x01));
 
     const Java map = createObject("ArrayList");
     ASSERT_EQ(callNative("JniGetLoopMap", {host, getRemoteWwpn(PELLIX), map}), RM_STATUS_OK);
@@ -184,7 +186,8 @@ TEST_F(JniReads, SetsAndReadsBeacon)
     constexpr int SECONDS_WITH_17_BITS = 0x10102;
     const HBA_NAME remotePort = getRemoteWwpn(DIREZOV_G5);
     EXPECT_EQ(changeBeacon(host, remotePort, RM_BEACON_ON, SECONDS_WITH_17_BITS), RM_STATUS_OK);
-    const std::string state = "03000000", seconds = "0201", padding = "0000";
+    const std::string state = "03000000";  // RM_BEACON_ON
+    const std::string seconds = "0201", padding = "0000";
     EXPECT_THAT(getRequestPayloads({SET_BEACON_WITH_TIME_LIMIT}),
                 testing::ElementsAre(state + formatHex(remotePort) + formatHex(host) + seconds + padding));
 }

@@ -158,6 +158,7 @@ TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
 TEST_F(JniTests, SendsPatternAsNumberOfEightBytes)
 {
     // The user enters the pattern as a hexadecimal text. The request contains this number with its lowest byte first.
+    // An echo test needs a link, and requests contain a pattern only from diagnostic level 2 on.
     const struct {
         const char* pattern;  // a hexadecimal number
         std::string expectedBytes;
@@ -178,7 +179,8 @@ TEST_F(JniTests, SendsPatternAsNumberOfEightBytes)
 
 TEST_F(JniTests, TracesTestAndFailedStart)
 {
-    // Run an echo test, which starts, and a test that is not supported, which fails with status 2.
+    // Run an echo test, which starts, and a test that is not supported. It fails with status 2
+    // (RM_STATUS_ERROR_NOT_SUPPORTED).
     constexpr int SWITCH_TRACES_ON = 1, SWITCH_TRACES_OFF = 0;
     setLevelAndPortState(HIGHEST_DIAGNOSTIC_LEVEL, HBA_PORTSTATE_ONLINE);
     callNative("JniSetJniDebugMode", {SWITCH_TRACES_ON});
@@ -197,7 +199,7 @@ TEST_F(JniTests, TracesTestAndFailedStart)
 TEST_F(JniTests, RefusesTestsThatNeedMissingLink)
 {
     // The state of the port says whether it has a link. In this test, the remote host reports different states. ABSENT
-    // means that it reports no state.
+    // means that it reports no state. An INTERNAL loopback runs inside the adapter, and does not use the link.
     const struct {
         int type, internal, portState, expectedStatus;
     } rows[] = {
@@ -233,6 +235,7 @@ TEST_F(JniTests, TestsOneLaneOfTrunk)
 
     // From diagnostic level 4 on, the request also contains the number of the lane. The state of the port does not show
     // whether this lane has a link. So the test starts although the port has no link. createTest() selects the lane 1.
+    // At level 3, the request has no lane.
     constexpr uint32_t EXTERNAL_LOOPBACK = 11, LANE = 2;  // Java counts lanes from 0, and requests count them from 1
     const struct {
         int level;
@@ -294,7 +297,7 @@ TEST_F(JniTests, RunsLoopbackAndCancelsEndlessLoopback)
         EXPECT_EQ(test["diagStatus"], RM_DIAG_STATUS_OK);
         EXPECT_EQ(test["complCycles"], CYCLES);
 
-        // An endless loopback runs for more than seven cycles.
+        // An endless loopback runs for more than seven cycles. The wait also stops if the loopback ends too early.
         const Java endless = createTest(RM_DIAG_TEST_LOOPBACK, INTERNAL, INFINITE);
         ASSERT_EQ(callNative("JniRunDiagTest", {row.host, row.port, endless}), RM_STATUS_OK);
         ASSERT_TRUE(waitUntil([&] {
@@ -319,7 +322,7 @@ TEST_F(JniTests, RunsLoopbackAndCancelsEndlessLoopback)
     EXPECT_EQ(callNative("JniCancelDPortTest", {LOCAL_HOST, name, unknownLinkTest}), RM_STATUS_ERROR_INVALID_HANDLE);
 }
 
-TEST_F(JniTests, PassesResultsToSetterOfTest)
+TEST_F(JniTests, PassesTestResultsToJava)
 {
     // The results of a test consist of twelve numbers. The first number is the type of the test.
     const HBA_NAME name = getRemoteWwpn(DIREZOV_G6);
@@ -360,6 +363,7 @@ TEST_F(JniTests, PassesResultsToSetterOfTest)
         EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, cableTest}), status);
         EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, loopback}), status);
     }
+    // So the cable test still has only the results from above, and the loopback has received results twice.
     EXPECT_EQ(cableTest.recordedCalls("setTDRStatus").size(), 1);
     EXPECT_EQ(cableTest.lastArguments("setStatus"), nullptr);
     EXPECT_EQ(loopback.recordedCalls("setStatus").size(), 2);
@@ -377,7 +381,7 @@ TEST_F(JniTests, TraceRouteReportsHopsIfSuccessful)
         return loadLe<HBA_NAME>(sim::targets(localPort)[0].wwpn);
     };
 
-    // One test reaches its target. The other test has a target that does not exist.
+    // The first test reaches its target. The second test keeps the target of createTest(), which does not exist.
     const Java successful = createTest(RM_DIAG_TEST_FTR).set("testTarget", readFirstTarget());
     const Java failed = createTest(RM_DIAG_TEST_FTR);
     for (const Java& test : {successful, failed}) {
