@@ -36,6 +36,7 @@ try {
     HBA_NAME host;
     if (address.flags & RM_IP_CIM || RM_AddOOBAddressToLookupTable(&host, address) != RM_STATUS_OK)
         return;
+    // If `ports` already contains the host, try_emplace() keeps and returns its old TCP port.
     const uint16_t portInTable = ports.try_emplace(host, address.port).first->second;
     if (portInTable == address.port)
         return;
@@ -62,7 +63,7 @@ static void receiveListEvent(uint32_t type, hbalist_entry_info_v5* record, void*
 jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly, jint queue)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        terminating = false;
+        terminating = false;  // from now on, clients receive events again, even if this native fails below
         if (!setLocalPortsOnly(queue, localOnly))
             return RM_STATUS_ERROR;
         java.traceNativeName();

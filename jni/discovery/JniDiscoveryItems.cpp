@@ -14,7 +14,7 @@ constexpr jint UNKNOWN_ARGUMENT = 1;
 
 // Returns the model of an adapter. If the record does not contain the model, the function finds it by the type of the
 // adapter, or reads it from the adapter. Returns an empty text if the model cannot be read.
-std::string findModel(const HBA_info& info, uint32_t type, HBA_NAME host)
+std::string findAdapterModel(const HBA_info& info, uint32_t type, HBA_NAME host)
 {
     if (*info.modelDescription)
         return std::string(textOf(info.modelDescription));
@@ -25,6 +25,7 @@ std::string findModel(const HBA_info& info, uint32_t type, HBA_NAME host)
     constexpr uint32_t BLOCK_SIZE = 4096;  // in bytes
     AttributeBlock block(BLOCK_SIZE);
     const RM_STATUS status = block.read(RM_GetHBAAttributes, host, info.wwpn);
+    // An adapter that is too hot still returns its attributes.
     const bool hasAttributes = status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT;
     return std::string(hasAttributes ? block.values().text(Model) : "");
 }
@@ -39,7 +40,7 @@ struct PortValues {
         const auto& numbers = port.portId.numbers;
 
         type = (port.info.adapterType & ~ADAPTER_TYPE_LOCAL) | (isLocal ? ADAPTER_TYPE_LOCAL : 0);
-        model = findModel(port.info, type, host);
+        model = findAdapterModel(port.info, type, host);
         // For a converged adapter, the lowest byte of `linkStatus` is the state of the function's own link. The next
         // byte is the state of the physical port.
         link = isConverged ? port.linkStatus & 0xFF : port.linkStatus;
@@ -78,7 +79,7 @@ public:
         m_host = m_port.proxyHost;
         if (m_port.hasProxyIp && RM_AddOOBAddressToLookupTable(&m_host, m_port.proxyIp) != RM_STATUS_OK)
             return;
-        fillPort(to);
+        addPortToEvent(to);
 
         const bool isIscsi = m_event.isCnaFunction(FUNCTION_ISCSI);
         if (!isIscsi && m_event.isCnaFunction(FUNCTION_NIC))
@@ -93,7 +94,8 @@ public:
     }
 
 private:
-    void fillPort(jobject event) const
+    // Creates the Java object for the port, and stores it in the event.
+    void addPortToEvent(jobject event) const
     {
         const PortValues values(m_port, m_host);
         const jobject port = m_newPort(), address = m_getIpInfo(port);
@@ -103,6 +105,7 @@ private:
         setPortInfo(port, values);
     }
 
+    // Calls the version of the Java method SetPortInfo() for this type of port. Each version has different parameters.
     void setPortInfo(jobject to, const PortValues& values) const
     {
         const HBA_info& info = m_port.info;

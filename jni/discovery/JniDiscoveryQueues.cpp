@@ -27,7 +27,7 @@ struct EventQueues {
 };
 
 // The object is never destroyed, because the cached list of ports can still report events while the process ends.
-EventQueues& allQueues()
+EventQueues& getEventQueues()
 {
     static EventQueues& all = *new EventQueues;
     return all;
@@ -39,8 +39,8 @@ EventQueues& allQueues()
 
 void resetEventQueues()
 {
-    const std::lock_guard lock(allQueues().discEventQueueMutex);
-    std::ranges::fill(allQueues().queues, EventQueue{.showLocalHBAsOnly = true});
+    const std::lock_guard lock(getEventQueues().discEventQueueMutex);
+    std::ranges::fill(getEventQueues().queues, EventQueue{.showLocalHBAsOnly = true});
 }
 
 // Returns a queue to its initial state: it is not in use, and has no events.
@@ -53,24 +53,24 @@ static void initializeDiscEventQueue(EventQueue& queue)
 
 void releaseAllEventQueues()
 {
-    const std::lock_guard lock(allQueues().discEventQueueMutex);
-    std::ranges::for_each(allQueues().queues, initializeDiscEventQueue);
+    const std::lock_guard lock(getEventQueues().discEventQueueMutex);
+    std::ranges::for_each(getEventQueues().queues, initializeDiscEventQueue);  // also releases them
 }
 
 int reserveEventQueue()
 {
-    const std::lock_guard lock(allQueues().discEventQueueMutex);
-    EventQueue* const freeQueue = std::ranges::find(allQueues().queues, false, &EventQueue::queueInUse);
-    if (freeQueue != std::end(allQueues().queues))
+    const std::lock_guard lock(getEventQueues().discEventQueueMutex);
+    EventQueue* const freeQueue = std::ranges::find(getEventQueues().queues, false, &EventQueue::queueInUse);
+    if (freeQueue != std::end(getEventQueues().queues))
         freeQueue->queueInUse = true;
     // Return the index of the reserved queue. If all queues are in use, this is EVENT_QUEUE_COUNT.
-    return int(freeQueue - allQueues().queues);
+    return int(freeQueue - getEventQueues().queues);
 }
 
 bool releaseEventQueue(int number)
 {
-    const std::lock_guard lock(allQueues().discEventQueueMutex);
-    EventQueue* const queue = allQueues().findQueueInUse(number);
+    const std::lock_guard lock(getEventQueues().discEventQueueMutex);
+    EventQueue* const queue = getEventQueues().findQueueInUse(number);
     if (queue)
         *queue = {};
     // The pointer is null if the queue was not in use. The function then returns false.
@@ -79,8 +79,8 @@ bool releaseEventQueue(int number)
 
 bool setLocalPortsOnly(int number, bool isLocalOnly)
 {
-    const std::lock_guard lock(allQueues().discEventQueueMutex);
-    EventQueue* const queue = allQueues().findQueueInUse(number);
+    const std::lock_guard lock(getEventQueues().discEventQueueMutex);
+    EventQueue* const queue = getEventQueues().findQueueInUse(number);
     if (queue)
         queue->showLocalHBAsOnly = isLocalOnly;
     // The pointer is null if the queue is not in use. The function then returns false.
@@ -95,7 +95,8 @@ static void freeDiscEvent(const DiscoveryEvent* event)
     delete event;
 }
 
-static void copyPort(const hbalist_entry_info_v5& record, DiscoveryEvent& event)
+// Copies the port of an event, with its targets, virtual ports and virtual functions.
+static void copyPortToEvent(const hbalist_entry_info_v5& record, DiscoveryEvent& event)
 {
     event.port = record.discInfo;
     event.targets.assign(record.targets, record.targets + event.port.targetCount);
@@ -116,7 +117,7 @@ static DiscoveryEventPtr createEvent(uint32_t type, const hbalist_entry_info_v5*
 {
     const std::shared_ptr<DiscoveryEvent> event(new DiscoveryEvent{type}, freeDiscEvent);
     if (record)
-        copyPort(*record, *event);
+        copyPortToEvent(*record, *event);
     return event;
 }
 
@@ -126,9 +127,10 @@ static void queueDiscEvent(uint32_t type, const hbalist_entry_info_v5* record)
 try {
     jniTrace(" JNI: queueDiscEvent()\n");
     const bool isRemote = record && !record->discInfo.localPort;
-    const std::lock_guard lock(allQueues().discEventQueueMutex);
+    const std::lock_guard lock(getEventQueues().discEventQueueMutex);
+    // All queues share one event. It is only created if a queue expects it.
     DiscoveryEventPtr event;
-    for (EventQueue& queue : allQueues().queues) {
+    for (EventQueue& queue : getEventQueues().queues) {
         if (!queue.queueInUse || (queue.showLocalHBAsOnly && isRemote))
             continue;
         if (!event)
@@ -140,6 +142,7 @@ try {
     // failure.
 }
 
+// The cached list of ports reports each event to this function, which adds it to the event queues.
 void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void*)
 {
     static constexpr struct {
@@ -176,16 +179,16 @@ void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void*)
 
 bool hasDiscoveryEvent(int number)
 {
-    const std::lock_guard lock(allQueues().discEventQueueMutex);
-    const EventQueue* const queue = allQueues().findQueueInUse(number);
+    const std::lock_guard lock(getEventQueues().discEventQueueMutex);
+    const EventQueue* const queue = getEventQueues().findQueueInUse(number);
     return queue && !queue->events.empty();
 }
 
 DiscoveryEventPtr getNextDiscEvent(int number)
 {
     jniTrace(" JNI: getNextDiscEvent()\n");
-    const std::lock_guard lock(allQueues().discEventQueueMutex);
-    EventQueue* const queue = allQueues().findQueueInUse(number);
+    const std::lock_guard lock(getEventQueues().discEventQueueMutex);
+    EventQueue* const queue = getEventQueues().findQueueInUse(number);
     if (!queue || queue->events.empty())
         return nullptr;
     DiscoveryEventPtr event = std::move(queue->events.front());

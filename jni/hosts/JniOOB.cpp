@@ -66,6 +66,7 @@ std::optional<PortKind> readPortKind(HBA_NAME host, HBA_NAME port)
     PortKind kind{*family};
     if (isOnLocalHost(port))
         kind.adapterType |= ADAPTER_TYPE_LOCAL;
+    // If the adapter does not report its model, use the model that belongs to its type.
     if (const auto model = block.values().findText(VpdModelName))
         copyText(kind.model, *model);
     else if (RM_GetAdapterType(kind.adapterType, kind.model) != RM_STATUS_OK)
@@ -109,7 +110,7 @@ int AddCIMHostWithDefaults(const char* host, uint32_t startsDiscoveryCycle)
 {
     jniTrace(" JNI:AddCIMHostWithDefaults()\n");
     Wiped<CIMCredentials> credentials;
-    readPCIMCredentials(&credentials);
+    readPCIMCredentials(&credentials);  // the credentials that the front end has stored, or the defaults
     copyText(credentials.address, host);
     copyText(credentials.hostName, host);
     return HBAList_AddCimHost(&credentials, startsDiscoveryCycle);

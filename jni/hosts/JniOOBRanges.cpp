@@ -38,8 +38,8 @@ std::optional<uint32_t> HostRangeCursor::getNextHostRangeAddr()
             continue;
         const auto address = uint32_t(m_currentAddrInRange);
         ++m_currentAddrInRange;
-        // Skip an address that ends in 255, because it is usually a broadcast address. Only the first address of a
-        // range is never skipped.
+        // If the following address ends in 255, skip it, because it is usually a broadcast address. The first address
+        // of a range follows no other address, so it is never skipped.
         constexpr uint8_t BROADCAST = 0xFF;
         if (uint8_t(m_currentAddrInRange) == BROADCAST)
             ++m_currentAddrInRange;
@@ -48,7 +48,7 @@ std::optional<uint32_t> HostRangeCursor::getNextHostRangeAddr()
     return std::nullopt;
 }
 
-void HostRangeCursor::trace() const
+void HostRangeCursor::tracePosition() const
 {
     jniTrace("currentRangeIndex: %d\n", int(m_currentRangeIndex));
     jniTrace("rangeCount: %d\n", int(m_ranges.size()));

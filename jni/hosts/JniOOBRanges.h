@@ -23,7 +23,7 @@ public:
     // Returns the next address, or nothing after the last one. Skips addresses that end in 255, because these are
     // usually broadcast addresses. But the first address of a range is always returned.
     std::optional<uint32_t> getNextHostRangeAddr();
-    void trace() const;
+    void tracePosition() const;
 
 private:
     void startRange(size_t index);

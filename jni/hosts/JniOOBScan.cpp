@@ -54,7 +54,7 @@ public:
         const std::lock_guard lock(m_lock);
         if (m_statistics.status == SCAN_STOP_REQUESTED)
             return std::nullopt;
-        m_cursor.trace();
+        m_cursor.tracePosition();
         jniTrace("totalAddrs: %d\naddrsProcessed: %d\nnewHosts: %d\n", m_statistics.totalAddrs,
                  m_statistics.addrsProcessed, m_statistics.newHosts);
         return m_cursor.getNextHostRangeAddr();
@@ -99,7 +99,8 @@ private:
     HostRangeCursor m_cursor;
 };
 
-// The object is never destroyed, because the threads of a scan can still run while the process ends.
+// Returns the object that all scans share. It is never destroyed, because the threads of a scan can still run while the
+// process ends.
 HostRangeDiscovery& hostRangeDiscovery()
 {
     static HostRangeDiscovery& discovery = *new HostRangeDiscovery;
@@ -169,6 +170,7 @@ jint Java_RmApiJni_JniStartOOBHostRangeDiscovery(JNIEnv* env, jobject, jobject r
         if (!hostRangeDiscovery().beginScan())
             return RM_STATUS_ERROR;
         scanRanges(java, ranges, addCimHosts);
+        // The scan itself has started no discovery cycle. So start one now, which finds the ports of the new hosts.
         jniTrace(" \t\t Calling HBAList_DoDiscoveryNow()\n");
         HBAList_DoDiscoveryNow();
         return RM_STATUS_OK;

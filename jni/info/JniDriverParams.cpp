@@ -36,16 +36,17 @@ constexpr const char* hexParamTable[] = {
     "console-errors", "console-notices", "console-warnings", "log-errors", "log-notices", "log-warnings", "fm-capable"};
 // clang-format on
 
-bool containsName(const std::string& name, std::span<const char* const> list)
+bool containsNameIgnoringCase(const std::string& name, std::span<const char* const> list)
 {
     return std::ranges::any_of(list, [&](const char* each) { return strcasecmp(name.c_str(), each) == 0; });
 }
 
 bool isBooleanParam(const std::string& name, const RM_DriverParam& param)
 {
-    constexpr const char* NUMBERS_IN_SOME_DRIVERS[] = {"logerrors", "automap"};
-    const bool isNumber = param.low == 0 && param.high == 3 && containsName(name, NUMBERS_IN_SOME_DRIVERS);
-    return containsName(name, booleanParamTable) && !isNumber;
+    // In some drivers, these two switches are numbers from 0 to 3.
+    constexpr const char* SWITCHES_OR_NUMBERS[] = {"logerrors", "automap"};
+    const bool isNumber = param.low == 0 && param.high == 3 && containsNameIgnoringCase(name, SWITCHES_OR_NUMBERS);
+    return containsNameIgnoringCase(name, booleanParamTable) && !isNumber;
 }
 
 // Reads the version of the management software on a host. For the version 11.4.204.0, `numbers` receives 11, 4, 204 and
@@ -92,14 +93,15 @@ jint getActivationOfGlobalParam(const std::string& name, const RM_DriverParam& p
 
 // Returns the text of a field. Ignores the last byte of the field, which must always be the terminating NUL.
 template <size_t SIZE>
-std::string getText(const char (&field)[SIZE])
+std::string getFieldText(const char (&field)[SIZE])
 {
     return {field, strnlen(field, SIZE - 1)};
 }
 
 enum class ParamScope { PORT, ALL_PORTS };
 
-jint listParams(Java& java, ParamScope scope, jobject hostArg, jobject portArg, jobject listArg)
+// Adds a Java DriverParam to the list for each parameter of a port, or for each parameter that is valid for all ports.
+jint listDriverParams(Java& java, ParamScope scope, jobject hostArg, jobject portArg, jobject listArg)
 {
     const JavaClass type = java.lookUpClass("DriverParam");
     const auto newParam = type.constructor<>();
@@ -114,11 +116,12 @@ jint listParams(Java& java, ParamScope scope, jobject hostArg, jobject portArg, 
         {.firstCapacity = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
         [&](RM_DriverParam* buffer, uint32_t* count) { return read(host, port, buffer, count); });
     list.fill(params.entries, [&](const RM_DriverParam& param) {
-        const std::string name = getText(param.name);
+        const std::string name = getFieldText(param.name);
         const jobject object = newParam();
         setParam(object, name, jlong{param.current}, jlong{param.defaultValue}, jlong{param.low}, jlong{param.high},
                  isGlobal ? getActivationOfGlobalParam(name, param, host, port) : param.activation, jint{param.flags},
-                 jint{isBooleanParam(name, param)}, containsName(name, hexParamTable), getText(param.help));
+                 jint{isBooleanParam(name, param)}, containsNameIgnoringCase(name, hexParamTable),
+                 getFieldText(param.help));
         return object;
     });
     return jint(params.status);
@@ -136,9 +139,10 @@ RM_STATUS writeParamFile(const char* path, BOE_PARAM_FILE_HEADER header, const s
     copyText(header.count, std::to_string(entries.size()));
     std::string content(reinterpret_cast<const char*>(&header), sizeof header);
     for (const std::string& entry : entries)
-        content += (&entry == entries.data() ? "" : ",") + entry;
+        content += (&entry == entries.data() ? "" : ",") + entry;  // a comma before each entry except the first
     if (replaceFile(path, content))
         return RM_STATUS_OK;
+    // replaceFile() has set errno.
     return errno == ENOENT ? RM_STATUS_ERROR_NO_ENTITY : RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
@@ -148,14 +152,14 @@ jint Java_RmApiJni_JniGetDriverParams(JNIEnv* env, jobject, jobject host, jobjec
                                       jboolean isNewThread)
 {
     return runNative(env, {.isNewThread = isNewThread},
-                     [&](Java& java) { return listParams(java, ParamScope::PORT, host, port, list); });
+                     [&](Java& java) { return listDriverParams(java, ParamScope::PORT, host, port, list); });
 }
 
 jint Java_RmApiJni_JniGetDriverParamsGlobal(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
                                             jboolean isNewThread)
 {
     return runNative(env, {.isNewThread = isNewThread},
-                     [&](Java& java) { return listParams(java, ParamScope::ALL_PORTS, host, port, list); });
+                     [&](Java& java) { return listDriverParams(java, ParamScope::ALL_PORTS, host, port, list); });
 }
 
 jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject param,
@@ -185,7 +189,7 @@ jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg
 {
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass("DriverParam");
-        const auto getPair = type.method<String()>("getNameValuePair");
+        const auto getNameAndValue = type.method<String()>("getNameValuePair");
         const auto isSelected = type.method<jboolean()>("isSelected");
         const JavaList list = java.list(listArg);
         const JavaText path = java.readText(pathArg, MAX_PATH_LENGTH);
@@ -196,7 +200,7 @@ jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg
         std::vector<std::string> entries;
         list.forEach([&](jobject param) {
             if (isSelected(param))
-                entries.emplace_back(getPair(param).truncate(MAX_ENTRY_LENGTH).view());
+                entries.emplace_back(getNameAndValue(param).truncate(MAX_ENTRY_LENGTH).view());
         });
 
         const RM_STATUS status = writeParamFile(path.c_str(), header, entries);

@@ -11,6 +11,7 @@
 
 // ---- Capabilities
 
+// Returns the Java class that contains the capabilities of an adapter.
 static JavaClass lookUpFeatureClass(Java& java)
 {
     const JavaClass type = java.lookUpClass("HbaFeature");
@@ -94,7 +95,7 @@ jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject p
 jint Java_RmApiJni_JniGetReport(JNIEnv* env, jobject, jstring pathArg, jstring format)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const JavaText path = pathArg ? java.readText(pathArg) : JavaText(0);
+        const JavaText path = pathArg ? java.readText(pathArg) : JavaText(0);  // null counts as an empty text
         const bool isXml = format && java.readText(format).view() == "xml";
         return RM_GenerateSANReport(path.c_str(), isXml);
     });

@@ -35,10 +35,12 @@ jint getTemperatureState(const AttributeValues& values)
         return NO_SENSOR;
     }
     if (*value == OVERHEATED) {
+        // The trace contains a wrong number, but must not change.
         jniTrace("JniGetAdapterAttributes: Temperature CRITICAL (0xFFFFFFFF)\n");
         return CRITICAL;
     }
     const uint8_t current = uint8_t(*value), critical = uint8_t(*value >> 8), warning = uint8_t(*value >> 16);
+    // Below the limit for warnings, the state is always NORMAL, even if the critical limit is lower.
     const TemperatureState state = current < warning ? NORMAL : current < critical ? WARNING : CRITICAL;
     constexpr const char* WORDS[] = {"", "Normal", "Warning", "Critical"};
     jniTrace("currentTemp=%d (%s)\n", current, WORDS[state]);
@@ -71,7 +73,9 @@ jint getFunctionType(const AttributeValues& values)
     const auto bytes = values.findBytes(CNAType);
     if (bytes && bytes->size() == sizeof(uint16_t))
         return *values.findNumber16(CNAType);
-    return bytes && bytes->size() == sizeof(uint32_t) ? jint(values.number(CNAType)) : 0;
+    if (bytes && bytes->size() == sizeof(uint32_t))
+        return jint(values.number(CNAType));
+    return 0;  // the attribute is missing, or has a different size
 }
 
 // ---- The arguments of the Java setters. Each row describes one argument, and names the attribute that the argument

@@ -85,9 +85,12 @@ jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, j
         if (const RM_STATUS failed = readTargetCounters(host, port, targetStatistics))
             return failed;
 
+        // The driver counts read and write commands in several classes (buckets). Java receives their sum.
         using Long = Argument<jlong>;
-        const auto addUp = [](const auto& buckets) { return std::accumulate(buckets, std::end(buckets), uint64_t{0}); };
-        const auto kilobytes = [&](RM_ComstarTotal total) { return Long(targetStatistics.totals[total] >> 10); };
+        const auto addUp = [](const auto& buckets) {
+            return std::accumulate(std::begin(buckets), std::end(buckets), uint64_t{0});
+        };
+        const auto kilobytes = [&](RM_ComstarTotal total) { return Long(targetStatistics.totals[total] / 1024); };
         const auto counter = [&](RM_ComstarCounter index) { return Long(jlong{targetStatistics.counters[index]}); };
         const uint64_t writes = addUp(targetStatistics.writeIOs), reads = addUp(targetStatistics.readIOs);
         setStatistics(holder, block.values(),
@@ -105,7 +108,7 @@ jint Java_RmApiJni_JniClear10GBaseTCounters(JNIEnv* env, jobject, jobject hostAr
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         jniTrace(" JNI: Java_RmApiJni_Jni_Clear10GBaseTCounter\n");
-        java.checkFrontEndVersionByMethod<jint()>("GenericInt", "getValue");
+        java.checkFrontEndVersionByMethod<jint()>("GenericInt", "getValue");  // this method is never called
         const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_Clear10GBaseTCounter(host, port);
     });

@@ -14,7 +14,7 @@
 
 // ---- The host and its software
 
-static FetchedEntries<char> readVersion(uint32_t kind)
+static FetchedEntries<char> readSoftwareVersion(uint32_t kind)
 {
     return fetchEntries<char>(
         {.firstCapacity = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_OVERFLOW}}, [&](char* buffer, uint32_t* size) {
@@ -32,9 +32,10 @@ jint Java_RmApiJni_JniGetVersion(JNIEnv* env, jobject, jint kind, jobject holder
         const auto setStatus = type.method<void(jint)>("setStatus");
         if (kind == VERSION_CNA_SERVICE)
             return RM_STATUS_ERROR_NOT_SUPPORTED;
-        const FetchedEntries<char> version = readVersion(uint32_t(kind));
+        const FetchedEntries<char> version = readSoftwareVersion(uint32_t(kind));
         if (version.status != RM_STATUS_OK)
             return version.status;
+        // If the VM cannot create the text, Java receives only the status of this failure.
         jobject text = nullptr;
         const jint status = java.runCatchingFailure([&] { text = java.make<String>(version.entries.data()); });
         if (status == RM_STATUS_OK)
@@ -157,6 +158,7 @@ jint Java_RmApiJni_JniValidateWwn(JNIEnv* env, jobject, jobject nameArg)
     });
 }
 
+// Returns the type of the driver, or -1 if it cannot be read.
 jint Java_RmApiJni_JniGetDriverType(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {

@@ -6,7 +6,7 @@
 
 // ---- The function
 
-PortAddress readFunctionAddress(Java& java, jobject hostWwn, jobject portMac)
+PortAddress readHostAndMac(Java& java, jobject hostWwn, jobject portMac)
 {
     return {java.readWwn(hostWwn), java.readMac(portMac)};
 }
@@ -16,7 +16,7 @@ std::string formatMissingMemberMessage(const char* native, const char* member)
     return std::string(" JNI: Java_RmApiJni_") + native + "(): no " + member + "MethodID.\n";
 }
 
-void requireAddressGetters(Java& java, const char* nativeInWwnMessage, const char* nativeInMacMessage)
+void requireWwnAndMacGetters(Java& java, const char* nativeInWwnMessage, const char* nativeInMacMessage)
 {
     // In the messages, the names of both methods begin with a capital letter. The messages must not change.
     java.lookUpClass("Wwn").checkFrontEndVersionByMethod<jbyte(jint)>(
@@ -27,6 +27,7 @@ void requireAddressGetters(Java& java, const char* nativeInWwnMessage, const cha
 
 // ---- Texts
 
+// Truncates a text that is too long for the field, and returns false then.
 bool copyTextToField(void* field, size_t size, std::string_view text)
 {
     const size_t maxLength = size - 1;  // the last byte of the field remains 0, as the terminating NUL
@@ -38,7 +39,7 @@ bool copyTextToField(void* field, size_t size, std::string_view text)
 
 jint getJavaIpVersion(const RM_IP_INFO& address)
 {
-    return (address.flags & RM_IP_V6) != 0;
+    return (address.flags & RM_IP_V6) != 0;  // 1 for IPv6, 0 for IPv4
 }
 
 AddressBytes getAddressBytes(const uint8_t (&address)[16], bool isV6)
@@ -60,13 +61,13 @@ AddressReader::AddressReader(const JavaClass& type)
 {
 }
 
-AddressReader AddressReader::checkVersionAndCreate(const JavaClass& type)
+AddressReader AddressReader::checkFrontEndVersionAndCreate(const JavaClass& type)
 {
-    type.checkFrontEndVersionByMethod<jint()>("getGroupTag");
+    type.checkFrontEndVersionByMethod<jint()>("getGroupTag");  // this method is never called
     return AddressReader(type);
 }
 
-RM_IP_INFO AddressReader::readWithoutPort(jobject from) const
+RM_IP_INFO AddressReader::readAddressWithoutPort(jobject from) const
 {
     constexpr jint IPV6 = 1;
     const bool isV6 = m_getVersion(from) == IPV6;
@@ -75,9 +76,10 @@ RM_IP_INFO AddressReader::readWithoutPort(jobject from) const
     return address;
 }
 
+// Reads the IP address and the TCP port.
 RM_IP_INFO AddressReader::operator()(jobject from) const
 {
-    RM_IP_INFO address = readWithoutPort(from);
+    RM_IP_INFO address = readAddressWithoutPort(from);
     address.port = uint16_t(m_getPort(from));
     return address;
 }
@@ -94,29 +96,31 @@ SessionReader::SessionReader(const JavaClass& type)
 {
 }
 
-_RM_ISCSI_SESSION_ID SessionReader::readWithoutPortal(jobject from) const
+_RM_ISCSI_SESSION_ID SessionReader::readIdWithoutPortal(jobject from) const
 {
     return {.SessionIdType = uint8_t(m_getType(from)), .SessionId = uint32_t(m_getId(from))};
 }
 
+// Reads the complete identifier of a session: its type, its number and its portal.
 _RM_ISCSI_SESSION_ID SessionReader::operator()(jobject from) const
 {
-    _RM_ISCSI_SESSION_ID session = readWithoutPortal(from);
+    _RM_ISCSI_SESSION_ID session = readIdWithoutPortal(from);
     session.portal = m_portal(from);
     return session;
 }
 
-_RM_ISCSI_SESSION_ID SessionReader::readForBooting(jobject from) const
+_RM_ISCSI_SESSION_ID SessionReader::readBootSession(jobject from) const
 {
-    _RM_ISCSI_SESSION_ID session = readWithoutPortal(from);
+    _RM_ISCSI_SESSION_ID session = readIdWithoutPortal(from);
     constexpr uint8_t WITHOUT_ADDRESS = 0;  // a type of sessions
     if (session.SessionIdType != WITHOUT_ADDRESS)
-        session.portal = m_portal.readWithoutPort(from);
+        session.portal = m_portal.readAddressWithoutPort(from);
     return session;
 }
 
 // ---- Login options and CHAP
 
+// Looks up the getters for the CHAP name and secret of one side: "Target" or "Initiator".
 LoginSettings::ChapGetters LoginSettings::lookUpChapGetters(const JavaClass& type, const std::string& side)
 {
     const std::string name = "get" + side + "ChapName", secret = "get" + side + "ChapSecret";
@@ -124,9 +128,10 @@ LoginSettings::ChapGetters LoginSettings::lookUpChapGetters(const JavaClass& typ
             type.method<String()>(name.c_str()), type.method<String()>(secret.c_str())};
 }
 
-LoginSettings::LoginSettings(const JavaClass& type, const char* methodGetter)
+// `chapMethodGetter` is the name of the Java method that returns the CHAP method.
+LoginSettings::LoginSettings(const JavaClass& type, const char* chapMethodGetter)
     : m_isUserSpecified(type.method<jint()>("getUserSpecified")),
-      m_getMethod(type.method<jint()>(methodGetter)),
+      m_getChapMethod(type.method<jint()>(chapMethodGetter)),
       m_getHeaderDigest(type.method<jint()>("getHeaderDigest")),
       m_getDataDigest(type.method<jint()>("getDataDigest")),
       m_getImmediateData(type.method<jbyte()>("getImmediateData")),
@@ -158,13 +163,14 @@ void LoginSettings::readInitiatorChap(jobject from)
         copyTextToField(m_auth.InitCHAPName, sizeof m_auth.InitCHAPName, m_initiator.getName(from));
 }
 
+// Reads all settings that the user has entered.
 void LoginSettings::read(jobject from)
 {
     constexpr uint32_t NO_CHAP = 0, MUTUAL_CHAP = 2;
     m_hasUserSettings = m_isUserSpecified(from) != 0;
     if (!m_hasUserSettings)
         return;
-    m_auth.AuthMethod = uint32_t(m_getMethod(from));
+    m_auth.AuthMethod = uint32_t(m_getChapMethod(from));
     if (m_auth.AuthMethod != NO_CHAP)
         readTargetChap(from);
     if (m_auth.AuthMethod == MUTUAL_CHAP)
@@ -181,7 +187,7 @@ void LoginSettings::read(jobject from)
 
 // ---- Booting
 
-uint32_t readBootEnabled(const IntHolder& holder)
+uint32_t readRequestedBootState(const IntHolder& holder)
 {
     // Java passes 1 to disable booting, and 2 to enable it.
     const jint value = holder.get();

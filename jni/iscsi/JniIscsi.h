@@ -12,16 +12,17 @@
 
 // ---- The function
 
-PortAddress readFunctionAddress(Java& java, jobject hostWwn, jobject portMac);
+// Reads the name of the host and the MAC address of the iSCSI function. Together they identify the function.
+PortAddress readHostAndMac(Java& java, jobject hostWwn, jobject portMac);
 
 // Returns the message that some natives print if a Java method does not exist. `native` is the name of the native in
 // this message. Some messages contain a misspelled name. They must not change, because somebody may search for them.
 std::string formatMissingMemberMessage(const char* native, const char* member);
-// Checks that the Java classes Wwn and Mac have the getters with which readFunctionAddress() reads their bytes. If a
+// Checks that the Java classes Wwn and Mac have the getters with which readHostAndMac() reads their bytes. If a
 // getter is missing, prints a message, and ends the native. The message contains the name of the native:
 // `nativeInWwnMessage` if the getter of the class Wwn is missing, and `nativeInMacMessage` for the class Mac. The two
 // names differ if only one of them is misspelled.
-void requireAddressGetters(Java& java, const char* nativeInWwnMessage, const char* nativeInMacMessage);
+void requireWwnAndMacGetters(Java& java, const char* nativeInWwnMessage, const char* nativeInMacMessage);
 
 // ---- Lists. `firstCapacity` is the number of entries that fit into the first buffer of a native. `maxEntries` is the
 // largest number of entries that the native accepts.
@@ -63,10 +64,10 @@ public:
     explicit AddressReader(const JavaClass& type);
     // Like the constructor, but also checks whether the natives support this version of the front end. In the supported
     // version, the class has the method getGroupTag(). If this method is missing, the native ends. It is never called.
-    static AddressReader checkVersionAndCreate(const JavaClass& type);
+    static AddressReader checkFrontEndVersionAndCreate(const JavaClass& type);
 
     RM_IP_INFO operator()(jobject from) const;
-    RM_IP_INFO readWithoutPort(jobject from) const;
+    RM_IP_INFO readAddressWithoutPort(jobject from) const;
 
 private:
     Method<jint()> m_getVersion, m_getPort;
@@ -87,10 +88,10 @@ public:
     _RM_ISCSI_SESSION_ID operator()(jobject from) const;
     // Reads the identifier for RM_iSCSI_SetBootSession(). This identifier has no TCP port. For a session of type 0, it
     // also has no IP address.
-    _RM_ISCSI_SESSION_ID readForBooting(jobject from) const;
+    _RM_ISCSI_SESSION_ID readBootSession(jobject from) const;
 
 private:
-    _RM_ISCSI_SESSION_ID readWithoutPortal(jobject from) const;
+    _RM_ISCSI_SESSION_ID readIdWithoutPortal(jobject from) const;
 
     Method<jint()> m_getType, m_getId;
     AddressReader m_portal;
@@ -102,8 +103,8 @@ private:
 // that lists targets (SendTargets).
 class LoginSettings {
 public:
-    // `methodGetter` is the Java method that returns the CHAP method. Its name is not the same in all classes.
-    LoginSettings(const JavaClass& type, const char* methodGetter);
+    // `chapMethodGetter` is the Java method that returns the CHAP method. Its name is not the same in all classes.
+    LoginSettings(const JavaClass& type, const char* chapMethodGetter);
 
     void read(jobject from);
     // login() and auth() return null if the user has not entered settings. The management API then uses the settings of
@@ -120,7 +121,7 @@ private:
     void readTargetChap(jobject from);
     void readInitiatorChap(jobject from);
 
-    Method<jint()> m_isUserSpecified, m_getMethod, m_getHeaderDigest, m_getDataDigest;
+    Method<jint()> m_isUserSpecified, m_getChapMethod, m_getHeaderDigest, m_getDataDigest;
     Method<jbyte()> m_getImmediateData, m_getInitialR2T;
     ChapGetters m_target, m_initiator;
 
@@ -133,4 +134,4 @@ private:
 
 // Reads whether booting is to be enabled. Returns 0 for no, and 1 for yes. In Java, these values are 1 and 2. If the
 // Java value is less than 1, the native ends with RM_STATUS_ERROR_PARAM_VALUE.
-uint32_t readBootEnabled(const IntHolder& holder);
+uint32_t readRequestedBootState(const IntHolder& holder);

@@ -47,7 +47,7 @@ jint Java_RmApiJni_JniGetIscsiHbaAttributes(JNIEnv* env, jobject, jobject hostAr
     return runNative(env, {.trace = "JniGetIscsiAdapterAttributes"}, [&](Java& java) {
         const AttributeSetter setAttributes(java.lookUpClass("IscsiHbaAttributes"), "SetIscsiHbaAttributes",
                                             ADAPTER_ROWS);
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         AttributeBlock block(BLOCK_SIZE);
         const RM_STATUS status = block.read(RM_GetHBAAttributes, host, port);
         if (status == RM_STATUS_OK)
@@ -62,17 +62,18 @@ jint Java_RmApiJni_JniGetIscsiPortAttributes(JNIEnv* env, jobject, jobject hostA
         const JavaClass type = java.lookUpClass("IscsiPortAttributes");
         const auto getMac = type.method<Mac()>("getMac");
         const AttributeSetter setAttributes(type, "SetIscsiPortAttributes", PORT_ROWS);
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         AttributeBlock block(BLOCK_SIZE);
         if (const RM_STATUS failed = block.read(RM_GetPortAttributes, host, port))
             return failed;
 
         const jobject mac = getMac(holder);
-        const std::optional<HBA_NAME> address = block.values().findName(PortWWN);  // contains a MAC address here
+        // For an iSCSI function, this attribute contains the MAC address.
+        const std::optional<HBA_NAME> address = block.values().findName(PortWWN);
         if (!address)
             return BRIDGE_NO_ATTRIBUTE;
         java.setMac(mac, *address);
-        constexpr jint ALWAYS_ZERO = 0;  // the front end expects this value
+        constexpr jint ALWAYS_ZERO = 0;  // the front end expects 0 as the second argument
         setAttributes(holder, block.values(), {Argument<Mac>(mac), Argument<jint>(ALWAYS_ZERO)});
         return RM_STATUS_OK;
     });
@@ -86,13 +87,13 @@ jint Java_RmApiJni_JniIscsiGetPortStatistics(JNIEnv* env, jobject, jobject hostA
                                jint, jint, jint, jint, jint, jint, jint, String, String, String, String, String);
     return runNative(env, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("IscsiPortStatistics");
-        // Two messages contain this misspelled name of the native, and must not change.
+        // If Wwn or Mac lacks its getter, the message contains this misspelled name, which must not change.
         constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiGetPortStatistics";
-        requireAddressGetters(java, MISSPELLED_NAME, MISSPELLED_NAME);
+        requireWwnAndMacGetters(java, MISSPELLED_NAME, MISSPELLED_NAME);
         const auto setStatistics = type.method<SetStatistics>(
             "SetIscsiPortStatistics",
             formatMissingMemberMessage("JniIscsiGetPortStatistics", "SetIscsiPortStatistics").c_str());
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         _RM_ISCSI_PORT_STATISTICS statistics{};
         if (const RM_STATUS failed = RM_iSCSI_GetPortStatistics(host, port, &statistics))
             return failed;
@@ -118,7 +119,7 @@ jint Java_RmApiJni_JniGetPortState(JNIEnv* env, jobject, jobject hostArg, jobjec
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto setEnabled = java.method<void(jboolean)>("PortState", "setPortEnabled");
-        readFunctionAddress(java, hostArg, portArg);  // only checks that both arguments are valid
+        readHostAndMac(java, hostArg, portArg);  // only checks that both arguments are valid
         setEnabled(state, false);
         return RM_STATUS_OK;
     });
@@ -134,7 +135,7 @@ jint Java_RmApiJni_JniSetPortState(JNIEnv* env, jobject, jobject hostArg, jobjec
         const HBA_NAME host = java.readWwn(hostArg);
         HBA_NAME port{};
         const jint failed = java.runCatchingFailure([&] { port = java.readWwn(portArg); });
-        if (failed == BRIDGE_NO_OBJECT)
+        if (failed == BRIDGE_NO_OBJECT)  // `portArg` is not a Java Wwn
             port = java.readMac(portArg);
         else if (failed)
             return failed;
@@ -150,8 +151,8 @@ jint Java_RmApiJni_JniIscsiSetPortBootEnable(JNIEnv* env, jobject, jobject hostA
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const IntHolder value = java.intHolder(valueArg);
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
-        const uint32_t boots = readBootEnabled(value);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
+        const uint32_t boots = readRequestedBootState(value);
         return RM_SetAdapterAttribute(host, port, IscsiBootBiosState, &boots, sizeof boots);
     });
 }

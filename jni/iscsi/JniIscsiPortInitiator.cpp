@@ -58,12 +58,12 @@ jint Java_RmApiJni_JniIscsiGetInitiatorProperties(JNIEnv* env, jobject, jobject 
     return runNative(env, [&](Java& java) -> jint {
         constexpr char SETTER[] = "SetIscsiInitiatorProperties";
         const JavaClass type = java.lookUpClass("IscsiInitiatorProperties");
-        // Two messages contain this misspelled name of the native, and must not change.
+        // If Wwn or Mac lacks its getter, the message contains this misspelled name, which must not change.
         constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiGetInitiatorProperties";
-        requireAddressGetters(java, MISSPELLED_NAME, MISSPELLED_NAME);
+        requireWwnAndMacGetters(java, MISSPELLED_NAME, MISSPELLED_NAME);
         const auto setInitiator = type.method<SetInitiator>(
             SETTER, formatMissingMemberMessage("JniIscsiGetInitiatorProperties", SETTER).c_str());
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
         _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults{};
         if (const RM_STATUS failed = RM_iSCSI_GetInitiatorProperties(host, port, &initiator, &defaults))
@@ -83,10 +83,11 @@ jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject 
 {
     return runNative(env, [&](Java& java) {
         const InitiatorGetters getters(java.lookUpClass("IscsiInitiatorProperties"));
-        // Two messages contain this misspelled name of the native, and must not change.
+        // If Wwn or Mac lacks its getter, the message contains this misspelled name, which must not change.
         constexpr char MISSPELLED_NAME[] = "JniIscsiIscsiSetInitiatorProperties";
-        requireAddressGetters(java, MISSPELLED_NAME, MISSPELLED_NAME);
+        requireWwnAndMacGetters(java, MISSPELLED_NAME, MISSPELLED_NAME);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
+        // Look up all getters before the first one is called. Each reader copies the result of its getter to a field.
         const InitiatorGetters::FieldReader readers[] = {
             getters.createTextReader("getInitiatorScsiName", initiator.InitiatoriScsiName),
             getters.createTextReader("getInitiatorAlias", initiator.InitiatorAlias),
@@ -106,7 +107,7 @@ jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject 
             getters.createNumberReader("getHeaderDigest", initiator.login.HeaderDigest),
             getters.createNumberReader("getDataDigest", initiator.login.DataDigest),
         };
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         for (const InitiatorGetters::FieldReader& read : readers)
             read(from);
         return RM_iSCSI_SetInitiatorProperties(host, port, &initiator);
@@ -123,9 +124,9 @@ jint Java_RmApiJni_JniIscsiGetInitiatorDefaultLoginOptions(JNIEnv* env, jobject,
         const JavaClass type = java.lookUpClass("IscsiInitiatorDefaultLoginOptions");
         // The message about the class Mac contains a misspelled name of this native, and must not change.
         constexpr char MISSPELLED_NAME[] = "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions";
-        requireAddressGetters(java, NATIVE, MISSPELLED_NAME);
+        requireWwnAndMacGetters(java, NATIVE, MISSPELLED_NAME);
         const auto setOptions = type.method<SetOptions>(SETTER, formatMissingMemberMessage(NATIVE, SETTER).c_str());
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
         _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults{};
         if (const RM_STATUS failed = RM_iSCSI_GetInitiatorProperties(host, port, &initiator, &defaults))

@@ -17,7 +17,7 @@ jint Java_RmApiJni_JniGetIscsiLunList(JNIEnv* env, jobject, jobject hostArg, job
         const auto newLun = type.constructor<>();
         const auto setLun = type.method<void(jint, jint)>("SetIscsiLunInfo");
         const JavaList list = java.list(listArg);
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = readTargetName(java, targetArg);
 
         const auto luns = fetchList(&_RM_ISCSI_LUN_LIST::entries, LUN_FETCH_OPTIONS, [&](_RM_ISCSI_LUN_LIST* buffer) {
@@ -40,7 +40,7 @@ jint Java_RmApiJni_JniGetIscsiLunAttributes(JNIEnv* env, jobject, jobject hostAr
         type.checkFrontEndVersionByConstructor();
         const auto setTexts = type.method<void(String, String, String, String, String, String)>("SetIscsiLunInfo");
         const auto getNumber = type.method<jint()>("getLunNumber");
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = readTargetName(java, targetArg);
 
         _RM_ISCSI_LUN_PROPERTIES lun{};

@@ -17,7 +17,7 @@ struct AddressRow {
 };
 
 template <typename Field, size_t N>
-std::array<AddressGetter, N> lookUpGetters(const JavaClass& type, const AddressRow<Field> (&rows)[N])
+std::array<AddressGetter, N> lookUpAddressGetters(const JavaClass& type, const AddressRow<Field> (&rows)[N])
 {
     std::array<AddressGetter, N> getters;
     std::ranges::transform(rows, getters.begin(),
@@ -53,10 +53,10 @@ jint Java_RmApiJni_JniGetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
                             jboolean, jboolean, jboolean, jboolean, jbyte, jbyte, jboolean);
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("IscsiNicConfig");
-        const auto getters = lookUpGetters(type, ADDRESSES);
+        const auto getters = lookUpAddressGetters(type, ADDRESSES);
         const auto setNetwork = type.method<SetNetwork>("SetIscsiNicConfigBrief");
         const auto setAddress = lookUpAddressSetter(java);
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         _RM_NIC_CONFIG config{};  // if the port does not support IPv6, the IPv6 members remain 0
         if (const RM_STATUS failed = RM_Ini_GetNetworkProperties(host, port, &config))
             return failed;
@@ -71,7 +71,8 @@ jint Java_RmApiJni_JniGetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
             setAddress(addresses[i], getAddressBytes(address.address, hasAllBytes), jint(address.port),
                        getJavaIpVersion(address));
         }
-        // The meaning of `nicByteA` and `nicByteB` is not known. Java expects them in this order.
+        // ADDRESSES has the same order as the arguments. The meaning of `nicByteA` and `nicByteB` is not known, and
+        // Java expects nicByteB first.
         setNetwork(holder, addresses[0], addresses[1], addresses[2], addresses[3], addresses[4], addresses[5],
                    addresses[6], jint(config.VLANID), config.VLANPriority, config.DHCPEnabled, config.Ipv4Available,
                    config.Ipv6Available, config.Ipv6AutoAssign, config.nicByteB, config.nicByteA, config.VLANEnabled);
@@ -85,7 +86,7 @@ jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("IscsiNicConfig");
-        const auto getters = lookUpGetters(type, ADDRESSES);
+        const auto getters = lookUpAddressGetters(type, ADDRESSES);
         const auto getVlan = type.method<jint()>("getVLANID");
         const auto getPriority = type.method<jbyte()>("getPriority");
         const auto isDhcpEnabled = type.method<jboolean()>("isDHCPEnabled");
@@ -93,7 +94,7 @@ jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
         type.checkFrontEndVersionByMethod<jboolean()>("isIpv4Available");
         type.checkFrontEndVersionByMethod<jboolean()>("isIpv6Available");
         const auto isAutoAssigned = type.method<jboolean()>("isIpv6AutoAssign");
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         _RM_NIC_CONFIG config{};
         if (const RM_STATUS failed = RM_Ini_GetNetworkProperties(host, port, &config))
             return failed;
@@ -107,6 +108,8 @@ jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
             copyAddress(row, java.readIpAddress(getters[row](from)));
         if (config.Ipv6Available)
             config.Ipv6AutoAssign = isAutoAssigned(from);
+        // Read the IPv6 addresses only if the user has set them. They always count as IPv6 addresses, whatever version
+        // the Java object contains.
         if (config.Ipv6Available && !config.Ipv6AutoAssign) {
             for (size_t row = IPV4_ADDRESS_COUNT; row < std::size(ADDRESSES); ++row)
                 copyAddress(row, java.readIpAddress(getters[row](from), IS_IPV6));
@@ -126,7 +129,7 @@ jint Java_RmApiJni_JniGetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject 
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto setLimits = java.method<void(jint, jint, jint)>("QosInfo", "SetQosInfo");
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         _RM_QOS_INFO qos{};
         const RM_STATUS status = RM_GetQoS(host, port, &qos);
         if (status == RM_STATUS_OK)
@@ -145,7 +148,7 @@ jint Java_RmApiJni_JniSetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject 
         const auto getBytes = type.method<jint()>("getMaxBytesPerSecond");
         const auto getOperations = type.method<jint()>("getMaxIOsPerSecond");
         const auto getBits = type.method<jint()>("getMaxBitsPerSecond");
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         _RM_QOS_INFO qos{.valid = 1, .kind = uint16_t(kind)};
         if (qos.kind == LIMIT_BYTES_AND_OPERATIONS) {
             qos.MaxBytesPerSecond = uint16_t(getBytes(from));
@@ -172,11 +175,11 @@ jint Java_RmApiJni_JniGetIscsiRoutingTable(JNIEnv* env, jobject, jobject hostArg
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass("RoutingInfo");
         const auto newRoute = type.constructor<>();
-        const auto getters = lookUpGetters(type, ROUTE_ADDRESSES);
+        const auto getters = lookUpAddressGetters(type, ROUTE_ADDRESSES);
         const auto setRoute = type.method<void(TcpIpInfo, TcpIpInfo, TcpIpInfo, jint)>("setRoutingInfo");
         const auto setAddress = lookUpAddressSetter(java);
         const JavaList list = java.list(listArg);
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
 
         const auto routes = fetchList(&_RM_ROUTE_TABLE::entries, ROUTE_FETCH_OPTIONS, [&](_RM_ROUTE_TABLE* buffer) {
             return RM_Ini_GetRouteTable(host, port, buffer);
@@ -190,7 +193,7 @@ jint Java_RmApiJni_JniGetIscsiRoutingTable(JNIEnv* env, jobject, jobject hostArg
                 setAddress(addresses[i], getAddressBytes(route.*ROUTE_ADDRESSES[i].field, route.isIpv6), NO_PORT,
                            route.isIpv6);
             }
-            setRoute(info, addresses[0], addresses[1], addresses[2], route.isIpv6);
+            setRoute(info, addresses[0], addresses[1], addresses[2], route.isIpv6);  // destination, mask, gateway
             return info;
         });
         return routes.status;
@@ -203,9 +206,9 @@ jint Java_RmApiJni_JniAddOrDeleteRoute(JNIEnv* env, jobject, jobject hostArg, jo
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("RoutingInfo");
-        const auto getters = lookUpGetters(type, ROUTE_ADDRESSES);
+        const auto getters = lookUpAddressGetters(type, ROUTE_ADDRESSES);
         const auto getVersion = type.method<jint()>("getIpVersion");
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         _RM_ROUTE_TABLE_ENTRY route{.isIpv6 = uint32_t(getVersion(from))};
         for (size_t i = 0; i < std::size(ROUTE_ADDRESSES); ++i)
             std::ranges::copy(java.readIpAddress(getters[i](from), route.isIpv6).address,
@@ -226,7 +229,7 @@ jint Java_RmApiJni_JniGetIscsiArpTable(JNIEnv* env, jobject, jobject hostArg, jo
         const auto getMac = type.method<Mac()>("getMac");
         const auto setEntry = type.method<void(TcpIpInfo, Mac)>("setArpInfo");
         const JavaList list = java.list(listArg);
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
 
         const auto table = fetchList(&_RM_ARP_TABLE::entries, NEIGHBOUR_FETCH_OPTIONS,
                                      [&](_RM_ARP_TABLE* buffer) { return RM_Ini_GetARPTable(host, port, buffer); });
@@ -254,8 +257,9 @@ jint Java_RmApiJni_JniAddOrDeleteArp(JNIEnv* env, jobject, jobject hostArg, jobj
         const JavaClass type = java.lookUpClass("ArpInfo");
         const auto getAddress = type.method<TcpIpInfo()>("getIpAddress");
         const auto getMac = type.method<Mac()>("getMac");
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         _RM_ARP_TABLE_ENTRY entry{.IPAddress = java.readIpAddress(getAddress(from))};
+        // Copy only the first 6 of 8 bytes, because a MAC address is not longer.
         std::copy_n(java.readMac(getMac(from)).wwn, sizeof entry.MACAddress.address, entry.MACAddress.address);
         const auto change = action == ADD_ENTRY ? RM_Ini_AddARPTableEntry : RM_Ini_DeleteARPTableEntry;
         return change(host, port, &entry);

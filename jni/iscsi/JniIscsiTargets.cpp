@@ -17,7 +17,7 @@ jint Java_RmApiJni_JniIscsiGetTargetList(JNIEnv* env, jobject, jobject hostArg, 
         const auto getRefresh = type.method<jint()>("getRefreshTargets");
         const auto setSize = type.method<void(jint, jint)>("SetListSizeInfo");
         const auto addEntry = type.method<void(String, String, jbyte, jbyte, jbyte)>("SetListEntry");
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const auto refresh = uint8_t(getRefresh(list));
 
         const auto targets =
@@ -43,12 +43,13 @@ public:
     TargetSettings(Java& java, const JavaClass& infoType)
         : settings(infoType, "getAuthenticationMethod"),
           m_getName(lookUpTargetNameGetter(java)),
-          m_readPortal(AddressReader::checkVersionAndCreate(infoType)),
+          m_readPortal(AddressReader::checkFrontEndVersionAndCreate(infoType)),
           m_getAutoLogin(infoType.method<jbyte()>("getAutoLogin"))
     {
-        java.checkFrontEndVersionByMethod<StringOrNull()>("IscsiTargetListEntry", "getAlias");
+        java.checkFrontEndVersionByMethod<StringOrNull()>("IscsiTargetListEntry", "getAlias");  // is never called
     }
 
+    // Reads the name of the target from `entry`, and everything else from `info`.
     void read(jobject entry, jobject info)
     {
         portal = m_readPortal(info);
@@ -70,6 +71,7 @@ private:
 
 }  // namespace
 
+// Adds a target. The user can request that the host also logs in to the target, or boots from it.
 jint Java_RmApiJni_JniIscsiAddTarget(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry,
                                      jobject info)
 {
@@ -77,7 +79,7 @@ jint Java_RmApiJni_JniIscsiAddTarget(JNIEnv* env, jobject, jobject hostArg, jobj
         const JavaClass type = java.lookUpClass("IscsiTargetInfo");
         const auto getBoot = type.method<jbyte()>("getEnableBoot");
         TargetSettings target(java, type);
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         target.read(entry, info);
         const auto add = getBoot(info) ? RM_iSCSI_AddBootTarget : RM_iSCSI_AddTarget;
         return add(host, port, target.autoLogin, target.name, &target.portal, target.settings.login(),
@@ -90,7 +92,7 @@ jint Java_RmApiJni_JniIscsiTargetLogin(JNIEnv* env, jobject, jobject hostArg, jo
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         TargetSettings target(java, java.lookUpClass("IscsiTargetInfo"));
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         target.read(entry, info);
         // If the user has not entered a TCP port, the remote host chooses the portal of the target.
         return RM_iSCSI_TargetLogin(host, port, target.name, target.autoLogin, nullIfNoTcpPort(target.portal),
@@ -103,7 +105,7 @@ jint Java_RmApiJni_JniIscsiRemoveTarget(JNIEnv* env, jobject, jobject hostArg, j
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto getName = lookUpTargetNameGetter(java);
         const auto getAlias = java.method<StringOrNull()>("IscsiTargetListEntry", "getAlias");
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
         getAlias(entry);  // the result is not used, but an exception ends the native before the change
         return RM_iSCSI_RemoveTarget(host, port, target.c_str());
@@ -119,12 +121,13 @@ jint Java_RmApiJni_JniIscsiGetTargetProperties(JNIEnv* env, jobject, jobject hos
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto getName = lookUpTargetNameGetter(java);
         const auto setTimeout = java.method<void(jboolean, jint, jint, jint)>("IscsiTargetInfo", "SetIscsiTargetEto");
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
 
         _RM_ISCSI_TARGET_INFO info{};
         const RM_STATUS status = RM_iSCSI_GetTargetProperties(host, port, target.c_str(), &info);
-        // Java expects the timeouts as signed numbers, although the management API has no negative timeouts.
+        // Java expects the timeouts as signed numbers, although the management API has no negative timeouts. If the
+        // target does not support the timeout, Java receives 0 for it, but still receives the limits.
         const auto toSigned = [](uint16_t timeout) { return jint(int16_t(timeout)); };
         if (status == RM_STATUS_OK)
             setTimeout(holder, info.ETO_supported, info.ETO_supported ? toSigned(info.ETO) : 0, toSigned(info.ETO_min),
@@ -140,7 +143,7 @@ jint Java_RmApiJni_JniIscsiSetTargetProperties(JNIEnv* env, jobject, jobject hos
         const JavaClass type = java.lookUpClass("IscsiTargetInfo");
         const auto getName = type.method<String()>("getName");
         const auto getTimeout = type.method<jint()>("getEto");
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         _RM_ISCSI_TARGET_INFO info{};
         copyText(info.target.name, getName(from).view());
         info.ETO = uint16_t(getTimeout(from));
@@ -158,7 +161,7 @@ jint Java_RmApiJni_JniIscsiGetTargetLoginAuthProperties(JNIEnv* env, jobject, jo
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto getName = lookUpTargetNameGetter(java);
         const auto setLogin = java.method<SetLogin>("IscsiTargetInfo", "SetIscsiTargetLoginInfo");
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
 
         Wiped<_RM_ISCSI_AUTH_INFO> auth;
@@ -180,7 +183,7 @@ jint Java_RmApiJni_JniIscsiSetTargetLoginAuthProperties(JNIEnv* env, jobject, jo
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto getName = java.method<StringOrNull()>("IscsiTargetInfo", "getName");
-        readFunctionAddress(java, hostArg, portArg);
+        readHostAndMac(java, hostArg, portArg);
         getName(from);
         return RM_STATUS_OK;
     });

@@ -39,12 +39,12 @@ private:
 };
 
 // Runs a native that reads one address from a Java IscsiIpEntity, and passes it to a function of the management API.
-jint callWithAddress(JNIEnv* env, jobject hostArg, jobject portArg, jobject entity,
-                     RM_STATUS (*call)(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address))
+jint callApiWithIpAddress(JNIEnv* env, jobject hostArg, jobject portArg, jobject entity,
+                          RM_STATUS (*call)(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address))
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto readAddress = AddressReader::checkVersionAndCreate(java.lookUpClass("IscsiIpEntity"));
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto readAddress = AddressReader::checkFrontEndVersionAndCreate(java.lookUpClass("IscsiIpEntity"));
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const RM_IP_INFO address = readAddress(entity);
         return call(host, port, &address);
     });
@@ -61,7 +61,7 @@ jint Java_RmApiJni_JniIscsiGetTargetPortalList(JNIEnv* env, jobject, jobject hos
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR}, [&](Java& java) {
         const auto getName = java.method<String()>("IscsiTargetInfo", "getName");
         const JavaAddressList list(java, listArg);
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = getName(info).truncate(MAX_TARGET_NAME_LENGTH);
 
         const auto portals = fetchList(&List::entries, TARGET_PORTAL_FETCH_OPTIONS, [&](List* buffer) {
@@ -89,7 +89,7 @@ jint Java_RmApiJni_JniIscsiGetSendTargetPortalList(JNIEnv* env, jobject, jobject
     using List = _RM_ISCSI_SEND_TARGET_PORTAL_LIST;
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaAddressList list(java, listArg);
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const auto portals = fetchList(&List::entries, PORTAL_FETCH_OPTIONS,
                                        [&](List* buffer) { return RM_iSCSI_GetSendTargetPortals(host, port, buffer); });
         // Java also receives how many portals the iSCSI function can have (`max_entries`).
@@ -104,12 +104,12 @@ jint Java_RmApiJni_JniIscsiAddSendTargetPortal(JNIEnv* env, jobject, jobject hos
                                                jobject properties)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto readPortal = AddressReader::checkVersionAndCreate(java.lookUpClass("IscsiIpEntity"));
+        const auto readPortal = AddressReader::checkFrontEndVersionAndCreate(java.lookUpClass("IscsiIpEntity"));
         const JavaClass type = java.lookUpClass("IscsiSendTargetPortalProperties");
         const auto getPersist = type.method<jint()>("getPersist");
         LoginSettings settings(type, "getAuthMethod");
 
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const RM_IP_INFO portal = readPortal(entity);
         const auto persists = uint8_t(getPersist(properties));
         settings.read(properties);
@@ -122,7 +122,7 @@ jint Java_RmApiJni_JniIscsiAddSendTargetPortal(JNIEnv* env, jobject, jobject hos
 
 jint Java_RmApiJni_JniIscsiRemoveSendTargetPortal(JNIEnv* env, jobject, jobject host, jobject port, jobject entity)
 {
-    return callWithAddress(env, host, port, entity, RM_iSCSI_RemoveSendTargetPortal);
+    return callApiWithIpAddress(env, host, port, entity, RM_iSCSI_RemoveSendTargetPortal);
 }
 
 // Not supported: always reports that the portal uses neither authentication nor digests, whatever its settings are.
@@ -131,11 +131,12 @@ jint Java_RmApiJni_JniIscsiGetSendTargetPortalProperties(JNIEnv* env, jobject, j
 {
     using SetProperties = void(jint, jint, String, String, String, String, jboolean, jboolean, jint, jint);
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto readPortal = AddressReader::checkVersionAndCreate(java.lookUpClass("IscsiIpEntity"));
+        const auto readPortal = AddressReader::checkFrontEndVersionAndCreate(java.lookUpClass("IscsiIpEntity"));
         const auto setProperties =
             java.method<SetProperties>("IscsiSendTargetPortalProperties", "SetIscsiSendTargetPortalProperties");
-        readFunctionAddress(java, hostArg, portArg);  // like readPortal(), only checks that the arguments are valid
+        readHostAndMac(java, hostArg, portArg);  // like readPortal(), only checks that the arguments are valid
         readPortal(entity);
+        // Only zeros and empty texts: no authentication, no CHAP names or secrets, and no login options.
         setProperties(holder, 0, 0, "", "", "", "", false, false, 0, 0);
         return RM_STATUS_OK;
     });
@@ -156,7 +157,7 @@ jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, job
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaAddressList list(java, listArg);
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         // Java receives the field `reserved` in place of the largest number of entries. Remote hosts do not change this
         // field. So Java receives the number that is stored here before the call: 4, or 0 if the list was too long for
         // the first buffer and is read again. The reason for these numbers is not known.
@@ -183,12 +184,12 @@ jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, job
 
 jint Java_RmApiJni_JniIscsiAddSns(JNIEnv* env, jobject, jobject host, jobject port, jobject entity)
 {
-    return callWithAddress(env, host, port, entity, RM_iSCSI_AddiSNSServer);
+    return callApiWithIpAddress(env, host, port, entity, RM_iSCSI_AddiSNSServer);
 }
 
 jint Java_RmApiJni_JniIscsiRemoveSns(JNIEnv* env, jobject, jobject host, jobject port, jobject entity)
 {
-    return callWithAddress(env, host, port, entity, RM_iSCSI_RemoveiSNSServer);
+    return callApiWithIpAddress(env, host, port, entity, RM_iSCSI_RemoveiSNSServer);
 }
 
 // Reads whether iSNS is enabled. Stores the result in `portArg`, the Java Mac object of the iSCSI function.
@@ -196,7 +197,7 @@ jint Java_RmApiJni_JniIscsiGetSnsState(JNIEnv* env, jobject, jobject hostArg, jo
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto setState = java.method<void(jint)>("Mac", "setSnsEnabled");
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         uint8_t state = 0;
         const RM_STATUS status = RM_iSCSI_GetiSNSState(host, port, &state);
         if (status == RM_STATUS_OK)
@@ -209,7 +210,7 @@ jint Java_RmApiJni_JniIscsiGetSnsState(JNIEnv* env, jobject, jobject hostArg, jo
 jint Java_RmApiJni_JniIscsiSetSnsState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint state)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         return RM_iSCSI_SetiSNSState(host, port, uint8_t(state));
     });
 }
@@ -217,7 +218,7 @@ jint Java_RmApiJni_JniIscsiSetSnsState(JNIEnv* env, jobject, jobject hostArg, jo
 jint Java_RmApiJni_JniIscsiDiscoveriSNSServersViaDHCP(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         return RM_iSCSI_DiscoveriSNSServersViaDHCP(host, port);
     });
 }
@@ -230,7 +231,7 @@ jint Java_RmApiJni_JniIscsiPingIpAddress(JNIEnv* env, jobject, jobject hostArg, 
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const AddressReader readAddress(java.lookUpClass("IscsiIpEntity"));
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const RM_IP_INFO address = readAddress(entity);
         constexpr jint NOT_CHECKED = -1;
         uint8_t isReachable = 0;

@@ -15,6 +15,7 @@ public:
     {
     }
 
+    // Passes all properties of a session to a Java IscsiSessionInfo.
     void operator()(jobject holder, const _RM_ISCSI_SESSION_INFO& session) const
     {
         setLogin(holder, session.login);
@@ -77,7 +78,7 @@ jint Java_RmApiJni_JniIscsiGetSessionList(JNIEnv* env, jobject, jobject hostArg,
         const auto getTarget = type.method<String()>("getTargetName");
         const auto setSize = type.method<void(jint, jint)>("SetListSizeInfo");
         const auto addEntry = type.method<void(jint, jint, jint, jint, ByteArray)>("SetListEntry");
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = getTarget(list).truncate(MAX_TARGET_NAME_LENGTH);
 
         const auto sessions = fetchList(&List::entries, SESSION_FETCH_OPTIONS, [&](List* buffer) {
@@ -103,7 +104,7 @@ jint Java_RmApiJni_JniIscsiGetSessionInfo(JNIEnv* env, jobject, jobject hostArg,
         const JavaClass type = java.lookUpClass("IscsiSessionInfo");
         const auto getTarget = type.method<String()>("getTargetName");
         const SessionSetters setSession(type);
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = getTarget(holder).truncate(MAX_TARGET_NAME_LENGTH);
         const _RM_ISCSI_SESSION_ID session = readSession(entry);
 
@@ -122,7 +123,7 @@ jint Java_RmApiJni_JniIscsiTargetLogout(JNIEnv* env, jobject, jobject hostArg, j
         const JavaClass type = java.lookUpClass("IscsiSessionInfo");
         const auto getTarget = type.method<String()>("getTargetName");
         const SessionReader readSession(type);
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = getTarget(info).truncate(MAX_TARGET_NAME_LENGTH);
         const _RM_ISCSI_SESSION_ID session = readSession(info);
         return RM_iSCSI_TargetLogout(host, port, target.c_str(), &session);
@@ -138,9 +139,9 @@ jint Java_RmApiJni_JniIscsiSetSessionBootState(JNIEnv* env, jobject, jobject hos
         const auto getTarget = type.method<String()>("getTargetName");
         const SessionReader readSession(type);
         const IntHolder value = java.intHolder(valueArg);
-        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = getTarget(info).truncate(MAX_TARGET_NAME_LENGTH);
-        const _RM_ISCSI_SESSION_ID session = readSession.readForBooting(info);
-        return RM_iSCSI_SetBootSession(host, port, target.c_str(), &session, readBootEnabled(value));
+        const _RM_ISCSI_SESSION_ID session = readSession.readBootSession(info);
+        return RM_iSCSI_SetBootSession(host, port, target.c_str(), &session, readRequestedBootState(value));
     });
 }

@@ -34,6 +34,7 @@ protected:
         DiscoveryTest::SetUp();
         queue = startDiscovery(ALL_PORTS);
         ASSERT_TRUE(waitUntil([this] { return daemon.waitForRegistrations(1); }));
+        // Each field has a value of its own, which the tests expect in Java. pushNewPort() replaces createWwn(0).
         record.info = {createWwn(0), NODE, FABRIC, LOCAL | TARGET_MODE | DIREZOV_G5, "host", "maker", "model"};
         record.targetBindType = BIND_TYPE;
         record.proxyHost = HOST;
@@ -41,31 +42,31 @@ protected:
         record.linkStatus = LINK_STATUS;
         memset(record.serialNumber, 's', sizeof record.serialNumber);
         record.portId.numbers = {
-            .portNumber = PORT_NUMBER, .pciFunction = 0, .pciBus = PCI_BUS, .subAdapterId = 0xFFFF};
+            .portNumber = PORT_NUMBER, .pciFunction = 0, .pciBus = PCI_BUS, .subAdapterId = 0xFFFF};  // no sub-adapter
     }
 
     // Lets the daemon find a new port. For this, the function changes `record` to the next WWPN, and adds a copy of it
     // to the list of ports. The daemon then sends this list to the library (such a message is called a push). The first
-    // port is createWwn(1), the second port is createWwn(2), and so on. `belongings` contains the records of the port's
-    // targets, virtual ports and virtual functions.
-    void pushNewPort(const std::string& belongings = "")
+    // port is createWwn(1), the second port is createWwn(2), and so on. `attachedRecords` contains the records of the
+    // port's targets, virtual ports and virtual functions.
+    void pushNewPort(const std::string& attachedRecords = "")
     {
         ++record.info.wwpn.wwn[7];
-        ports.push_back(bytesOf(record) + belongings);
+        ports.push_back(bytesOf(record) + attachedRecords);
         daemon.setPorts(ports);
         daemon.push(DISC_REASON_CHANGED);
     }
     // Adds a port like pushNewPort(), and returns the event for this port.
-    Java addPort(const std::string& belongings = "")
+    Java addPort(const std::string& attachedRecords = "")
     {
-        pushNewPort(belongings);
+        pushNewPort(attachedRecords);
         return waitForEvent(queue, HBALIST_ADDED, record.info.wwpn);
     }
     // Returns the arguments of SetPortInfo() for a new port with these features.
-    Java addPortWithFeatures(uint32_t features, const std::string& belongings = "")
+    Java addPortWithFeatures(uint32_t features, const std::string& attachedRecords = "")
     {
         record.specialFeatures = features;
-        return addPort(belongings)["port"].lastArguments("SetPortInfo");
+        return addPort(attachedRecords)["port"].lastArguments("SetPortInfo");
     }
     // Lets the daemon find a new port that has a target, and waits until the event of this port can be read.
     void pushPortWithTarget()
@@ -83,7 +84,7 @@ protected:
 };
 
 // Returns the record of an iSCSI target. It has the same size as the record of any other target.
-std::string formatIscsiTarget(const _RM_ISCSI_TARGET& target)
+std::string createIscsiTargetRecord(const _RM_ISCSI_TARGET& target)
 {
     std::string bytes = bytesOf(target);
     bytes.resize(sizeof(RM_NodeInfoEntry));
@@ -200,15 +201,15 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
     constexpr uint32_t TARGET_COUNT = 200;
     const HBA_NAME virtualPort1 = createWwn(60), virtualPort2 = createWwn(62), virtualNode1 = createWwn(61),
                    virtualNode2 = createWwn(63);
-    std::string belongings;
+    std::string attachedRecords;
     for (uint32_t i = 0; i < TARGET_COUNT; ++i)
-        belongings += bytesOf(disk);
-    belongings += bytesOf(discovery_vport_info{.wwpn = virtualPort1, .wwnn = virtualNode1, .targetCount = 0});
-    belongings += bytesOf(discovery_vport_info{.wwpn = virtualPort2, .wwnn = virtualNode2, .targetCount = 1});
-    belongings += bytesOf(disk);
+        attachedRecords += bytesOf(disk);
+    attachedRecords += bytesOf(discovery_vport_info{.wwpn = virtualPort1, .wwnn = virtualNode1, .targetCount = 0});
+    attachedRecords += bytesOf(discovery_vport_info{.wwpn = virtualPort2, .wwnn = virtualNode2, .targetCount = 1});
+    attachedRecords += bytesOf(disk);
     record.targetCount = TARGET_COUNT;
     record.vportCount = 2;
-    const Java event = addPort(belongings), virtualPorts = event["vportList"];
+    const Java event = addPort(attachedRecords), virtualPorts = event["vportList"];
 
     // Java receives the address of the host, the name of the port that has found the target, and the values of `disk`.
     // The last five values are the bits of nodeState, beginning with the lowest.
@@ -231,8 +232,8 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
     record.targetCount = 2;
     record.vportCount = 0;
     const Java iscsiTargets =
-        addPort(bytesOf(discovery_iscsi_names{}) + formatIscsiTarget({"idle", "", ISCSI_TARGET_CONNECTED}) +
-                formatIscsiTarget({"used", "alias", ISCSI_TARGET_SESSIONS}))["targetList"];
+        addPort(bytesOf(discovery_iscsi_names{}) + createIscsiTargetRecord({"idle", "", ISCSI_TARGET_CONNECTED}) +
+                createIscsiTargetRecord({"used", "alias", ISCSI_TARGET_SESSIONS}))["targetList"];
     ASSERT_EQ(iscsiTargets.size(), 1);
     constexpr bool HAS_SESSIONS = true, IS_CONNECTED = false;
     const HBA_NAME macAddress = {{0x20, 1, 2, 3, 4, 5}};  // the first six bytes of the port's name
@@ -255,6 +256,7 @@ TEST_F(Items, TextsEndAtEndOfTheirFields)
     const std::string longName = repeatCharacter(NAME_SIZE);
 
     // Fill the texts of a Fibre Channel port and of its target.
+    // In the record, all fields from the name of the host to the end are texts.
     memset(record.info.hostName, BYTE, sizeof record.info - offsetof(HBA_info, hostName));
     memset(record.serialNumber, BYTE, sizeof record.serialNumber);
     memset(&record.portId, BYTE, sizeof record.portId);

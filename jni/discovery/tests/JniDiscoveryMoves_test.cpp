@@ -38,6 +38,7 @@ TEST_F(MovedAgents, RequestsGoToNewTcpPortOfAgent)
     ASSERT_EQ(addHost((REMOTE_HOST + (":" + std::to_string(agent::PLAIN_PORT))).c_str()), OOB_HOST_ADDED);
     EXPECT_EQ(readAttributes(waitForHostOfRemotePort(queue)), RM_STATUS_OK);
 
+    // Remove the host, so that it can be added with another TCP port.
     ASSERT_EQ(callNative("JniRemoveOOBHosts", {Java(JavaList{REMOTE_HOST})}), RM_STATUS_OK);
     waitForEvent(queue, HBALIST_REMOVED, REMOTE_PORT);
 

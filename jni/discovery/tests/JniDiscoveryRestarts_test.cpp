@@ -128,8 +128,8 @@ TEST_F(Restarts, EventsContinueAfterChangeOfAgentPort)
         return daemon != NO_PROCESS && daemon != oldDaemon;
     }));
 
-    // The first list of ports that the new daemon sends can be incomplete, and so cause an event. Wait for the event of
-    // a new target before the test changes the cable.
+    // The new daemon can first send an incomplete list of ports, which can cause additional events. So wait until it
+    // has found a new target, and only then change the cable.
     adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
     waitForEvent(queue, HBALIST_TARGETS_CHANGED, port1);
     expectEventsForCable(queue);

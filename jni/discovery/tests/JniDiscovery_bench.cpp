@@ -66,13 +66,13 @@ void queueEvents(benchmark::State& state)
     Session::waitForEvent();
     sleep(1);  // until the events of all ports have arrived
     const auto getCpuSeconds = [] { return double(clock()) / CLOCKS_PER_SEC; };
-    const size_t before = mallinfo2().uordblks;
+    const size_t bytesBefore = mallinfo2().uordblks;
     for (auto _ : state) {
         const double start = getCpuSeconds();
         FrontEnd::callNative("JniInitiateDiscovery", {true, 0});
         state.SetIterationTime(getCpuSeconds() - start);
     }
-    state.counters["MB"] = double(mallinfo2().uordblks - before) / double(state.iterations() << 20);
+    state.counters["MB"] = double(mallinfo2().uordblks - bytesBefore) / double(state.iterations() << 20);
 }
 BENCHMARK(queueEvents)
     ->ArgName("queues")
@@ -82,6 +82,7 @@ BENCHMARK(queueEvents)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
+// Measures how long it takes to read the event of a port that has this number of targets.
 void readEvent(benchmark::State& state)
 {
     constexpr int QUEUES = 1, PORTS = 1;
@@ -91,7 +92,7 @@ void readEvent(benchmark::State& state)
     };
     for (auto _ : state) {
         state.PauseTiming();
-        while (readNextEvent() == 0) {
+        while (readNextEvent() == 0) {  // discard all older events
         }
         session.push(PORTS, state.range(0));
         Session::waitForEvent();

@@ -104,7 +104,8 @@ TEST_F(Discovery, EventQueueCanBeLimitedToLocalPorts)
     waitForEvent(queue, HBALIST_UNDISCOVERED, REMOTE_PORT);
 
     // The event queue for local ports must have received only the events of local ports. Port 1 has also lost its
-    // targets, because its cable is unplugged. The end of a directed discovery shows that no other event follows.
+    // targets, because its cable is unplugged. A directed discovery reads a single port again. Its end shows that no
+    // other event follows.
     waitForEndOfDirectedDiscovery(queue);
     EXPECT_EQ(readChangesUntilEndOfDirectedDiscovery(localQueue),
               (std::vector<Change>{
@@ -123,9 +124,9 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     ASSERT_EQ(callNative("JniInitiateDiscovery", {ALL_PORTS, queue}), RM_STATUS_OK);
     const std::map<HBA_NAME, Java> events = waitForNewPorts(queue, PORT_COUNT);
 
-    // SetPortInfo() has different parameters for each type of port. They begin with the address of the host and the
-    // names of the port. The constants say what the other values mean. The files converged.scn and converged.tree
-    // contain these values.
+    // SetPortInfo() has different parameters for each type of port. Its first arguments are always the address of the
+    // host and the names of the port. The constants say what the other arguments mean. The files converged.scn and
+    // converged.tree contain these values.
     const auto getPortInfo = [&](HBA_NAME port) { return events.at(port)["port"].lastArguments("SetPortInfo"); };
     const auto getNodeName = [](HBA_NAME port) {
         port.wwn[0] = 0x20;

@@ -73,7 +73,7 @@ TEST_F(HostRequests, ScanCanBeStoppedAndPreventsSecondScan)
     for (const int status : {IDLE, RUNNING}) {
         EXPECT_EQ(callNative("JniSetHostRangeDiscStatus", {status}), RM_STATUS_OK);
         EXPECT_EQ(runScan({}), RM_STATUS_ERROR);
-        EXPECT_EQ(readStatistics()[STATUS], status);
+        EXPECT_EQ(readStatistics()[STATUS], status) << "a refused scan must not change the status";
     }
 
     // Stop the scan. After that, it must not try any more addresses.
@@ -91,7 +91,7 @@ TEST_F(HostRequests, ScanTriesEachAddressOnce)
     const struct {
         const char* title;
         JavaList ranges;
-        int addressCount;
+        int addressCount;  // includes the skipped addresses
         Texts triedAddresses;
     } rows[] = {
         {"no range", {}, 0, {}},

@@ -60,6 +60,7 @@ TEST_F(Hosts, RemoteHostCanBeAddedListedAndRemoved)
 TEST_F(Hosts, ListsMoreHostsThanFirstBufferHolds)
 {
     // The first buffer of the native has space for 16 hosts. So a list of 20 hosts needs a second buffer.
+    // Write these hosts directly to the file that contains the list.
     Texts addresses;
     std::ofstream file(hostsFile(), std::ios::app);
     for (int i = 1; i <= 20; ++i) {

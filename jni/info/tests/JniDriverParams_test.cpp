@@ -51,7 +51,8 @@ protected:
 TEST_F(DriverParams, ReadsParametersAndHowToShowThem)
 {
     // The first parameter that the management API returns is the log mask. Its activation and its flags are used below.
-    std::vector<RM_DriverParam> records(160);
+    constexpr size_t MAX_PARAMS = 160;
+    std::vector<RM_DriverParam> records(MAX_PARAMS);
     auto count = uint32_t(records.size());
     ASSERT_EQ(RM_GetDriverParams(LOCAL_HOST, localPort, records.data(), &count), RM_STATUS_OK);
     const RM_DriverParam& logMask = records[0];
@@ -80,7 +81,7 @@ TEST_F(DriverParams, ReadsParametersAndHowToShowThem)
 TEST_F(DriverParams, ReadsLongListWithFullFields)
 {
     constexpr size_t NAME_SIZE = 32, HELP_SIZE = 80;
-    constexpr int PARAMS = 160, SWITCHES_AND_NUMBERS = 4;
+    constexpr int PARAMS = 160, FIRST_PARAM_WITH_FULL_FIELDS = 4;
     const auto createRecord = [](std::string name, uint32_t highest, std::string help = "") {
         constexpr uint32_t LOWEST = 0, DEFAULT = 1, VALUE = 2;
         const std::string flags = "8001", activation = "8002";
@@ -95,7 +96,7 @@ TEST_F(DriverParams, ReadsLongListWithFullFields)
                           createRecord("logerrors", 1) + createRecord("ack0", 3);      // switches
 
     // The names and help texts of all other parameters fill their fields, without a terminating NUL.
-    for (int i = SWITCHES_AND_NUMBERS; i < PARAMS; ++i)
+    for (int i = FIRST_PARAM_WITH_FULL_FIELDS; i < PARAMS; ++i)
         records += createRecord(std::string(NAME_SIZE, 'n'), 9, std::string(HELP_SIZE, 'h'));
     const sim::TestAgent agent("jni-params=10.73.0.2");
     const std::string unusedWords = formatWords({0, 0});  // come before the first parameter in a reply
@@ -127,7 +128,7 @@ TEST_F(DriverParams, ReadsLongListWithFullFields)
 
 TEST_F(DriverParams, QueueDepthTakesEffectAtOnceWithNewerSoftware)
 {
-    // Use the first port of the remote host. The list contains a count, and two words for each port.
+    // Find the first port of the remote host. The list contains a count, and two words for the name of each port.
     constexpr uint32_t MAX_PORTS = 32;
     const sim::TestAgent agent("jni-params=10.73.0.2");
     uint32_t list[1 + 2 * MAX_PORTS] = {MAX_PORTS};
@@ -181,7 +182,7 @@ TEST_F(DriverParams, SendsFlagsForTemporaryAndGlobalChanges)
                                 .set("driverParamTemporary", row.isTemporary)
                                 .set("driverParamGlobal", row.isGlobal);
 
-        // JniSetDriverParam() and RM_SetDriverParam() must send the same request to a remote host.
+        // JniSetDriverParam() and RM_SetDriverParam() must send the same payload to a remote host.
         constexpr size_t HEADER_SIZE = 104;
         char assignment[32];
         sprintf(assignment, "nodev-tmo=0x%x", value);
@@ -279,6 +280,7 @@ TEST_F(DriverParams, FailedSaveKeepsExistingFile)
 {
     const std::string path = folder.write("old.dpv", "old");
     const Java params = JavaList{createParam("nodev-tmo", 61).set("selected", true)};
+    // "a", "b" and "c" are texts of the user, which do not matter here.
     const auto save = [&](const std::string& to) {
         return callNative("JniSaveDriverParameters", {to, "a", "b", "c", params});
     };

@@ -30,7 +30,7 @@ struct ExpectedArgument {
 // Returns a value for the attribute with this tag. The value contains the tag, so a test fails if a native confuses two
 // attributes. The bytes are symmetrical: for the tag 0x1234, four bytes are 12 34 34 12. So a number has the same bytes
 // in the reply of the remote host and in the memory of this host, although the byte orders differ.
-Bytes createValue(uint16_t tag, size_t size)
+Bytes createAttributeValue(uint16_t tag, size_t size)
 {
     Bytes bytes(size);
     bytes[0] = bytes[size - 1] = uint8_t(tag >> 8);
@@ -53,39 +53,39 @@ constexpr int NOT_REPORTED = -1, UNKNOWN_STATE = 2, SLI_3 = 3;
 // ---- Each of these functions returns the argument that Java must receive from the attribute with this tag. `missing`
 // is the argument if the attribute is missing.
 
-ExpectedArgument expectedText(uint16_t tag, const char* missing = "Unknown")
+ExpectedArgument expectText(uint16_t tag, const char* missing = "Unknown")
 {
     const std::string value = "t" + std::to_string(tag);  // fills its entry, without a terminating NUL
     return {.tag = tag, .entry = {value.begin(), value.end()}, .value = value, .missing = missing};
 }
-ExpectedArgument expectedNumber(uint16_t tag, int missing = 0)
+ExpectedArgument expectNumber(uint16_t tag, int missing = 0)
 {
-    const Bytes entry = createValue(tag, sizeof(int32_t));
+    const Bytes entry = createAttributeValue(tag, sizeof(int32_t));
     return {.tag = tag, .entry = entry, .value = convertToNumber<int32_t>(entry), .missing = missing};
 }
-ExpectedArgument expectedCounter(uint16_t tag)
+ExpectedArgument expectCounter(uint16_t tag)
 {
-    const Bytes entry = createValue(tag, sizeof(int64_t));
+    const Bytes entry = createAttributeValue(tag, sizeof(int64_t));
     return {.tag = tag, .entry = entry, .value = convertToNumber<int64_t>(entry), .missing = 0};
 }
-ExpectedArgument expectedFlag(uint16_t tag)
+ExpectedArgument expectFlag(uint16_t tag)
 {
     // The value is not 0, which means that the flag is set.
-    return {.tag = tag, .entry = createValue(tag, sizeof(uint32_t)), .value = true, .missing = false};
+    return {.tag = tag, .entry = createAttributeValue(tag, sizeof(uint32_t)), .value = true, .missing = false};
 }
-ExpectedArgument expectedWwn(uint16_t tag)
+ExpectedArgument expectWwn(uint16_t tag)
 {
-    const Bytes entry = createValue(tag, sizeof(HBA_NAME));
+    const Bytes entry = createAttributeValue(tag, sizeof(HBA_NAME));
     return {.tag = tag, .entry = entry, .value = entry, .missing = HBA_NAME{}};
 }
-ExpectedArgument expectedBytes(uint16_t tag)
+ExpectedArgument expectBytes(uint16_t tag)
 {
     constexpr size_t SIZE = 32;
-    const Bytes entry = createValue(tag, SIZE);
+    const Bytes entry = createAttributeValue(tag, SIZE);
     return {.tag = tag, .entry = entry, .value = entry, .missing = Bytes(SIZE)};
 }
 // Returns an argument that does not come from a single attribute. It always has this value in these tests.
-ExpectedArgument fixedArgument(const Java& value)
+ExpectedArgument expectConstant(const Java& value)
 {
     return {.tag = 0, .entry = {}, .value = value, .missing = value};
 }
@@ -187,86 +187,85 @@ TEST_F(Attributes, PassesEachAttributeToItsArgument)
 {
     // expectArguments() lets the remote host send a different value for each attribute, and compares these values with
     // the arguments of a Java setter. The rows stand in the order of these arguments. Some attributes are followed by
-    // what Java receives if the attribute is missing. fixedArgument() stands for an argument that does not come from a
-    // single attribute.
+    // what Java receives if the attribute is missing. expectConstant() stands for an argument that does not come
+    // from a single attribute.
     // clang-format off
     expectArguments(HOST, {
-        expectedText(ServerHostName), expectedText(ServerRepositoryDir), expectedText(ServerRepositoryDirCopy),
-        expectedText(RemoteManagerVersion), expectedText(OperatingSystem),
-        expectedNumber(ServerLocalPortCount, NOT_REPORTED)});
+        expectText(ServerHostName), expectText(ServerRepositoryDir), expectText(ServerRepositoryDirCopy),
+        expectText(RemoteManagerVersion), expectText(OperatingSystem),
+        expectNumber(ServerLocalPortCount, NOT_REPORTED)});
 
     expectArguments(ADAPTER, {
         // names, serial number and model
-        expectedWwn(NodeWWN), expectedText(HostName), expectedText(Manufacturer), expectedText(SerialNumber),
-        expectedText(Model), expectedText(VpdModelName), expectedText(ModelDescription), expectedText(NodeSymbolicName),
+        expectWwn(NodeWWN), expectText(HostName), expectText(Manufacturer), expectText(SerialNumber), expectText(Model),
+        expectText(VpdModelName), expectText(ModelDescription), expectText(NodeSymbolicName),
         // versions of the hardware, the driver and the firmware
-        expectedText(HardwareVersion), expectedText(DriverVersion), expectedText(BootCodeVersion),
-        expectedText(FirmwareVersion), expectedText(OperationalName), expectedText(FirmwareVersionOnFlash),
-        expectedText(Sli1FwName, NOT_AVAILABLE), expectedText(Sli2FwName, NOT_AVAILABLE),
-        expectedText(Sli3FwName, NOT_AVAILABLE),
+        expectText(HardwareVersion), expectText(DriverVersion), expectText(BootCodeVersion),
+        expectText(FirmwareVersion), expectText(OperationalName), expectText(FirmwareVersionOnFlash),
+        expectText(Sli1FwName, NOT_AVAILABLE), expectText(Sli2FwName, NOT_AVAILABLE),
+        expectText(Sli3FwName, NOT_AVAILABLE),
         // numbers of the vendor and the device, driver, booting, diagnostics
-        expectedNumber(VendorId), expectedText(DriverName), expectedNumber(BootBiosState),
-        expectedText(BootBiosVersion), expectedNumber(DeviceId), expectedNumber(DiagVersion),
-        expectedText(OpFwRevision, NOT_AVAILABLE), expectedText(KernelVersion, NOT_AVAILABLE),
+        expectNumber(VendorId), expectText(DriverName), expectNumber(BootBiosState), expectText(BootBiosVersion),
+        expectNumber(DeviceId), expectNumber(DiagVersion), expectText(OpFwRevision, NOT_AVAILABLE),
+        expectText(KernelVersion, NOT_AVAILABLE),
         // eight bits of two attributes, see PassesEachCapabilityBitToItsArgument
-        fixedArgument(false), fixedArgument(false), fixedArgument(false), fixedArgument(false), fixedArgument(false),
-        fixedArgument(false), fixedArgument(false), fixedArgument(false),
+        expectConstant(false), expectConstant(false), expectConstant(false), expectConstant(false),
+        expectConstant(false), expectConstant(false), expectConstant(false), expectConstant(false),
         // temperature and its state, see ReportsTemperatureAndItsState
-        fixedArgument(0), fixedArgument(0),
+        expectConstant(0), expectConstant(0),
         // interface, type of the function, further firmware, subsystem
-        expectedNumber(SliMode, SLI_3), expectedNumber(FunctionType), expectedText(SpFwVersion, NOT_AVAILABLE),
-        expectedText(SpFwName, NOT_AVAILABLE), expectedText(UlpFwVersion, NOT_AVAILABLE),
-        expectedText(UlpFwName, NOT_AVAILABLE), expectedNumber(FirmwareStatus, UNKNOWN_STATE),
-        expectedNumber(SubsystemVendorId), expectedNumber(SubsystemDeviceId),
+        expectNumber(SliMode, SLI_3), expectNumber(FunctionType), expectText(SpFwVersion, NOT_AVAILABLE),
+        expectText(SpFwName, NOT_AVAILABLE), expectText(UlpFwVersion, NOT_AVAILABLE),
+        expectText(UlpFwName, NOT_AVAILABLE), expectNumber(FirmwareStatus, UNKNOWN_STATE),
+        expectNumber(SubsystemVendorId), expectNumber(SubsystemDeviceId),
         // versions of the programs for booting
-        expectedText(FCUniversalBIOSVersion, NOT_AVAILABLE), expectedText(FCx86BIOSVersion, NOT_AVAILABLE),
-        expectedText(FCEFIBIOSVersion, NOT_AVAILABLE), expectedText(FCFCODEVersion, NOT_AVAILABLE),
-        expectedText(FCoEUniversalVersion, NOT_AVAILABLE), expectedText(FCoEx86BIOSVersion, NOT_AVAILABLE),
-        expectedText(FCoEEFIVersion, NOT_AVAILABLE), expectedText(FCoEFCODEVersion, NOT_AVAILABLE),
-        expectedText(UEFIBIOSVersion, NOT_AVAILABLE), expectedText(UEFINICVersion, NOT_AVAILABLE),
-        expectedText(UEFIFCODEVersion, NOT_AVAILABLE), expectedText(UEFIiSCSIVersion, NOT_AVAILABLE),
-        expectedText(IPLFilename, NOT_AVAILABLE), expectedText(NCSIVersion, NOT_AVAILABLE),
+        expectText(FCUniversalBIOSVersion, NOT_AVAILABLE), expectText(FCx86BIOSVersion, NOT_AVAILABLE),
+        expectText(FCEFIBIOSVersion, NOT_AVAILABLE), expectText(FCFCODEVersion, NOT_AVAILABLE),
+        expectText(FCoEUniversalVersion, NOT_AVAILABLE), expectText(FCoEx86BIOSVersion, NOT_AVAILABLE),
+        expectText(FCoEEFIVersion, NOT_AVAILABLE), expectText(FCoEFCODEVersion, NOT_AVAILABLE),
+        expectText(UEFIBIOSVersion, NOT_AVAILABLE), expectText(UEFINICVersion, NOT_AVAILABLE),
+        expectText(UEFIFCODEVersion, NOT_AVAILABLE), expectText(UEFIiSCSIVersion, NOT_AVAILABLE),
+        expectText(IPLFilename, NOT_AVAILABLE), expectText(NCSIVersion, NOT_AVAILABLE),
         // PCI bus
-        expectedNumber(VNTagState, NOT_REPORTED), expectedNumber(PciBusNumber, NOT_REPORTED),
-        expectedText(PCIExpressLinkSpeed, NOT_AVAILABLE), expectedText(PCIExpressBusWidth, NOT_AVAILABLE),
+        expectNumber(VNTagState, NOT_REPORTED), expectNumber(PciBusNumber, NOT_REPORTED),
+        expectText(PCIExpressLinkSpeed, NOT_AVAILABLE), expectText(PCIExpressBusWidth, NOT_AVAILABLE),
         // number of the adapter, see ConvertsAdapterNumberClassesOfServiceAndFunctionType
-        fixedArgument(-1),
+        expectConstant(-1),
         // PCI function, attributes of converged adapters, secure firmware, required reset
-        expectedNumber(PciFunctionNumber, NOT_REPORTED), expectedText(NicHbaAttr592), expectedText(NicHbaAttr593),
-        expectedNumber(OemIndicator), expectedNumber(SecureFwState, NOT_REPORTED),
-        expectedNumber(ResetNeededState, NOT_REPORTED)});
+        expectNumber(PciFunctionNumber, NOT_REPORTED), expectText(NicHbaAttr592), expectText(NicHbaAttr593),
+        expectNumber(OemIndicator), expectNumber(SecureFwState, NOT_REPORTED),
+        expectNumber(ResetNeededState, NOT_REPORTED)});
 
     expectArguments(PORT, {
         // names, type and states
-        expectedWwn(PortNodeWWN), expectedWwn(PortWWN), expectedNumber(PortFcId), expectedNumber(PortType),
-        expectedNumber(PortState), expectedNumber(PhysicalPortState),
+        expectWwn(PortNodeWWN), expectWwn(PortWWN), expectNumber(PortFcId), expectNumber(PortType),
+        expectNumber(PortState), expectNumber(PhysicalPortState),
         // classes of service, see ConvertsAdapterNumberClassesOfServiceAndFunctionType
-        fixedArgument("F"),
+        expectConstant("F"),
         // protocols, names, speeds, fabric
-        expectedBytes(PortSupportedFc4Types), expectedBytes(PortActiveFc4Types), expectedText(PortSymbolicName),
-        expectedText(OSDeviceName), expectedNumber(PortSupportedSpeed), expectedNumber(PortSpeed),
-        expectedText(CnaPortText842, NOT_AVAILABLE), expectedNumber(PortMaxFrameSize), expectedWwn(PortFabricName),
-        expectedNumber(NumberofDiscoveredPorts),
+        expectBytes(PortSupportedFc4Types), expectBytes(PortActiveFc4Types), expectText(PortSymbolicName),
+        expectText(OSDeviceName), expectNumber(PortSupportedSpeed), expectNumber(PortSpeed),
+        expectText(CnaPortText842, NOT_AVAILABLE), expectNumber(PortMaxFrameSize), expectWwn(PortFabricName),
+        expectNumber(NumberofDiscoveredPorts),
         // all other attributes belong to converged adapters
-        expectedNumber(CNAType), expectedNumber(CnaPortAttr784), expectedNumber(CnaPortAttr785),
-        expectedNumber(CnaPortAttr786), expectedNumber(CnaPortAttr801), expectedNumber(NicPortAttr805),
-        expectedText(NicPortText803), expectedText(CnaPortText804), expectedText(MacAddressText),
-        expectedText(PortSpeedText), expectedText(MinBandwidthText), expectedText(MaxBandwidthText),
-        expectedText(NicPortText812), expectedText(NicPortText813), expectedText(NicPortText814),
-        expectedText(NicPortText844), expectedText(NicPortText843), expectedText(NicPortText857, NOT_AVAILABLE),
-        expectedFlag(CnaPortAttr818), expectedText(CnaPortText819), expectedNumber(CnaPortAttr820),
-        expectedText(CnaPortText822), expectedText(CnaPortText821), expectedNumber(PfcThrottleState),
-        expectedFlag(CnaPortStat824), expectedFlag(CnaPortStat840), expectedFlag(CnaPortStat841),
-        expectedNumber(CnaPortStat825), expectedNumber(CnaPortStat826), expectedNumber(CnaPortStat827),
-        expectedNumber(CnaPortStat828), expectedNumber(CnaPortStat829), expectedNumber(CnaPortStat830),
-        expectedNumber(CnaPortStat831), expectedNumber(CnaPortStat832), expectedNumber(CnaPortStat833),
-        expectedNumber(CnaPortStat834), expectedNumber(CnaPortStat835), expectedNumber(CnaPortStat836),
-        expectedNumber(CnaPortStat839), expectedNumber(CnaPortStat855), expectedNumber(CnaPortStat837),
-        expectedNumber(CnaPortStat838), expectedText(CnaPortText846), expectedText(CnaPortText845),
-        expectedNumber(CnaPortAttr852), expectedText(CnaPortText847), expectedText(CnaPortText848),
-        expectedText(ForcedLinkSpeed), expectedNumber(CnaPortAttr850), expectedNumber(CnaPortAttr851, NOT_REPORTED),
-        expectedNumber(SriovState, UNKNOWN_STATE), expectedNumber(VepaState, UNKNOWN_STATE),
-        expectedFlag(IscsiBootBiosState), expectedNumber(CnaPortAttr866)});
+        expectNumber(CNAType), expectNumber(CnaPortAttr784), expectNumber(CnaPortAttr785), expectNumber(CnaPortAttr786),
+        expectNumber(CnaPortAttr801), expectNumber(NicPortAttr805), expectText(NicPortText803),
+        expectText(CnaPortText804), expectText(MacAddressText), expectText(PortSpeedText), expectText(MinBandwidthText),
+        expectText(MaxBandwidthText), expectText(NicPortText812), expectText(NicPortText813),
+        expectText(NicPortText814), expectText(NicPortText844), expectText(NicPortText843),
+        expectText(NicPortText857, NOT_AVAILABLE), expectFlag(CnaPortAttr818), expectText(CnaPortText819),
+        expectNumber(CnaPortAttr820), expectText(CnaPortText822), expectText(CnaPortText821),
+        expectNumber(PfcThrottleState), expectFlag(CnaPortStat824), expectFlag(CnaPortStat840),
+        expectFlag(CnaPortStat841), expectNumber(CnaPortStat825), expectNumber(CnaPortStat826),
+        expectNumber(CnaPortStat827), expectNumber(CnaPortStat828), expectNumber(CnaPortStat829),
+        expectNumber(CnaPortStat830), expectNumber(CnaPortStat831), expectNumber(CnaPortStat832),
+        expectNumber(CnaPortStat833), expectNumber(CnaPortStat834), expectNumber(CnaPortStat835),
+        expectNumber(CnaPortStat836), expectNumber(CnaPortStat839), expectNumber(CnaPortStat855),
+        expectNumber(CnaPortStat837), expectNumber(CnaPortStat838), expectText(CnaPortText846),
+        expectText(CnaPortText845), expectNumber(CnaPortAttr852), expectText(CnaPortText847),
+        expectText(CnaPortText848), expectText(ForcedLinkSpeed), expectNumber(CnaPortAttr850),
+        expectNumber(CnaPortAttr851, NOT_REPORTED), expectNumber(SriovState, UNKNOWN_STATE),
+        expectNumber(VepaState, UNKNOWN_STATE), expectFlag(IscsiBootBiosState), expectNumber(CnaPortAttr866)});
 
     // Statistics consist of 34 counters. After the first 29, Java expects 15 counters for target mode, which this port
     // does not have.
@@ -280,8 +279,8 @@ TEST_F(Attributes, PassesEachAttributeToItsArgument)
     constexpr int FIRST_TARGET_COUNTER = 29, TARGET_COUNTERS = 15;
     std::vector<ExpectedArgument> counters;
     for (const uint16_t tag : COUNTERS)
-        counters.push_back(expectedCounter(tag));
-    counters.insert(counters.begin() + FIRST_TARGET_COUNTER, TARGET_COUNTERS, fixedArgument(0));
+        counters.push_back(expectCounter(tag));
+    counters.insert(counters.begin() + FIRST_TARGET_COUNTER, TARGET_COUNTERS, expectConstant(0));
     expectArguments(STATISTICS, counters);
 }
 
@@ -295,7 +294,8 @@ TEST_F(Attributes, ReportsTemperatureAndItsState)
     const auto createAttribute = [](uint32_t temperature, uint32_t criticalLimit, uint32_t warningLimit) {
         return warningLimit << 16 | criticalLimit << 8 | temperature;
     };
-    constexpr uint32_t OVERHEATED = 0xFFFFFF;  // the adapter has stopped because it was too hot
+    // The adapter has stopped because it was too hot. Java receives this number as the temperature.
+    constexpr uint32_t OVERHEATED = 0xFFFFFF;
     const struct {
         const char* title;
         uint32_t attribute;
@@ -369,7 +369,7 @@ TEST_F(Attributes, ConvertsAdapterNumberClassesOfServiceAndFunctionType)
 
     // The type of the function can have 16 bits, but not 64.
     EXPECT_EQ(readWithReply(PORT, {{CNAType, {0x81, 0x81}}})["cnaType"], 0x8181);
-    EXPECT_EQ(readWithReply(PORT, {{CNAType, createValue(CNAType, 8)}})["cnaType"], 0);
+    EXPECT_EQ(readWithReply(PORT, {{CNAType, createAttributeValue(CNAType, 8)}})["cnaType"], 0);
 }
 
 TEST_F(Attributes, PassesLowHalfOfWidePortCounters)

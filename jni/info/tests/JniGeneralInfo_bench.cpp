@@ -23,7 +23,7 @@ constexpr AttributeNative ADAPTER = {"JniGetAdapterAttributes", "HbaAttributes",
 constexpr AttributeNative STATISTICS = {"JniGetPortStatistics", "HbaPortStatistics", RM_GetPortStatistics};
 
 struct Call {
-    explicit Call(const AttributeNative& view) : holder(FrontEnd::createObject(view.type)) {}
+    explicit Call(const AttributeNative& tested) : holder(FrontEnd::createObject(tested.type)) {}
 
     static JNIEnv* getEnvironment()
     {
@@ -36,37 +36,41 @@ struct Call {
                     holder;
 };
 
-void callNativeMethod(benchmark::State& state, const AttributeNative& view)
+// Calls the native as Java does.
+void callNativeMethod(benchmark::State& state, const AttributeNative& tested)
 {
     JNIEnv* env = Call::getEnvironment();
-    const Call call(view);
+    const Call call(tested);
     const jclass bridge = env->FindClass("RmApiJni");
     const jobject instance = env->AllocObject(bridge);
     const jmethodID native =
-        env->GetMethodID(bridge, view.native, ("(LWwn;LWwn;L" + std::string(view.type) + ";Z)I").c_str());
+        env->GetMethodID(bridge, tested.native, ("(LWwn;LWwn;L" + std::string(tested.type) + ";Z)I").c_str());
+    constexpr bool IS_NEW_THREAD = false;
     for (auto _ : state)
-        if (env->CallIntMethod(instance, native, call.host.object(), call.port.object(), call.holder.object(), false))
+        if (env->CallIntMethod(instance, native, call.host.object(), call.port.object(), call.holder.object(),
+                               IS_NEW_THREAD))
             return state.SkipWithError("the native failed");
 }
 BENCHMARK_CAPTURE(callNativeMethod, adapter, ADAPTER)->UseRealTime();
 BENCHMARK_CAPTURE(callNativeMethod, statistics, STATISTICS)->UseRealTime();
 
 // Makes the same calls as the native, but neither creates the strings for Java nor calls the setter.
-void callManagementApi(benchmark::State& state, const AttributeNative& view)
+void callManagementApi(benchmark::State& state, const AttributeNative& tested)
 {
     JNIEnv* env = Call::getEnvironment();
-    const Call call(view);
+    const Call call(tested);
     for (auto _ : state) {
         env->PushLocalFrame(4);
+        // The native looks up this getter and this constructor, too.
         const jmethodID getByte = env->GetMethodID(env->FindClass("Wwn"), "getWwnByte", "(I)B");
-        env->GetMethodID(env->FindClass(view.type), "<init>", "()V");
+        env->GetMethodID(env->FindClass(tested.type), "<init>", "()V");
         // The native reads the names of the host and of the port, byte by byte.
         constexpr int NAMES = 2, NAME_SIZE = 8;
         for (int i = 0; i < NAMES * NAME_SIZE; ++i)
             env->CallByteMethod(call.port.object(), getByte, i % NAME_SIZE);
         uint32_t block[1024], size = sizeof block, driver;
-        view.read({}, call.name, reinterpret_cast<RM_AttributeBlock*>(block), &size);
-        if (&view == &STATISTICS)
+        tested.read({}, call.name, reinterpret_cast<RM_AttributeBlock*>(block), &size);
+        if (&tested == &STATISTICS)
             RM_GetDriverType({}, call.name, &driver);
         env->PopLocalFrame(nullptr);
     }

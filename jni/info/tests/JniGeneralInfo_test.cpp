@@ -148,14 +148,15 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
     agent.sendOrder("target-mode " + hexText(&FC_PORT, sizeof FC_PORT));
     constexpr int64_t WIDE = 0x100000001, SUM_FROM_0_TO_15 = 120, SUM_FROM_16_TO_31 = 376;
     constexpr int64_t WRITES = 16 * WIDE + SUM_FROM_0_TO_15, READS = 16 * WIDE + SUM_FROM_16_TO_31;
-    constexpr int64_t OTHER_COMMANDS = WIDE + 32, KILOBYTES = WIDE / 1024;
+    constexpr int64_t OTHER_COMMANDS = WIDE + 32 /* counter 32 */, KILOBYTES = WIDE / 1024;
     EXPECT_EQ(readTargetCounters(), (JavaList{WRITES, READS,                    // commands
                                               KILOBYTES, KILOBYTES,             // written and read
                                               WRITES + READS + OTHER_COMMANDS,  // all commands
                                               110, 104, 103, 109, 105, 111, 112, 115, 113, 114}));
 
     // The remote host has read 5000 bytes and written 3000 bytes. Java receives 4 and 2 KB.
-    constexpr size_t BYTES_BEFORE_TOTALS = 32 + 280, BYTES_AFTER_TOTALS = 88;
+    constexpr size_t BYTES_BEFORE_RECORD = 32;
+    constexpr size_t BYTES_BEFORE_TOTALS = BYTES_BEFORE_RECORD + 280, BYTES_AFTER_TOTALS = 88;
     const std::string bytesRead = formatWords({0, 5000}), bytesWritten = formatWords({0, 3000});
     agent.sendOrder(formatAcceptOrder(opcodes::COMSTAR_STATISTICS, formatHex(std::string(BYTES_BEFORE_TOTALS, 0)) +
                                                                        bytesRead + bytesWritten +

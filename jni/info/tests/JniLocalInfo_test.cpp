@@ -107,7 +107,8 @@ TEST_F(LocalInfo, ReadsTwentyProductDataEntriesAtMost)
     EXPECT_THAT(data.recordedCalls("addVPDAttr").elements(),
                 testing::Contains(JavaList{serialNumberKeyword, Bytes(serialNumber.begin(), serialNumber.end())}));
 
-    // The remote host has 25 entries, with the keywords VA to VY. The value of each entry ends at its first NUL.
+    // The remote host has 25 entries, with the keywords VA to VY. The value of each entry ends at its first NUL, so
+    // Java must not receive the "x".
     const sim::TestAgent agent("jni-local=10.72.0.2");
     constexpr char VALUE_SIZE = 3;
     std::string entries;
@@ -184,9 +185,10 @@ TEST_F(LocalInfo, ListsMorePersonalitiesThanFirstBufferHolds)
     // The remote host has 300 personalities, and sends 10 in each reply. Their names fill their fields of 64 bytes. The
     // first buffer of the native has space for 256 personalities.
     constexpr int COUNT_IN_REPLY = 10, TOTAL = 300, CURRENT = 257, CONFIGURED = 299;
+    constexpr uint32_t UNUSED = 0;
     constexpr size_t NAME_SIZE = 64;
     const sim::TestAgent agent("jni-local=10.72.0.2");
-    const std::string numbers = formatWords({0, 0, COUNT_IN_REPLY, TOTAL, CURRENT, CONFIGURED, 0});
+    const std::string numbers = formatWords({UNUSED, UNUSED, COUNT_IN_REPLY, TOTAL, CURRENT, CONFIGURED, UNUSED});
     agent.sendOrder(formatLongAcceptOrder(opcodes::PERSONALITIES,
                                           numbers + formatHex(std::string(COUNT_IN_REPLY * NAME_SIZE, 'p'))));
 
@@ -201,7 +203,8 @@ TEST_F(LocalInfo, ListsMorePersonalitiesThanFirstBufferHolds)
 
 TEST_F(LocalInfo, LogsFailedUpdate)
 {
-    // The path contains a format specifier, which must appear unchanged in the log.
+    // The path contains a format specifier, which must appear unchanged in the log. No capabilities of this port can be
+    // read, so the log must not mention secure firmware.
     const sim::SystemLog log;
     constexpr HBA_NAME UNKNOWN_PORT = {{0x20, 0x01, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF}};
     EXPECT_EQ(callNative("JniSystemLog", {CIM_HOST, UNKNOWN_PORT, RM_STATUS_ERROR_INVALID_ARG, "/tmp/%s.all"}),

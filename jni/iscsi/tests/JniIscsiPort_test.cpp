@@ -125,7 +125,7 @@ TEST_F(IscsiPort, ReadsAdapterAttributes)
         EXPECT_EQ(callForFunction("JniGetIscsiHbaAttributes", {holder}),
                   isRequired ? BRIDGE_NO_ATTRIBUTE : int(RM_STATUS_OK));
         EXPECT_EQ(holder.lastArguments("SetIscsiHbaAttributes"), isRequired ? Java() : expected);
-        setDistinctValue(row);
+        setDistinctValue(row);  // the attribute must not be missing in the next round
     }
 }
 
@@ -260,7 +260,7 @@ TEST_F(IscsiPort, ListsLunsAndReadsTheirAttributes)
     // The target has 300 LUNs, but the first buffer of the native has space for only 256. So the native has to send its
     // request twice.
     agent.sendOrder("iscsi-luns 300");
-    changeSetting("LogicalHBA0/Target2/LUN3/LUNType=12");
+    changeSetting("LogicalHBA0/Target2/LUN3/LUNType=12");  // the second LUN, which has the number 5
     const Java luns = createObject("ArrayList");
     ASSERT_EQ(callForFunction("JniGetIscsiLunList", {DATABASE_TARGET, luns}), RM_STATUS_OK);
     EXPECT_THAT(getReceivedOpcodes(), ElementsAre(opcodes::ISCSI_LUNS, opcodes::ISCSI_LUNS));
@@ -357,14 +357,15 @@ TEST_F(IscsiPort, KeepsNetworkFieldsThatJavaDoesNotHave)
     EXPECT_EQ(settings["ipv6Gateway"]["ipAddr"], toAddressBytes("fd20::9"));
 
     // The native sends the first part of the record unchanged. This part ends before the IPv6 settings.
-    constexpr size_t RECORD_OFFSET = 24, SIZE = 80;
-    EXPECT_EQ(formatHex(captureRequest("JniSetIscsiNicConfig", {settings}).substr(RECORD_OFFSET, SIZE)),
-              formatHex(bytesOf(record).substr(0, SIZE)));
+    constexpr size_t RECORD_OFFSET = 24, SIZE_BEFORE_IPV6 = 80;
+    EXPECT_EQ(formatHex(captureRequest("JniSetIscsiNicConfig", {settings}).substr(RECORD_OFFSET, SIZE_BEFORE_IPV6)),
+              formatHex(bytesOf(record).substr(0, SIZE_BEFORE_IPV6)));
 }
 
 TEST_F(IscsiPort, WritesNothingIfSettingsAreIncomplete)
 {
-    // The native reads the present settings before it writes the new ones.
+    // The native reads the present settings before it writes the new ones. The remote host replies to this read with a
+    // record that is too short. So the native must not write.
     const Java settings = readNetwork();
     constexpr size_t TOO_SHORT = 40;
     setReply(opcodes::NETWORK_SETTINGS, formatZeroBytes(TOO_SHORT));
@@ -400,7 +401,7 @@ TEST_F(IscsiPort, ReadsIpv6AddressesOnlyIfTheyAreSetManually)
 TEST_F(IscsiPort, SetsAndReadsBandwidthLimits)
 {
     // Only the lower 16 bits of the limits and of their kind count.
-    constexpr int IGNORED_BITS = 0x10000, KIND_1 = 1, KIND_2 = 2;
+    constexpr int IGNORED_BITS = 0x10000, LIMIT_BITS = 1, LIMIT_BYTES_AND_OPERATIONS = 2;
     const Java limits = createObject("QosInfo")
                             .set("maxBytesPerSecond", IGNORED_BITS + 50000)
                             .set("maxIOsPerSecond", 700)
@@ -412,10 +413,10 @@ TEST_F(IscsiPort, SetsAndReadsBandwidthLimits)
         JavaList expectedInJava;  // bytes, operations, bits
     } rows[] = {
         {"limit bytes and operations",
-         IGNORED_BITS + KIND_2,
-         {.valid = 1, .kind = KIND_2, .MaxBytesPerSecond = 50000, .MaxIOsPerSecond = 700},
+         IGNORED_BITS + LIMIT_BYTES_AND_OPERATIONS,
+         {.valid = 1, .kind = LIMIT_BYTES_AND_OPERATIONS, .MaxBytesPerSecond = 50000, .MaxIOsPerSecond = 700},
          {50000, 700, 0}},
-        {"limit bits", KIND_1, {.valid = 1, .kind = KIND_1, .MaxBitsPerSecond = 80}, {0, 0, 80}},
+        {"limit bits", LIMIT_BITS, {.valid = 1, .kind = LIMIT_BITS, .MaxBitsPerSecond = 80}, {0, 0, 80}},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
@@ -490,7 +491,8 @@ TEST_F(IscsiPort, AddsListsAndDeletesArpEntries)
     // List and delete the new entries.
     const Java list = readWithNative("JniGetIscsiArpTable", "ArrayList");
     ASSERT_EQ(list.size(), OLD_ENTRIES + 2);
-    for (const auto& [index, address] : {std::pair{298, "fd20::77"}, {299, "192.168.20.77"}}) {
+    for (const auto& [index, address] :
+         {std::pair{int(OLD_ENTRIES), "fd20::77"}, {int(OLD_ENTRIES) + 1, "192.168.20.77"}}) {
         SCOPED_TRACE(address);
         EXPECT_EQ(formatAddress(list[index]["ipAddress"]), address);
         EXPECT_EQ(list[index]["mac"], MAC);

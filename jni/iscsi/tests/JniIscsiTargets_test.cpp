@@ -293,6 +293,9 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
     const std::vector<const char*> validNames = {"initiator name", "target name", "initiator secret", "target secret"};
     const std::vector<const char*> contentNames = {"portal", "options", "CHAP"};
 
+    // For CHAP, the native reads a name, a secret and two flags of each side. It does not read a name or secret whose
+    // flag is false.
+    //
     // In each row, the user has entered all settings. The row replaces the value of one setting. An empty name means
     // that the user has not entered a name. But an empty secret is valid.
     using Flags = std::vector<std::string>;
@@ -345,13 +348,14 @@ TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
     // In a request, a portal consists of 16 bytes for the address, two bytes for the TCP port, a byte that is 1 for
     // IPv6, and an unused byte.
     constexpr size_t PORTAL_SIZE = 20;
-    const std::string v6Address = "fd200000000000000000000000000070", v4Address = "fd200000000000000000000000000000";
+    const std::string v6Address = "fd200000000000000000000000000070";
+    const std::string v4Address = "fd200000000000000000000000000000";  // the first four bytes of v6Address, and zeros
 
     // Add a target with an IPv6 portal that has no TCP port.
     const auto getPortalOfNewTarget = [&](const Java& settings) {
-        constexpr size_t OFFSET = 272;
+        constexpr size_t PORTAL_OFFSET = 272;
         const std::string request = captureRequest("JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings});
-        return formatHex(request.substr(OFFSET, PORTAL_SIZE));
+        return formatHex(request.substr(PORTAL_OFFSET, PORTAL_SIZE));
     };
     const Java settings = createAddress("IscsiTargetInfo", "fd20::70", 0);
     EXPECT_EQ(getPortalOfNewTarget(settings), v6Address + "0000" + "01" + "00");
@@ -378,10 +382,10 @@ TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
     // request is longer than the headers above. So the test counts the offset of the portal from the end of the
     // request.
     const auto getPortalOfBootSession = [&] {
-        constexpr size_t PAYLOAD_SIZE = 316, OFFSET = 24;
+        constexpr size_t PAYLOAD_SIZE = 316, PORTAL_OFFSET = 24;
         const std::string request =
             captureRequest("JniIscsiSetSessionBootState", {session, createIntHolder(BOOT_ENABLED)});
-        return formatHex(request.substr(request.size() - PAYLOAD_SIZE + OFFSET, PORTAL_SIZE));
+        return formatHex(request.substr(request.size() - PAYLOAD_SIZE + PORTAL_OFFSET, PORTAL_SIZE));
     };
     EXPECT_EQ(getPortalOfBootSession(), v6Address + "0000" + "01" + "00");
 
@@ -427,7 +431,7 @@ TEST_F(IscsiTargets, ReadsTextsWithoutTerminator)
 
     // Java receives both texts without their last character. Of the three flags, only "connected" is set.
     const Java entry = readWithNative("JniIscsiGetTargetList", "IscsiTargetList").lastArguments("SetListEntry");
-    EXPECT_EQ(entry, (JavaList{name.substr(1), alias.substr(1), 1, 0, 0}));
+    EXPECT_EQ(entry, (JavaList{name.substr(0, 255), alias.substr(0, 255), 1, 0, 0}));
 }
 
 TEST_F(IscsiTargets, ReadsSignedTimeouts)
@@ -475,7 +479,7 @@ TEST_F(IscsiTargets, ManagesIsnsServers)
     for (const int state : {0, 1}) {
         SCOPED_TRACE(state == 1 ? "enable" : "disable");
         EXPECT_EQ(callForFunction("JniIscsiSetSnsState", {IGNORED_BITS | state}), RM_STATUS_OK);
-        uint8_t stored = 9;
+        uint8_t stored = 9;  // an invalid value, which the call must replace
         EXPECT_EQ(RM_iSCSI_GetiSNSState(host, FUNCTION, &stored), RM_STATUS_OK);
         EXPECT_EQ(stored, state);
         EXPECT_EQ(callNative("JniIscsiGetSnsState", {host, function}), RM_STATUS_OK);

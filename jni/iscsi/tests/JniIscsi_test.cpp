@@ -84,7 +84,8 @@ TEST_F(IscsiChanges, WritesNothingAfterJavaException)
         SCOPED_TRACE(native.name);
         agent.sendOrder("deliver");  // restores the remote adapters
         forgetReceivedRequests();
-        long expectedWrites = 1;  // requests that change something: only the last run sends one
+        // A write is a request that changes something. A run with an exception sends none, and the last run sends one.
+        long expectedWrites = 1;
         const auto check = [&](const std::string& failedCall, const Java& result) {
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
             // This setter receives the result, so the change has already been made.

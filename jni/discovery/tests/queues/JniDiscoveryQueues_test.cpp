@@ -23,6 +23,7 @@ void reportEvents(uint32_t producer)
     }
 }
 
+// Reserves, uses and releases a queue again and again, until the thread has to stop.
 void reserveAndReleaseQueues(std::stop_token stop)
 {
     while (!stop.stop_requested()) {
