@@ -54,7 +54,7 @@ void rm_sig_alrm(int) {}
 [[noreturn]] void unloadLibraryAndExit()
 {
     CRM_CancelDiagnostics();  // otherwise a download may wait forever for a port on which an endless test is running
-    TerminationBlocker::waitForAll();
+    TerminationBlocker::waitForAllBlockers();
     UnloadRmApi();
     fflush(stdout);
     _exit(0);
@@ -85,7 +85,7 @@ try {
     Descriptor in(ends[0]), out(ends[1]);
     fcntl(out.get(), F_SETFL, O_NONBLOCK);  // a signal handler must not block if the pipe is full
     std::thread(handleSignals, std::move(in)).detach();
-    process = getpid();
+    process = getpid();  // lets the signal handler recognise a forked child
     signalPipe = out.release();
     return true;
 } catch (const std::system_error&) {

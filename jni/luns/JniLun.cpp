@@ -10,7 +10,7 @@
 #include "common/Bytes.h"
 #include "jni/support/JniSupportAttributes.h"
 
-static constexpr uint32_t BLOCK_SIZE = 4096;
+static constexpr uint32_t ATTRIBUTE_BLOCK_SIZE = 4096;  // in bytes
 
 // ---- Settings of a port that change its LUN list
 
@@ -21,7 +21,7 @@ static std::optional<LunMaskLists> readMasksIfSupported(const TargetPath& path)
     // If the masks cannot be read because of RM_STATUS_ERROR (1) or RM_STATUS_ERROR_NOT_SUPPORTED (2), the native lists
     // the LUNs without masks. Any other failure ends the native.
     constexpr RM_STATUS HIGHEST_TOLERATED_STATUS = RM_STATUS_ERROR_NOT_SUPPORTED;
-    AttributeBlock block(BLOCK_SIZE);
+    AttributeBlock block(ATTRIBUTE_BLOCK_SIZE);
     requireSuccess(block.read(RM_GetHBAAttributes, path.host, path.port));
     if (!(block.values().findNumber64(DriverFeatureList).value_or(0) & SUPPORTS_LUN_MASKS))
         return std::nullopt;
@@ -39,8 +39,8 @@ static jint readHighestLun(const TargetPath& path)
     if (path.virtualPort || !std::ranges::count(LINUX_DRIVERS, driver))
         return NO_LIMIT;
 
-    // The native uses the value of "max-luns" for this port. But if the port has more parameters than the buffer can
-    // hold, the global value applies. So when fetchEntries() repeats the call, it reads the global parameters.
+    // The first call reads the parameters of this port. If they do not fit into the buffer, fetchEntries() makes a
+    // second call. This call reads the global parameters instead, so the global value of "max-luns" applies.
     bool isRepeated = false;
     const auto params =
         fetchEntries<RM_DriverParam>({.firstCapacity = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
@@ -80,6 +80,7 @@ static jint getLunNumber(const FcpLun& lun)
     return loadBe<uint16_t>(lun.data()) & NUMBER_MASK;
 }
 
+// Adds a Java object to the list for each LUN of the target. `types` says which devices are not reported as disks.
 static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jobject listArg)
 {
     jniTrace(LUN_LIST_TRACE);
@@ -107,7 +108,7 @@ static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jo
         setType(info, findLunType(path.readInquiryData(lun), types));
         if (masks) {
             masks->fillLunInfo(setMasked, info, lun);
-            setMaskable(info, number != 0 || masks->isLunZeroMaskable());
+            setMaskable(info, number != 0 || masks->isLunZeroMaskable());  // some hosts refuse to mask LUN 0
         }
         const auto [state, priority] = oasSettings.getSetting(lun);
         setOasState(info, state);
@@ -179,8 +180,9 @@ static LunDescription readDescriptionFromLun(const TargetPath& path, const FcpLu
 // reads the description from the LUN itself.
 static LunDescription readDescriptionFromHostOrLun(const TargetPath& path, const FcpLun& lun)
 {
-    const auto block =
-        fetchEntries<uint8_t>({.firstCapacity = BLOCK_SIZE, .retryCodes = {}}, [&](uint8_t* buffer, uint32_t* size) {
+    // Without retry codes, fetchEntries() never makes a second call.
+    const auto block = fetchEntries<uint8_t>(
+        {.firstCapacity = ATTRIBUTE_BLOCK_SIZE, .retryCodes = {}}, [&](uint8_t* buffer, uint32_t* size) {
             return RM_GetLunAttributes(path.host, path.port, path.target, std::bit_cast<uint64_t>(lun),
                                        reinterpret_cast<RM_AttributeBlock*>(buffer), size);
         });

@@ -54,6 +54,7 @@ bool LunMaskLists::isLunZeroMaskable() const
     return m_lists[FIRST_LIST].list->reserved & LUN_ZERO_MASKABLE;
 }
 
+// Reads the masks of the LUNs in a Java list, and stores them in the objects of this list.
 static RM_STATUS GetLunMaskList(Java& java, const TargetPath& path, jobject listArg)
 {
     jniTrace(LUN_LIST_TRACE);

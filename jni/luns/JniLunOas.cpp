@@ -45,6 +45,9 @@ OasSettings::OasSettings(const TargetPath& path)
     if (!supportsFeature(path.host, path.port, FEATURE_OAS_SUPPORTED))
         return;
     const HBA_NAME initiator = getInitiator(path);
+    // Both lists are read with a single call, and so without retry codes. The settings of LUNs that do not fit into the
+    // buffer are missing.
+    //
     // Drivers with this feature have several levels of priority. Older drivers have only one.
     if (supportsFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED)) {
         // This list begins with its version, and its count follows. The list of older drivers begins with the count.
@@ -84,7 +87,7 @@ static std::string formatUpperCaseWwn(const HBA_NAME& name)
 }
 
 // Prints the start of the trace. The caller adds the rest of the last line.
-static void traceRequest(const char* call, const TargetPath& path, jint lun, jint state)
+static void traceOasRequest(const char* call, const TargetPath& path, jint lun, jint state)
 {
     jniTrace("  calling %s():\nobjectHbaWwpn = %s\ninitiatorHbaWwpn = %s\nSCSI target = %s, oslun=%d, state=%d, ", call,
              formatUpperCaseWwn(path.port).c_str(), formatUpperCaseWwn(getInitiator(path)).c_str(),
@@ -105,7 +108,7 @@ jint Java_RmApiJni_JniSetLunOASState(JNIEnv* env, jobject, jobject host, jobject
 {
     return runNative(env, [&](Java& java) {
         const TargetPath path = readTargetPath(java, host, port, initiator, target);
-        traceRequest("RM_SetOASLunState", path, lun, state);
+        traceOasRequest("RM_SetOASLunState", path, lun, state);
         jniTrace("option=%d\n", NOW_AND_PERMANENTLY);  // setOasState() passes this option to RM_SetOASLunState()
         return setOasState(path, lun, state);
     });
@@ -117,7 +120,7 @@ jint Java_RmApiJni_JniSetLunOASInfo(JNIEnv* env, jobject, jobject host, jobject 
 {
     return runNative(env, [&](Java& java) {
         const TargetPath path = readTargetPath(java, host, port, initiator, target);
-        traceRequest("RM_SetOASLunInfo", path, lun, state);
+        traceOasRequest("RM_SetOASLunInfo", path, lun, state);
         jniTrace("priority=%d, option=%d\n", priority, NOW_AND_PERMANENTLY);
         // An older driver has no levels of priority. So only change the state of the LUN.
         if (!supportsFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED))

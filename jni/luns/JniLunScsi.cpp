@@ -26,7 +26,7 @@ TargetPath readTargetPath(Java& java, jobject host, jobject port, jobject virtua
 // Sends a command to the target. If the path contains a virtual port, the command is sent with
 // `sendThroughVirtualPort`, and otherwise with `sendThroughPort`.
 template <auto sendThroughPort, auto sendThroughVirtualPort, typename... Arguments>
-static RM_STATUS sendCommand(const TargetPath& path, Arguments... arguments)
+static RM_STATUS sendScsiCommand(const TargetPath& path, Arguments... arguments)
 {
     uint8_t sense[128] = {};
     if (path.virtualPort)
@@ -42,14 +42,14 @@ std::vector<FcpLun> TargetPath::readLuns() const
     constexpr FetchOptions OPTIONS = {.firstCapacity = SCSI_LUN_LIST_HEADER_SIZE + 256 * sizeof(FcpLun),
                                       .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL},
                                       .maxEntries = INT32_MAX};
-    bool wasCalled = false;
+    // The first call can fail because the list does not fit into the buffer. The reply then still begins with the
+    // required size. So only a failure of the second call ends the native.
+    bool isSecondCall = false;
     const auto reply = fetchEntries<uint8_t>(OPTIONS, [&](uint8_t* buffer, uint32_t* size) -> RM_STATUS {
-        const RM_STATUS status = sendCommand<RM_ScsiReportLUNs, RM_VpScsiReportLUNs>(*this, buffer, int32_t(*size));
-        // The first call can fail because the list does not fit into the buffer. The reply then still begins with the
-        // required size. So only a failure of the second call ends the native.
-        if (wasCalled && status != RM_STATUS_OK)
+        const RM_STATUS status = sendScsiCommand<RM_ScsiReportLUNs, RM_VpScsiReportLUNs>(*this, buffer, int32_t(*size));
+        if (isSecondCall && status != RM_STATUS_OK)
             return status;
-        wasCalled = true;
+        isSecondCall = true;
         const uint64_t requiredSize = uint64_t(loadBe<uint32_t>(buffer)) + SCSI_LUN_LIST_HEADER_SIZE;
         const bool fits = requiredSize <= *size;
         *size = uint32_t(std::min<uint64_t>(requiredSize, UINT32_MAX));
@@ -71,7 +71,7 @@ static constexpr uint32_t REPLY_SIZE = 255;
 std::optional<InquiryData> TargetPath::readInquiryData(const FcpLun& lun) const
 {
     uint8_t reply[REPLY_SIZE] = {};
-    if (sendCommand<RM_ScsiInquiry, RM_VpScsiInquiry>(*this, std::bit_cast<uint64_t>(lun), reply, REPLY_SIZE))
+    if (sendScsiCommand<RM_ScsiInquiry, RM_VpScsiInquiry>(*this, std::bit_cast<uint64_t>(lun), reply, REPLY_SIZE))
         return std::nullopt;
     return loadLe<InquiryData>(reply);
 }
@@ -94,8 +94,8 @@ std::optional<Capacity> TargetPath::readCapacity(const FcpLun& lun) const
     constexpr int MAX_ATTEMPTS = 2;  // a target refuses the first command after its reset
     for (int i = 0; i < MAX_ATTEMPTS; ++i) {
         alignas(LunCapacity) uint8_t reply[REPLY_SIZE] = {};
-        if (sendCommand<RM_ScsiReadCapacity, RM_VpScsiReadCapacity>(*this, std::bit_cast<uint64_t>(lun), reply,
-                                                                    REPLY_SIZE) == RM_STATUS_OK)
+        if (sendScsiCommand<RM_ScsiReadCapacity, RM_VpScsiReadCapacity>(*this, std::bit_cast<uint64_t>(lun), reply,
+                                                                        REPLY_SIZE) == RM_STATUS_OK)
             return parseCapacity(reply);
     }
     return std::nullopt;

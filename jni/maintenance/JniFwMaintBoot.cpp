@@ -74,7 +74,7 @@ jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject 
             return failed;
         filler.fillCommonBootSettings(record);
         filler.fillKindSpecificSettings(record);
-        filler.forEachDevice(getBootDeviceCount(kind), [&](jobject device, size_t index) {
+        filler.fillBootDevices(getBootDeviceCount(kind), [&](jobject device, size_t index) {
             const RM_BOOT_DEVICE_X86& x86 = record.x86.BootDevices[index];
             const RM_BOOT_PARAMS_OB& openBoot = record.openBoot;
             if (kind == BOOT_X86)

@@ -17,6 +17,7 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         const auto setNvmeDevice =
             java.method<void(Wwn, Wwn, jint, String)>("NvmeBootDeviceParams", "setNVMeBootDeviceParams");
 
+        // This native only reads EFI settings. `kind` only determines how many boot devices Java expects.
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_BOOT_PARAMS_EFI_V2 settings{};
         if (const RM_STATUS failed = RM_GetBootParamsEFI_V2(host, port, &settings))
@@ -28,9 +29,8 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         filler.setBootParam(getEnabled, {.Value = settings.Nvme.NVME_Enable}, IS_BOOLEAN);
         filler.fillKindSpecificSettings(record);
 
-        // Fill the boot devices that the port reaches with SCSI commands. For the kind BOOT_OPEN_BOOT, Java expects
-        // only one of them, although the native always reads the EFI settings.
-        filler.forEachDevice(getBootDeviceCount(kind), [&](jobject device, size_t index) {
+        // Fill the boot devices that the port reaches with SCSI commands.
+        filler.fillBootDevices(getBootDeviceCount(kind), [&](jobject device, size_t index) {
             filler.fillDevice(device, settings.Efi.BootDevices[index]);
         });
         // Fill the NVMe boot devices.

@@ -52,13 +52,16 @@ constexpr Setting SETTINGS[] = {
 static RM_BOOT_PARAM* findBootParam(BootRecord& record, size_t index)
 {
     const Setting& setting = SETTINGS[index];
+    // A row of SETTINGS points to the member of each record that contains the setting. The pointer is null if a kind
+    // does not have the setting.
     const auto findMember = [](auto& settings, auto member) { return member ? &(settings.*member) : nullptr; };
     if (record.kind == BOOT_EFI)
         return findMember(record.efi, setting.efi);
     if (record.kind == BOOT_OPEN_BOOT)
         return findMember(record.openBoot, setting.openBoot);
     // The record of an unknown kind stores the common settings in `x86`.
-    return record.kind == BOOT_X86 || index < COMMON_SETTING_COUNT ? findMember(record.x86, setting.x86) : nullptr;
+    const bool usesX86 = record.kind == BOOT_X86 || index < COMMON_SETTING_COUNT;
+    return usesX86 ? findMember(record.x86, setting.x86) : nullptr;
 }
 
 void forEachBootDevice(Java& java, jobject list, size_t count, Callback<void(jobject, size_t)> visit)
@@ -82,6 +85,7 @@ BootParamsFiller::BootParamsFiller(Java& java, jobject params) : m_java(java), m
     m_setEfiDevice = java.method<void(Wwn, jint, jlong)>("BootDeviceParams", "setBootDeviceParamsEfi");
 }
 
+// `getHolder` returns the Java object of the class BootParam that contains this setting.
 void BootParamsFiller::setBootParam(const GetHolder& getHolder, const RM_BOOT_PARAM& entry, bool isBoolean) const
 {
     m_java.runInReferenceScope([&] {
@@ -92,7 +96,8 @@ void BootParamsFiller::setBootParam(const GetHolder& getHolder, const RM_BOOT_PA
     });
 }
 
-void BootParamsFiller::fillSettings(BootRecord& record, size_t first, size_t end) const
+// Stores the settings in the rows `first` to `end` - 1 of SETTINGS.
+void BootParamsFiller::fillSettingsOfRows(BootRecord& record, size_t first, size_t end) const
 {
     for (size_t i = first; i < end; ++i)
         if (const RM_BOOT_PARAM* entry = findBootParam(record, i))
@@ -101,23 +106,24 @@ void BootParamsFiller::fillSettings(BootRecord& record, size_t first, size_t end
 
 void BootParamsFiller::fillCommonBootSettings(BootRecord record) const
 {
-    fillSettings(record, 0, COMMON_SETTING_COUNT);
-    if (record.isOfKnownKind())
+    constexpr size_t FIRST_ROW = 0;
+    fillSettingsOfRows(record, FIRST_ROW, COMMON_SETTING_COUNT);
+    if (record.isOfKnownKind())  // an adapter has no settings of an unknown kind
         m_setConfigured(m_params, record.isConfigured());
 }
 
 void BootParamsFiller::fillKindSpecificSettings(BootRecord record) const
 {
     // The front end always shows 256 as the default of the setting MaxLunsPerTarget, whatever the adapter reports. Only
-    // EFI has this setting. If the record has another kind, fillSettings() does not read the member `efi`.
+    // EFI has this setting. If the record has another kind, fillSettingsOfRows() does not read the member `efi`.
     constexpr int32_t DEFAULT_MAX_LUNS = 256;
     record.efi.MaxLunsPerTarget.Default = DEFAULT_MAX_LUNS;
     if (!record.isConfigured())
         record.efi.MaxLunsPerTarget.Value = DEFAULT_MAX_LUNS;
-    fillSettings(record, COMMON_SETTING_COUNT, std::size(SETTINGS));
+    fillSettingsOfRows(record, COMMON_SETTING_COUNT, std::size(SETTINGS));
 }
 
-void BootParamsFiller::forEachDevice(size_t count, Callback<void(jobject, size_t)> fill) const
+void BootParamsFiller::fillBootDevices(size_t count, Callback<void(jobject, size_t)> fill) const
 {
     forEachBootDevice(m_java, m_getDevices(m_params), count, fill);
 }
@@ -172,12 +178,13 @@ void BootParamsReader::readDevice(jobject device, size_t index, BootRecord& reco
     record.openBoot.TargetId = uint16_t(m_getTargetId(device, ENTERED_VALUE));
 }
 
+// Reads the boot settings of this kind from the Java object.
 BootRecord BootParamsReader::read(jint kind) const
 {
     BootRecord record{kind};
     for (size_t i = 0; i < std::size(SETTINGS); ++i) {
         const GetValue& get = m_getValues[i];
-        if (RM_BOOT_PARAM* entry = findBootParam(record, i))
+        if (RM_BOOT_PARAM* entry = findBootParam(record, i))  // null if this kind does not have the setting
             entry->Value = SETTINGS[i].type == BOOLEAN ? get.boolean(m_params, ENTERED_VALUE)
                                                        : get.number(m_params, ENTERED_VALUE);
     }

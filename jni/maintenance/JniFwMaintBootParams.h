@@ -43,11 +43,11 @@ public:
     // Stores one setting. `getHolder` returns the Java object that contains it.
     void setBootParam(const GetHolder& getHolder, const RM_BOOT_PARAM& entry, bool isBoolean) const;
 
-    void forEachDevice(size_t count, Callback<void(jobject device, size_t index)> fill) const;
+    void fillBootDevices(size_t count, Callback<void(jobject device, size_t index)> fill) const;
     void fillDevice(jobject device, const RM_BOOT_DEVICE_EFI& from) const;
 
 private:
-    void fillSettings(BootRecord& record, size_t first, size_t end) const;
+    void fillSettingsOfRows(BootRecord& record, size_t first, size_t end) const;
 
     Java& m_java;
     const jobject m_params;

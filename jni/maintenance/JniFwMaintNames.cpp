@@ -14,9 +14,9 @@ struct PortNames {
 // The names of a port. There are four kinds of names. If a kind has not been read, its names contain only zeros.
 struct Names {
     PortNames current, pending, nonVolatile, factory;
-    PortNames last;  // the names of the kind that has been read last
+    PortNames lastRead;  // the names of the kind that has been read last
     uint32_t capability = 0;
-    RM_STATUS result = RM_STATUS_OK;  // the status of the last API call, even if this was RM_GetWWNCapability()
+    RM_STATUS lastStatus = RM_STATUS_OK;  // the status of the last API call, even if this was RM_GetWWNCapability()
 };
 
 }  // namespace
@@ -29,14 +29,14 @@ static Names readNames(const PortAddress& address, jint which)
     const auto readKind = [&](RM_WwnReadKind kind, PortNames& to) {
         if (which != kind && which != ALL_KINDS)
             return;
-        names.result = RM_ReadWWN(address.host, address.port, kind, &to.wwpn, &to.wwnn, &to.status);
-        requireSuccess(names.result);
-        names.last = to;
+        names.lastStatus = RM_ReadWWN(address.host, address.port, kind, &to.wwpn, &to.wwnn, &to.status);
+        requireSuccess(names.lastStatus);
+        names.lastRead = to;
     };
     readKind(WWN_READ_CURRENT, names.current);
-    // The native returns this status only if it reads no further names below, for example if Java has requested only
-    // the current names.
-    names.result = RM_GetWWNCapability(address.host, address.port, &names.capability);
+    // The native returns the status of its last call. So it returns this status only if it reads no further names
+    // below, for example if Java has requested only the current names.
+    names.lastStatus = RM_GetWWNCapability(address.host, address.port, &names.capability);
     readKind(WWN_READ_PENDING, names.pending);
     readKind(WWN_READ_NON_VOLATILE, names.nonVolatile);
     readKind(WWN_READ_FACTORY, names.factory);
@@ -60,12 +60,13 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
 
         // If only one kind has been read, Java receives the names of this kind for all kinds.
         const auto selectNames = [&](const PortNames& namesOfKind) {
-            return which == ALL_KINDS ? namesOfKind : names.last;
+            return which == ALL_KINDS ? namesOfKind : names.lastRead;
         };
         const PortNames current = selectNames(names.current), pending = selectNames(names.pending),
                         nonVolatile = selectNames(names.nonVolatile), factory = selectNames(names.factory);
         const auto isPendingStatus = [&](auto... statuses) { return ((names.pending.status == statuses) || ...); };
         const bool isVolatile = names.current.status == RM_WWN_STATUS_CURRENT_VOLATILE;
+        const bool canBeVolatile = isVolatile || (names.capability & WWN_CAN_BE_VOLATILE);
         const bool needsReboot =
             isPendingStatus(RM_WWN_STATUS_VOLATILE_AFTER_REBOOT, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
         const bool needsRestart =
@@ -75,9 +76,8 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
         // Java receives the current names twice: first as the names of the port, and later as the current names.
         setNames(info, current.wwpn, current.wwnn, pending.wwpn, pending.wwnn, nonVolatile.wwpn, nonVolatile.wwnn,
                  current.wwpn, current.wwnn, factory.wwpn, factory.wwnn, isVolatile, needsReboot || needsRestart,
-                 willBeVolatile, needsReboot, needsRestart, isVolatile || (names.capability & WWN_CAN_BE_VOLATILE),
-                 names.last.status);
-        return names.result;
+                 willBeVolatile, needsReboot, needsRestart, canBeVolatile, names.lastRead.status);
+        return names.lastStatus;
     });
 }
 
@@ -89,7 +89,7 @@ jint Java_RmApiJni_JniChangeWWN(JNIEnv* env, jobject, jobject hostArg, jobject p
         const auto setWwnStatus = java.method<void(jint)>("WWNMgmtInfo", "setWWNMgmtChangeInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const HBA_NAME wwpn = java.readWwn(wwpnArg), wwnn = java.readWwn(wwnnArg);
-        java.requireNotNull(info);
+        java.requireNotNull(info);  // the native must not change the names if it cannot store their new status
         RM_WWN_STATUS wwnStatus = RM_WWN_STATUS_NONE;
         const RM_STATUS status = RM_ChangeWWN(host, port, wwpn, wwnn, uint32_t(kind), &wwnStatus);
         setWwnStatus(info, wwnStatus);

@@ -20,6 +20,7 @@ void FailureAction::endNative(RM_STATUS status) const
         jniPrint(message, status);
     if (code != USE_CALL_STATUS)
         throw JavaFailure{code};
+    // If the call has succeeded, but its result cannot be used, RM_STATUS_OK must not be returned.
     throw JavaFailure{jint(status ? status : RM_STATUS_ERROR)};
 }
 
@@ -33,7 +34,7 @@ struct SharedSelection : Selection {
 
 // The object is never destroyed, because Java threads can still use it after the static objects of this
 // library have been destroyed.
-SharedSelection& sharedSelection()
+SharedSelection& getSharedSelection()
 {
     static auto& selection = *new SharedSelection;
     return selection;
@@ -43,18 +44,18 @@ SharedSelection& sharedSelection()
 
 RendlowDriver::RendlowDriver(const HBA_NAME& port) : m_port(port)
 {
-    const std::lock_guard lock(sharedSelection().lock);
+    const std::lock_guard lock(getSharedSelection().lock);
     // This native works with a copy of the selection. So it keeps its host and device, even if another thread changes
     // the selection.
-    m_selection = sharedSelection();
+    m_selection = getSharedSelection();
 }
 
 RendlowDriver::RendlowDriver(const PortAddress& address) : m_port(address.port)
 {
-    const std::lock_guard lock(sharedSelection().lock);
+    const std::lock_guard lock(getSharedSelection().lock);
     // Select the host for this native and for later natives.
-    sharedSelection().gProxyAddr = address.host;
-    m_selection = sharedSelection();
+    getSharedSelection().gProxyAddr = address.host;
+    m_selection = getSharedSelection();
 }
 
 // Stores the device twice: in the copy of this native, and in the shared selection, which later natives use.
@@ -62,21 +63,21 @@ void RendlowDriver::selectDevice(const mplIdentifier& device)
 {
     m_selection.gValidationId = device;
     m_selection.gValidationIdString = mpFormatDevId(device);
-    const std::lock_guard lock(sharedSelection().lock);
-    sharedSelection().gValidationIdString = m_selection.gValidationIdString;
-    sharedSelection().gValidationId = device;
+    const std::lock_guard lock(getSharedSelection().lock);
+    getSharedSelection().gValidationIdString = m_selection.gValidationIdString;
+    getSharedSelection().gValidationId = device;
 }
 
-void RendlowDriver::selectDeviceKey(const std::string& key)
+void RendlowDriver::selectDeviceByText(const std::string& text)
 {
     // The front end can also pass the text of a path. Such a text does not identify a device, so the selection remains.
     // A path such as "hba:<16 digits>:tgt:<16 digits>:lun:7" has 46 characters before the number of its LUN.
     constexpr size_t MIN_PATH_LENGTH = 47, MAX_PATH_LENGTH = 50;
-    if (key.size() >= MIN_PATH_LENGTH && key.size() <= MAX_PATH_LENGTH)
+    if (text.size() >= MIN_PATH_LENGTH && text.size() <= MAX_PATH_LENGTH)
         return;
-    m_selection.gValidationIdString = key;
-    const std::lock_guard lock(sharedSelection().lock);
-    sharedSelection().gValidationIdString = key;
+    m_selection.gValidationIdString = text;
+    const std::lock_guard lock(getSharedSelection().lock);
+    getSharedSelection().gValidationIdString = text;
 }
 
 // ---- Reading
@@ -89,7 +90,7 @@ constexpr RM_STATUS BUFFER_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
 int32_t RendlowDriver::readPlatformType(const FailureAction& onFailure) const
 {
     int32_t type = 0;
-    char version[256];
+    char version[256];  // RM_IsHostRendlowEnabled() fills this buffer, but no native needs the version
     if (const RM_STATUS failed = RM_IsHostRendlowEnabled(host(), port(), &type, version))
         onFailure.endNative(failed);
     return type;
@@ -97,7 +98,7 @@ int32_t RendlowDriver::readPlatformType(const FailureAction& onFailure) const
 
 // Calls a function that counts entries, and returns the number. Ends the native if the call fails, or if the number is
 // negative or above MAX_DRIVER_ENTRIES.
-static uint32_t readCount(Callback<RM_STATUS(int32_t*)> countEntries, const FailureAction& onFailure)
+static uint32_t readEntryCount(Callback<RM_STATUS(int32_t*)> countEntries, const FailureAction& onFailure)
 {
     int32_t count = 0;
     const RM_STATUS failed = countEntries(&count);
@@ -107,7 +108,7 @@ static uint32_t readCount(Callback<RM_STATUS(int32_t*)> countEntries, const Fail
     return uint32_t(count);
 }
 
-// Reads a list with a single call, into a buffer for `capacity` entries.
+// Reads a list into a buffer for `capacity` entries. Without retry codes, fetchList() never makes a second call.
 template <typename List, typename Entries, typename Read>
 static auto readListWithOneCall(Entries List::*entries, size_t countOffset, uint32_t capacity,
                                 const char* noMemoryMessage, const Read& read)
@@ -119,8 +120,10 @@ try {
     throw;
 }
 
-static auto fetchPaths(const mplIdentifier& owner, uint32_t capacity, const char* noMemoryMessage,
-                       Callback<RM_STATUS(mplPathList*)> read)
+// Reads a list of paths. `owner` is the route or the device to which the paths belong. It is mplNullIdentifier for the
+// lists of all free paths and of all exported paths.
+static auto fetchPathList(const mplIdentifier& owner, uint32_t capacity, const char* noMemoryMessage,
+                          Callback<RM_STATUS(mplPathList*)> read)
 {
     return readListWithOneCall(&mplPathList::entries, offsetof(mplPathList, pathCount), capacity, noMemoryMessage,
                                [&](mplPathList* list) {
@@ -129,10 +132,11 @@ static auto fetchPaths(const mplIdentifier& owner, uint32_t capacity, const char
                                });
 }
 
+// Like fetchPathList(), but copies the paths from the list of the driver.
 static PathsResult readPaths(const mplIdentifier& owner, uint32_t capacity, const char* noMemoryMessage,
                              Callback<RM_STATUS(mplPathList*)> read)
 {
-    const auto list = fetchPaths(owner, capacity, noMemoryMessage, read);
+    const auto list = fetchPathList(owner, capacity, noMemoryMessage, read);
     return {list.status, {list.entries.begin(), list.entries.end()}};
 }
 
@@ -148,9 +152,9 @@ std::optional<Routes> RendlowDriver::readRoutes(const FailureAction& onCountFail
                                                 const FailureAction& onListFailure) const
 {
     const uint32_t count =
-        readCount([&](int32_t* number) { return call(RM_mplGetRouteListCount, number); }, onCountFailure);
+        readEntryCount([&](int32_t* number) { return call(RM_mplGetRouteListCount, number); }, onCountFailure);
     if (count == 0)
-        return std::nullopt;
+        return std::nullopt;  // Java receives other texts for this than for a host whose routes are all invalid
     const auto read = readListWithOneCall(&mplRouteList::entries, offsetof(mplRouteList, routeCount), count,
                                           onListFailure.noMemoryMessage,
                                           [&](mplRouteList* list) { return call(RM_mplGetRouteList, list); });
@@ -186,29 +190,29 @@ Paths RendlowDriver::readValidPaths(const mplRouteEntry& route, const FailureAct
 Paths RendlowDriver::readFreePaths() const
 {
     const uint32_t capacity =
-        readCount([&](int32_t* number) { return call(RM_mplGetFreePathListCount, number); }, RETURN_ERROR);
+        readEntryCount([&](int32_t* number) { return call(RM_mplGetFreePathListCount, number); }, RETURN_ERROR);
     if (capacity == 0)
         return {};
     const auto read = [&](mplPathList* list) { return call(RM_mplGetFreePathList, list); };
     return requireSuccessfulRead(readPaths(mplNullIdentifier, capacity, NO_MESSAGE, read), RETURN_ERROR);
 }
 
-PathsResult RendlowDriver::readExportedPaths(CountingBuffer countingCapacity, uint32_t maxCount) const
+PathsResult RendlowDriver::readExportedPaths(FirstBuffer firstBuffer, uint32_t maxCount) const
 {
     const auto read = [&](mplPathList* list) { return call(RM_mplGetExportedPaths, list); };
     // The first call only finds out the number of paths. So it may fail because its buffer is too small.
-    const auto firstRead = fetchPaths(mplNullIdentifier, countingCapacity, NO_MESSAGE, read);
+    const auto firstRead = fetchPathList(mplNullIdentifier, firstBuffer, NO_MESSAGE, read);
     const uint32_t count = firstRead.list->pathCount;
-    // If there are more than `maxCount` paths, this status is BUFFER_TOO_SMALL, and not RM_STATUS_OK.
-    if ((firstRead.status != RM_STATUS_OK && firstRead.status != BUFFER_TOO_SMALL) || count > maxCount)
-        return {firstRead.status};
+    const bool isCounted = firstRead.status == RM_STATUS_OK || firstRead.status == BUFFER_TOO_SMALL;
+    if (!isCounted || count > maxCount)
+        return {firstRead.status};  // this is BUFFER_TOO_SMALL if there are more than `maxCount` paths
     return count == 0 ? PathsResult{} : readPaths(mplNullIdentifier, count, NO_MESSAGE, read);
 }
 
 uint32_t RendlowDriver::countPaths(const mplIdentifier& device, DevicePaths which, const FailureAction& onFailure) const
 {
-    return readCount([&](int32_t* number) { return call(RM_mplGetDevicePathListCount, &device, number, which); },
-                     onFailure);
+    return readEntryCount([&](int32_t* number) { return call(RM_mplGetDevicePathListCount, &device, number, which); },
+                          onFailure);
 }
 
 Paths RendlowDriver::readDevicePaths(const mplIdentifier& device, DevicePaths which, uint32_t count,

@@ -131,7 +131,7 @@ struct Selection {
     HBA_NAME gProxyAddr{};          // address of the host
     mplIdentifier gValidationId{};  // identifier of the device
     std::string
-        gValidationIdString;  // text of the device; selectDeviceKey() changes only this text, not the identifier
+        gValidationIdString;  // text of the device; selectDeviceByText() changes only this text, not the identifier
 };
 
 struct PathsResult {
@@ -157,12 +157,12 @@ public:
         return function(host(), port(), arguments...);
     }
 
-    const mplIdentifier& device() const { return m_selection.gValidationId; }
-    const std::string& key() const { return m_selection.gValidationIdString; }
+    const mplIdentifier& selectedDevice() const { return m_selection.gValidationId; }
+    const std::string& key() const { return m_selection.gValidationIdString; }  // the text of the selected device
     void selectDevice(const mplIdentifier& device);
     // Selects a device by its text. The front end can also pass the text of a path, which has 47 to 50 characters. Such
     // a text does not identify a device. So the device that was selected before remains selected.
-    void selectDeviceKey(const std::string& key);
+    void selectDeviceByText(const std::string& text);
 
     int32_t readPlatformType(const FailureAction& onFailure = {}) const;
 
@@ -183,8 +183,8 @@ public:
     // finds out the number of paths. Its buffer can be empty, or have space for one path: the result is the same, and a
     // new native can use either buffer. If there are more than `maxCount` paths, the function makes no second call. It
     // then returns the status of the first call, and no paths.
-    enum CountingBuffer : uint32_t { COUNT_WITH_EMPTY_BUFFER = 0, COUNT_WITH_BUFFER_FOR_ONE = 1 };
-    PathsResult readExportedPaths(CountingBuffer countingCapacity, uint32_t maxCount = UINT32_MAX) const;
+    enum FirstBuffer : uint32_t { FIRST_BUFFER_IS_EMPTY = 0, FIRST_BUFFER_HOLDS_ONE_PATH = 1 };
+    PathsResult readExportedPaths(FirstBuffer firstBuffer, uint32_t maxCount = UINT32_MAX) const;
 
     // These functions count and read the exported or the free paths to a device. `count` is the result of countPaths().
     enum DevicePaths : int32_t { EXPORTED = 0, FREE = 1 };

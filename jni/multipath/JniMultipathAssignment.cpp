@@ -37,12 +37,14 @@ static int parseRoutePath(std::string_view text, uint32_t* adapter, uint32_t* ta
     if (text.size() < MIN_LENGTH || text.size() > MAX_LENGTH || text.find('c') == text.npos ||
         text.find('t') == text.npos)
         return 1;
-    return !parseNumberAfter('c', text, MAX_ADAPTER, adapter) || !parseNumberAfter('t', text, MAX_TARGET, target);
+    const bool isValid =
+        parseNumberAfter('c', text, MAX_ADAPTER, adapter) && parseNumberAfter('t', text, MAX_TARGET, target);
+    return isValid ? 0 : 1;
 }
 
 // Returns RM_STATUS_OK if the target is bound to its WWPN, HAS_OTHER_BINDING if it has another binding, and
 // `notBoundStatus` if it has no binding. Returns RM_STATUS_ERROR_BUFFER_ALLOC if the bindings cannot be read.
-static jint checkBinding(const HBA_NAME& host, const HBA_NAME& port, uint32_t target, jint notBoundStatus)
+static jint checkBindingToWwpn(const HBA_NAME& host, const HBA_NAME& port, uint32_t target, jint notBoundStatus)
 try {
     const auto bindings =
         fetchList(&RM_BindingList::entries,
@@ -77,12 +79,14 @@ static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string
     if (RM_GetBindingSupport(driver.host(), port, BINDINGS_CURRENT, &support) != RM_STATUS_OK ||
         !(support & BIND_TO_WWPN))
         return WWPN_BINDINGS_NOT_SUPPORTED;
-    const jint notBoundStatus = NOT_BOUND + (pathIndex == 1 || pathIndex == 2 ? pathIndex : 0);
-    return checkBinding(driver.host(), port, target, notBoundStatus);
+    // The second and the third path have codes of their own. All other paths have the code NOT_BOUND.
+    const bool hasOwnCode = pathIndex == 1 || pathIndex == 2;
+    const jint notBoundStatus = NOT_BOUND + (hasOwnCode ? pathIndex : 0);
+    return checkBindingToWwpn(driver.host(), port, target, notBoundStatus);
 }
 
 // Ends the native if the target of the path is not bound to its WWPN. `operation` appears in the message.
-static void requireBinding(const RendlowDriver& driver, const std::string& path, const char* operation)
+static void requireBindingToWwpn(const RendlowDriver& driver, const std::string& path, const char* operation)
 {
     constexpr int FIRST_PATH = 0;  // for a target without a binding, this index selects the code NOT_BOUND
     if (const jint failure = verifyPathPersistentBinding(driver, path, FIRST_PATH)) {
@@ -102,10 +106,11 @@ struct Moves {
 
 constinit ProcessWide<Moves, AfterFork::Recreate> gMoves;
 
+// A move needs a shared lock. A unique lock waits until all moves have finished, and prevents new moves.
 template <typename Lock>
 Lock lockMoves()
 {
-    // While a thread waits here for the end of all moves, no new move can begin.
+    // A thread that waits for its unique lock holds `gate`. So no new move can begin in the meantime.
     const std::lock_guard gate(gMoves.get().gate);
     return Lock(gMoves.get().inProgress);
 }
@@ -116,7 +121,7 @@ PathMove::PathMove() : m_lock(lockMoves<decltype(m_lock)>())
 {
     // exit() calls the registered functions in the reverse order of their registration. This function is registered at
     // the first move, and so exit() calls it before it closes the network connections, which the moves need. release()
-    // keeps the lock, so that no further move can begin.
+    // leaves the mutex locked, so that no further move can begin.
     [[maybe_unused]] static const int waitsAtExit = atexit([] { waitForMovesAndLock().release(); });
 }
 
@@ -141,8 +146,8 @@ void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier
     // paths that are free now, and export them.
     const Paths freePaths = readFreePathsToDevice(driver, device);
     const auto isNotFree = [&](const mplPathEntry& path) { return !findPath(freePaths, mpFormatDevId(path.pathId)); };
-    // If this path is not free, there is nothing to export. Either the driver has created the new route in spite of the
-    // failure, and the path belongs to it. Or the path is still exported, as it was before.
+    // The native wanted to create a route. If its primary path is not free, there is nothing to export: either the
+    // driver has created the route in spite of the failure, or all paths are still exported, as they were before.
     if (primaryOfNewRoute && isNotFree(*primaryOfNewRoute))
         return;
     std::erase_if(paths, isNotFree);  // if one path in a list cannot be exported, the driver exports none of them
@@ -182,9 +187,9 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
                                     jint pathLength)
 {
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) -> jint {
-        constexpr FailureAction NO_COUNT = {
+        constexpr FailureAction ON_COUNT_FAILURE = {
             USE_CALL_STATUS, "\nCreateRoute: Error: Unable to get count of exported paths; status = %x.\n"};
-        constexpr FailureAction NO_LIST = {
+        constexpr FailureAction ON_LIST_FAILURE = {
             .noMemoryMessage =
                 "\nCreateRoute: ZOZIRO_mplGetPathList: malloc error on exclusion path list; # paths = %d.\n"};
         const RendlowDriver driver(java.readName(port));
@@ -193,9 +198,9 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
         // On this platform, the text of a path contains the number of the target. This number must not change, so the
         // target needs a binding.
         if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES && bindingsToCheck >= 1)
-            requireBinding(driver, text, "CreateRoute");
-        const uint32_t count = driver.countPaths(driver.device(), RendlowDriver::EXPORTED, NO_COUNT);
-        Paths paths = driver.readDevicePaths(driver.device(), RendlowDriver::EXPORTED, count, NO_LIST);
+            requireBindingToWwpn(driver, text, "CreateRoute");
+        const uint32_t count = driver.countPaths(driver.selectedDevice(), RendlowDriver::EXPORTED, ON_COUNT_FAILURE);
+        Paths paths = driver.readDevicePaths(driver.selectedDevice(), RendlowDriver::EXPORTED, count, ON_LIST_FAILURE);
         mpFilterPathList(paths);  // removes invalid paths
         const mplPathEntry* first = findPathByPrefix(paths, text);
         if (!first) {
@@ -204,13 +209,13 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
         }
         // A new route can only be created from free paths. So import the exported paths first, which makes them free.
         const PathMove delaysProcessEnd;
-        if (const RM_STATUS failed = driver.call(RM_mplImportPaths, PathList(driver.device(), paths))) {
-            exportPathsAfterFailedMove(driver, driver.device(), paths, first);
+        if (const RM_STATUS failed = driver.call(RM_mplImportPaths, PathList(driver.selectedDevice(), paths))) {
+            exportPathsAfterFailedMove(driver, driver.selectedDevice(), paths, first);
             return RM_STATUS_ERROR;
         }
         const RM_STATUS status = createRoute(driver, paths, size_t(first - paths.data()));
         if (status != RM_STATUS_OK)
-            exportPathsAfterFailedMove(driver, driver.device(), paths, first);
+            exportPathsAfterFailedMove(driver, driver.selectedDevice(), paths, first);
         return status;
     });
 }
@@ -233,6 +238,7 @@ static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
     for (const mplRouteEntry& route : driver.readRoutesOrFail()) {
         Paths paths = driver.readRoutePaths(route).paths;
         mpFilterPathList(paths);  // removes invalid paths
+        // driver.key() is the text of the selected device.
         if (paths.empty() || mpFormatDevId(paths[0].validationId) != driver.key())
             continue;
         if (paths.size() == MPL_MAX_PATHS)
@@ -244,7 +250,8 @@ static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
 
 // Imports an exported path: the operating system then no longer uses the path, and the path is free. Returns the list
 // with which RM_mplAddPathListToRoute() adds this path to the route. Returns nothing if the path could not be imported.
-static std::optional<PathList> importPath(const RendlowDriver& driver, const ExtendableRoute& route, mplPathEntry path)
+static std::optional<PathList> importPathToAdd(const RendlowDriver& driver, const ExtendableRoute& route,
+                                               mplPathEntry path)
 {
     if (driver.call(RM_mplImportPaths, PathList(route.device, {path})) != RM_STATUS_OK)
         return std::nullopt;
@@ -253,10 +260,10 @@ static std::optional<PathList> importPath(const RendlowDriver& driver, const Ext
 }
 
 // Finds a free path. Returns the list with which RM_mplAddPathListToRoute() adds this path to the route, or nothing if
-// there is no such path. The owner of this list is the route. (But for a path that importPath() has imported, the owner
-// of the list is the device.)
-static std::optional<PathList> findFreePath(const RendlowDriver& driver, const ExtendableRoute& route,
-                                            const std::string& text, decltype(findPath)* find)
+// there is no such path. The list names the route to which it belongs. (The list of importPathToAdd() names the device
+// instead.)
+static std::optional<PathList> findFreePathToAdd(const RendlowDriver& driver, const ExtendableRoute& route,
+                                                 const std::string& text, decltype(findPath)* find)
 {
     constexpr size_t MAX_LENGTH = 63;  // the texts of formatFcPath() and formatScsiPath() are always shorter
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::FREE, RETURN_CALL_STATUS);
@@ -271,19 +278,19 @@ static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRou
 {
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::EXPORTED, RETURN_CALL_STATUS);
     Paths exported = driver.readDevicePaths(route.device, RendlowDriver::EXPORTED, count, RETURN_ERROR);
-    // `text` can be only the beginning of a path's text. But "...:lun:1" is a complete text, and also the beginning of
-    // "...:lun:12". So if the text of a path is equal to `text`, the native must not find a path whose text only begins
-    // with `text`.
+    // `text` can be the beginning of a path's text: the native then adds the first free path whose text begins like
+    // this. But "...:lun:1" is the complete text of a path, and also the beginning of "...:lun:12". So if a path has
+    // exactly this text, the native must not add another path.
     const bool isCompleteText = findPath(exported, text) || findPath(route.paths, text);
     mpFilterPathList(exported);  // removes invalid paths
     const mplPathEntry* const exportedPath = findPath(exported, text);
     const PathMove delaysProcessEnd;
-    std::optional<PathList> path = exportedPath ? importPath(driver, route, *exportedPath) : std::nullopt;
-    if (!path)
-        path = findFreePath(driver, route, text, isCompleteText ? findPath : findPathByPrefix);
-    if (!path)
+    std::optional<PathList> pathToAdd = exportedPath ? importPathToAdd(driver, route, *exportedPath) : std::nullopt;
+    if (!pathToAdd)
+        pathToAdd = findFreePathToAdd(driver, route, text, isCompleteText ? findPath : findPathByPrefix);
+    if (!pathToAdd)
         return RM_STATUS_ERROR;
-    const RM_STATUS status = driver.call(RM_mplAddPathListToRoute, *path);
+    const RM_STATUS status = driver.call(RM_mplAddPathListToRoute, *pathToAdd);
     if (exportedPath && status != RM_STATUS_OK)
         exportPathsAfterFailedMove(driver, route.device, {*exportedPath});
     return status;
@@ -299,7 +306,7 @@ jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jb
         // On this platform, the text of a path contains the number of the target. This number must not change, so the
         // target needs a binding.
         if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES)
-            requireBinding(driver, text, "AddPathToRoute");
+            requireBindingToWwpn(driver, text, "AddPathToRoute");
         return addPathToRoute(driver, findRouteOfSelectedDevice(driver), text);
     });
 }

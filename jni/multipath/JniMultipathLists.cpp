@@ -27,6 +27,8 @@ std::string formatScsiPath(int instance, int target, int lun)
     return "frfc" + std::to_string(instance) + "t" + std::to_string(target) + "d" + std::to_string(lun);
 }
 
+// Returns the text by which the front end identifies a route, a path or a device. The text is empty if the identifier
+// has an unknown type.
 std::string mpFormatDevId(const mplIdentifier& id)
 {
     switch (id.idType) {
@@ -34,7 +36,7 @@ std::string mpFormatDevId(const mplIdentifier& id)
         case MPL_ID_NAME_2:
             if (id.idFormat == MPL_ID_BINARY)
                 return formatUpperCaseHex(id.value, std::min<size_t>(id.idLength, sizeof id.value));
-            [[fallthrough]];
+            [[fallthrough]];  // all other names are texts
         case MPL_ID_TEXT:
             return std::string(textOf(id.value));
         case MPL_ID_WWN:
@@ -87,7 +89,8 @@ const mplPathEntry* findPathByPrefix(const Paths& paths, std::string_view text)
     return found == paths.end() ? nullptr : &*found;
 }
 
-// Searches for a route by its name, or by the device to which it leads. Returns 0, or 1 if there is no such route.
+// Finds the index of a route by its name, or by the device to which it leads. Returns 0, or 1 if there is no such
+// route.
 int retrieveRouteIdIndex(const Routes& routes, std::string_view key, uint32_t* modeAndIndex)
 {
     // Before the call, `*modeAndIndex` says what `key` is. After the call, it is the index of the route. The multipath
@@ -102,10 +105,13 @@ int retrieveRouteIdIndex(const Routes& routes, std::string_view key, uint32_t* m
 
 const mplRouteEntry* findRoute(const Routes& routes, RouteKey mode, std::string_view key)
 {
-    uint32_t modeAndIndex = mode;  // retrieveRouteIdIndex() replaces the mode by the index of the route
-    return retrieveRouteIdIndex(routes, key, &modeAndIndex) == 0 ? &routes[modeAndIndex] : nullptr;
+    uint32_t modeAndIndex = mode;
+    if (retrieveRouteIdIndex(routes, key, &modeAndIndex) != 0)
+        return nullptr;
+    return &routes[modeAndIndex];  // the call has replaced the mode by the index of the route
 }
 
+// Writes the fields of an mplPathList. `owner` is the route or the device to which the paths belong.
 PathList::PathList(const mplIdentifier& owner, const Paths& paths)
     : m_words((sizeof(mplPathList) + paths.size() * sizeof(mplPathEntry)) / sizeof(uint32_t))
 {

@@ -35,12 +35,13 @@ static std::optional<mplIdentifier> findDeviceInRoutes(const RendlowDriver& driv
 }
 
 // Finds the device to which a path or a route leads. Its identifier is called "validation ID" by the multipath driver.
+// Returns 0, or 1 if there is no such path or route.
 int GetValidationId(const RendlowDriver& driver, std::string_view text, mplIdentifier* device, PathSource source)
 try {
     const auto foundDevice =
         source == IN_ROUTES
             ? findDeviceInRoutes(driver, text)
-            : findDeviceOfPath(driver.readExportedPaths(RendlowDriver::COUNT_WITH_EMPTY_BUFFER).paths, text);
+            : findDeviceOfPath(driver.readExportedPaths(RendlowDriver::FIRST_BUFFER_IS_EMPTY).paths, text);
     if (!foundDevice)
         return 1;
     *device = *foundDevice;
@@ -61,6 +62,7 @@ RM_STATUS GetAdapterNumber(const RendlowDriver& driver, int32_t* instance)
 // Reads the number from a name such as "/sys/class/scsi_host/host3".
 static bool parseHostNumber(std::string_view name, int* number)
 {
+    // Skip the folder "scsi_host" first, because its name also contains "host".
     for (const std::string_view word : {"scsi_host", "host"}) {
         const size_t position = name.find(word);
         if (position == name.npos)
@@ -99,6 +101,7 @@ static std::optional<std::string> findScsiAddress(const RendlowDriver& driver, c
     const auto target = std::ranges::find(targets.entries, path.target, &RM_NodeInfoEntry::wwpn);
     if (target == targets.entries.end())
         return std::nullopt;
+    // The number of the bus is always 0.
     return std::to_string(hostNumber) + ":0:" + std::to_string(int(target->targetID)) + ":" + std::to_string(path.lun);
 }
 

@@ -50,6 +50,7 @@ jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
         // The message of findPathOrFail() shall name the route. But this native does not receive the text of the route,
         // so the message contains the text of the path instead.
         const std::string& routeText = text;
+        // The multipath driver defines what the four counters and the other five values mean.
         const auto [size, item, state, counters, values] =
             readPathStatus(driver, findPathOrFail(paths, text, routeText));
         setStatus(holder, state, counters[0], counters[1], counters[2], counters[3], values[0], values[1], values[2],
@@ -77,13 +78,14 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         RendlowDriver driver(java.readName(port));
-        const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
-        const std::string key = readTextArgument(java, keyArg, keyLength, MAX_NAME_LENGTH);
+        const std::string pathText = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
+        const std::string deviceText = readTextArgument(java, keyArg, keyLength, MAX_NAME_LENGTH);
 
         const Routes routes =
             driver.readRoutesOrFail(RETURN_ERROR, {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n"});
-        // If `key` is the text of a path, this call changes nothing, and driver.key() is the device selected before.
-        driver.selectDeviceKey(key);
+        // The front end can also pass the text of a path here. Then the device that was selected before remains
+        // selected.
+        driver.selectDeviceByText(deviceText);
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
         if (!route) {
             jniPrint("\nError: back from retrieveRouteIdIndex; status = %d.\n", RM_STATUS_ERROR);
@@ -91,7 +93,7 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
         }
         const Paths paths =
             driver.readValidPaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"});
-        const mplPathEntry path = findPathOrFail(paths, text, key);
+        const mplPathEntry path = findPathOrFail(paths, pathText, deviceText);
         mplPathStatus status = readPathStatus(driver, path);
         changeStatusItem(status, item, value);
         return driver.call(RM_mplSetPathStatus, &path.pathId, &path.validationId, &status);
@@ -149,6 +151,7 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
         const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
+        // The path can belong to any route of the host, and not only to the route of the selected device.
         for (const mplRouteEntry& route : driver.readRoutesOrFail()) {
             Paths paths = driver.readRoutePaths(route).paths;
             mpFilterPathList(paths);  // removes invalid paths
@@ -194,7 +197,7 @@ jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) -> jint {
         const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
-        auto [failed, paths] = driver.readExportedPaths(RendlowDriver::COUNT_WITH_BUFFER_FOR_ONE, MAX_DRIVER_ENTRIES);
+        auto [failed, paths] = driver.readExportedPaths(RendlowDriver::FIRST_BUFFER_HOLDS_ONE_PATH, MAX_DRIVER_ENTRIES);
         if (failed)
             return failed;
         mpFilterPathList(paths);  // removes invalid paths

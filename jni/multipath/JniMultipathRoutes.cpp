@@ -53,7 +53,8 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
                                       jobject holder)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
-        constexpr FailureAction NO_ROUTE = {.code = 5};  // the front end expects this code
+        // The front end expects this code if the device has no route, or if the control record cannot be read.
+        constexpr FailureAction ON_ROUTE_FAILURE = {.code = 5};
         const auto setControl = java.method<void(String, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint)>(
             RESULT_CLASS, "SetTargetMpRouteCntrl");
         RendlowDriver driver(java.readName(port));
@@ -61,12 +62,13 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         java.requireNotNull(holder);
 
         const Routes routes = driver.readRoutesOrFail();
-        driver.selectDeviceKey(key);
+        driver.selectDeviceByText(key);
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
         if (!route)
-            NO_ROUTE.endNative();
-        const mplRouteControl control = readRouteControl(driver, *route, NO_ROUTE);
-        // The multipath driver defines what its six options mean. Java expects the last option after the slots.
+            ON_ROUTE_FAILURE.endNative();
+        const mplRouteControl control = readRouteControl(driver, *route, ON_ROUTE_FAILURE);
+        // The multipath driver defines what its six options mean. A set of paths has eight slots, but the Java method
+        // only has arguments for the first three. They stand before the last option.
         const auto option = [&](int bit) { return control.optionBits >> bit & 1; };
         const auto isSlotUsed = [&](int index) {
             return control.controlType == MPL_CONTROL_PATH_SET ? control.set.slots[index].slotInUse : 0;
@@ -121,13 +123,13 @@ static void changeToPathSet(mplRouteControl& control, const Paths& paths, jint s
 static void changeControlType(mplRouteControl& control, const RendlowDriver& driver, const mplRouteEntry& route,
                               jint type, jint slot)
 {
-    constexpr FailureAction NO_PATHS = {.message = "\nError: back from RM_mplGetPathList; status = %d.\n",
-                                        .noMemoryMessage = NO_PATH_MEMORY_MESSAGE};
+    constexpr FailureAction ON_PATHS_FAILURE = {.message = "\nError: back from RM_mplGetPathList; status = %d.\n",
+                                                .noMemoryMessage = NO_PATH_MEMORY_MESSAGE};
     if (type == MPL_CONTROL_ONE_PATH) {
-        const mplPathEntry first = driver.readValidPaths(route, NO_PATHS).front();
+        const mplPathEntry first = driver.readValidPaths(route, ON_PATHS_FAILURE).front();
         control.primary = {first.pathId, first.validationId};
     } else if (type == MPL_CONTROL_PATH_SET) {
-        changeToPathSet(control, driver.readValidPaths(route, NO_PATHS), slot);
+        changeToPathSet(control, driver.readValidPaths(route, ON_PATHS_FAILURE), slot);
     }
     control.controlType = uint32_t(type);
 }

@@ -23,12 +23,12 @@ using SetUnroutedPaths = void(jint, jint, String, jint, String);
 static UnroutedPaths readUnroutedPaths(const RendlowDriver& driver)
 {
     UnroutedPaths unrouted{driver.readFreePaths(),
-                           driver.readExportedPaths(RendlowDriver::COUNT_WITH_BUFFER_FOR_ONE).paths};
+                           driver.readExportedPaths(RendlowDriver::FIRST_BUFFER_HOLDS_ONE_PATH).paths};
     mpFilterPathList(unrouted.exported);  // removes invalid paths
     return unrouted;
 }
 
-static std::string formatNames(const Paths& paths)
+static std::string formatPathNames(const Paths& paths)
 {
     return paths.empty() ? NOTHING : joinTexts(paths, &mplPathEntry::pathId);
 }
@@ -36,8 +36,8 @@ static std::string formatNames(const Paths& paths)
 static void passUnroutedPathsToJava(const Method<SetUnroutedPaths>& set, jobject holder, int32_t platform,
                                     const UnroutedPaths& unrouted)
 {
-    set(holder, platform, jint(unrouted.free.size()), formatNames(unrouted.free), jint(unrouted.exported.size()),
-        formatNames(unrouted.exported));
+    set(holder, platform, jint(unrouted.free.size()), formatPathNames(unrouted.free), jint(unrouted.exported.size()),
+        formatPathNames(unrouted.exported));
 }
 
 // ---- The host
@@ -124,11 +124,12 @@ private:
 
         const Paths paths = driver.readValidPaths(*route);
         passUdevNameToJava(platform == PLATFORM_UDEV ? findUdevName(driver, paths) : "");
-        set(mpFormatDevId(route->routeId), paths.size(), formatNames(paths), findPrimaryPath(paths));
+        set(mpFormatDevId(route->routeId), paths.size(), formatPathNames(paths), findPrimaryPath(paths));
     }
 
     void passUdevNameToJava(const std::string& name) const
     {
+        // After an exception of this Java method, only one of the two views still receives the other values.
         const auto set = [&] { m_setUdevName(m_holder, name.empty() ? NOTHING : name); };
         if (m_style.ignoresUdevException)
             m_java.tryCallingJava(set);
@@ -165,7 +166,7 @@ jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jb
         const std::string key = readTextArgument(java, keyArg, keyLength, MAX_KEY_LENGTH);
 
         const int32_t platform = driver.readPlatformType(RETURN_NOT_SUPPORTED);
-        driver.selectDeviceKey(key);
+        driver.selectDeviceByText(key);
         view.show(driver, platform);
         return RM_STATUS_OK;
     });
@@ -223,7 +224,7 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_LENGTH);
         java.requireNotNull(holder);
 
-        const Paths exported = driver.readExportedPaths(RendlowDriver::COUNT_WITH_EMPTY_BUFFER).paths;
+        const Paths exported = driver.readExportedPaths(RendlowDriver::FIRST_BUFFER_IS_EMPTY).paths;
         if (exported.empty())
             return RM_STATUS_ERROR;
         const mplPathEntry* path = findByText(exported, &mplPathEntry::pathId, text);
@@ -242,8 +243,8 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
 // ---- The udev name of a SCSI address
 
 // Finds the udev name for a SCSI address such as "3:0:5:1" (SCSI host, bus, target and LUN), and passes it to Java.
-static jint readUdevName(Java& java, const char* holderClass, const FailureAction& noDriver, jbyteArray port,
-                         jbyteArray addressArg, jint addressLength, jobject holder)
+static jint passUdevNameOfAddressToJava(Java& java, const char* holderClass, const FailureAction& onDriverFailure,
+                                        jbyteArray port, jbyteArray addressArg, jint addressLength, jobject holder)
 {
     constexpr jint MAX_ADDRESS_LENGTH = 16;  // in characters
     const auto setUdevName = java.method<void(String)>(holderClass, "setUdevName");
@@ -251,7 +252,7 @@ static jint readUdevName(Java& java, const char* holderClass, const FailureActio
     const std::string address = readTextArgument(java, addressArg, addressLength, MAX_ADDRESS_LENGTH);
 
     char name[UDEV_NAME_SIZE] = {};
-    const bool isFound = driver.readPlatformType(noDriver) == PLATFORM_UDEV &&
+    const bool isFound = driver.readPlatformType(onDriverFailure) == PLATFORM_UDEV &&
                          RM_getUdevDeviceName(driver.host(), driver.port(), address.c_str(), name) == RM_STATUS_OK;
     setUdevName(holder, isFound ? textOf(name) : NOTHING);
     return isFound ? RM_STATUS_OK : RM_STATUS_ERROR;
@@ -260,7 +261,7 @@ static jint readUdevName(Java& java, const char* holderClass, const FailureActio
 jint Java_RmApiJni_JniGetUdevName(JNIEnv* env, jobject, jbyteArray port, jbyteArray address, jint length, jobject lun)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
-        return readUdevName(java, "LunInfo", RETURN_ERROR, port, address, length, lun);
+        return passUdevNameOfAddressToJava(java, "LunInfo", RETURN_ERROR, port, address, length, lun);
     });
 }
 
@@ -268,7 +269,7 @@ jint Java_RmApiJni_JniMpGetUdevName(JNIEnv* env, jobject, jbyteArray port, jbyte
                                     jobject holder)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
-        const FailureAction noDriver = {.message = "\nGetUdev: Error: failed call to get MP initialize."};
-        return readUdevName(java, RESULT_CLASS, noDriver, port, address, length, holder);
+        const FailureAction onDriverFailure = {.message = "\nGetUdev: Error: failed call to get MP initialize."};
+        return passUdevNameOfAddressToJava(java, RESULT_CLASS, onDriverFailure, port, address, length, holder);
     });
 }

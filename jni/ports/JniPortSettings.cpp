@@ -160,13 +160,13 @@ jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg
 }
 
 // Returns true if the driver can permanently store the priority of a single port. Returns false if the type of the
-// driver cannot be read. RM_DriverType has no names for the types of such drivers. No driver for Linux has one of these
-// types, so the function returns false for all ports of this host.
+// driver cannot be read. No driver for Linux can store this priority, so the function returns false for all ports of
+// this host.
 static bool canStorePriorityOfPort(HBA_NAME host, HBA_NAME port)
 {
-    constexpr uint32_t TYPES_OF_SUCH_DRIVERS[] = {0, 2, 12};
+    constexpr uint32_t TYPES_WITH_STORED_PRIORITY[] = {0, 2, 12};  // RM_DriverType has no names for these types
     uint32_t type = 0;
-    return RM_GetDriverType(host, port, &type) == RM_STATUS_OK && std::ranges::count(TYPES_OF_SUCH_DRIVERS, type);
+    return RM_GetDriverType(host, port, &type) == RM_STATUS_OK && std::ranges::count(TYPES_WITH_STORED_PRIORITY, type);
 }
 
 // Sets the priority of the port (see JniGetPriorityLevelList()).

@@ -70,6 +70,8 @@ jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
         RM_TRUNK_INFO info{.version = TRUNK_INFO_WITH_LINK_MAP};
         if (const RM_STATUS failed = RM_GetTrunkInfo(host, port, &info))
             return failed;
+        // `inSync` is set if the configured mode is already in force. Java receives the mode that applies after a
+        // reset.
         const auto trunks = getUsedEntries(info.trunks, info.portCount);
         setInfo(holder, jint(trunks.size()), info.linkCount, info.inSync ? info.trunkMode : info.configuredTrunkMode,
                 info.inSync != 0, info.trunkMode != TRUNK_NONE, readTrunkPortNames(java, rowType, info));

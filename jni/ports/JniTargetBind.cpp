@@ -169,6 +169,7 @@ static RM_STATUS readConfiguredBindings(HBA_NAME host, HBA_NAME port, RM_Binding
     return RM_GetPersistentBinding(host, port, BINDINGS_CONFIGURED, buffer);
 }
 
+// Returns the state that Java receives for a binding. The result always has a value, because all bindings are listed.
 static std::optional<BindingState> getBindingState(const RM_NodeInfoEntry& binding)
 {
     // The front end expects the same state for all bindings. (The flag 0x10 has no name in RM_NodeState.)
@@ -197,7 +198,8 @@ public:
     }
 
     RM_BindingList* list() { return reinterpret_cast<RM_BindingList*>(m_bytes); }
-    RM_STATUS status() { return list()->entries[0].nodeState; }  // valid after a call of the management API
+    // Returns the status of the binding. The management API stores this status when it adds or removes the binding.
+    RM_STATUS status() { return list()->entries[0].nodeState; }
 
 private:
     alignas(RM_BindingList) uint8_t m_bytes[sizeof(RM_BindingList) + sizeof(RM_NodeInfoEntry)] = {};
@@ -206,7 +208,7 @@ private:
 
 // Parses a name such as "20:01:aa:bb:cc:dd:ee:ff". Accepts any character between the bytes, and any text after them.
 // Returns no value if one of the eight bytes is missing or invalid.
-static std::optional<HBA_NAME> parseName(const JavaText& text)
+static std::optional<HBA_NAME> parseWwn(const JavaText& text)
 {
     constexpr size_t CHARACTERS_PER_BYTE = 3;
     HBA_NAME name;
@@ -233,10 +235,11 @@ static RM_NodeInfoEntry readBinding(const JavaClass& type, jobject binding)
     for (const char* method : {"getScsiBusNumber", "getScsiTargetNumber", "getBindType"})
         type.checkFrontEndVersionByMethod<jint()>(method);
 
-    const std::optional<HBA_NAME> wwpn = parseName(getWwpn(binding)), wwnn = parseName(getWwnn(binding));
+    const std::optional<HBA_NAME> wwpn = parseWwn(getWwpn(binding)), wwnn = parseWwn(getWwnn(binding));
     RM_NodeInfoEntry entry{.wwnn = wwnn.value_or(HBA_NAME{}), .wwpn = wwpn.value_or(HBA_NAME{})};
     entry.d_id = uint32_t(getFcId(binding));
     entry.Type = uint32_t(getType(binding));
+    // The Java getters for the SCSI numbers need the type of the binding.
     entry.pathID = uint32_t(getBus(binding, entry.Type));
     entry.targetID = uint32_t(getTarget(binding, entry.Type));
     if ((entry.Type == NODE_BY_WWPN && !wwpn) || (entry.Type == NODE_BY_WWNN && !wwnn))

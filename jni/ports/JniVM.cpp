@@ -27,8 +27,8 @@ static JavaList lookUpResultList(Java& java, jobject list)
     return java.list(list);
 }
 
-// Returns options for a list. Its first buffer has space for `firstCapacity` entries.
-constexpr FetchOptions fetchOptionsFor(uint32_t firstCapacity)
+// Returns the options to fetch a list. The first buffer has space for `firstCapacity` entries.
+constexpr FetchOptions createFetchOptions(uint32_t firstCapacity)
 {
     return {.firstCapacity = firstCapacity, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_ALLOC}};
 }
@@ -49,7 +49,7 @@ jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobje
         const auto newLong = java.lookUpClass("java/lang/Long").constructor<jlong>();
         std::optional<Method<void(VMHostInfo)>> setInfo;  // remains empty if the class of `holder` has no such method
         if (holder)
-            java.runCatchingFailure([&] { setInfo = java.classOf(holder).method<void(VMHostInfo)>("setVMHostInfo"); });
+            java.runCatchingFailure([&] { setInfo = java.getClass(holder).method<void(VMHostInfo)>("setVMHostInfo"); });
 
         const auto [host, port] = java.readAddress(hostArg, portArg);
         // Only the documentation of the remote host's agent says what the three texts and the number mean.
@@ -72,14 +72,14 @@ jint Java_RmApiJni_JniGetVMachineList(JNIEnv* env, jobject, jobject hostArg, job
         constexpr uint32_t FIRST_CAPACITY = 1;
         const JavaList list = lookUpResultList(java, listArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const auto machines = fetchList(&RM_VM_LIST::entries, fetchOptionsFor(FIRST_CAPACITY),
+        const auto machines = fetchList(&RM_VM_LIST::entries, createFetchOptions(FIRST_CAPACITY),
                                         [&](RM_VM_LIST* buffer) { return RM_ListVM(host, port, buffer); });
         list.fill(machines.entries, [&](const RM_VM_ID& machine) { return java.make<String>(getText(machine.text)); });
         return machines.status;
     });
 }
 
-static auto lookUpMachineSetter(Java& java)
+static auto lookUpVmInfoSetter(Java& java)
 {
     return java.method<void(jint, VMHostInfo, String, jint, jint, String)>("VMInfo", "setVMInfo");
 }
@@ -89,15 +89,16 @@ jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, job
 {
     constexpr size_t MAX_NAME_LENGTH = 255;  // a request has space for this many bytes and a NUL
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
-        const auto setInfo = lookUpMachineSetter(java);
+        const auto setInfo = lookUpVmInfoSetter(java);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_VM_ID machineId{};
         java.readText(machine).view().copy(reinterpret_cast<char*>(machineId.text), MAX_NAME_LENGTH);
         RM_VM_INFO record{};
         const RM_STATUS status = RM_GetVMInfo(host, port, machineId.text, &record);
         // If this setter throws an exception, the Java code that has called the native must receive the exception.
+        constexpr jobject NO_HOST_INFO = nullptr;  // only JniGetVMHostInfo() reads the description of the host
         if (status == RM_STATUS_OK)
-            setInfo.callAndPropagateException(info, record.number, nullptr, getText(record.name), record.memory,
+            setInfo.callAndPropagateException(info, record.number, NO_HOST_INFO, getText(record.name), record.memory,
                                               record.state, getText(record.guestOs));
         return status;
     });
@@ -131,9 +132,9 @@ jint Java_RmApiJni_JniGetVPortListFromVM(JNIEnv* env, jobject, jobject hostArg, 
 
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const JavaText name = java.readText(machine, MAX_NAME_LENGTH);
-        const auto ports = fetchList(&RM_VPORT_LIST::entries, fetchOptionsFor(MAX_PORTS), [&](RM_VPORT_LIST* buffer) {
-            return RM_GetVPortFromVM(host, port, name.c_str(), buffer);
-        });
+        const auto ports =
+            fetchList(&RM_VPORT_LIST::entries, createFetchOptions(MAX_PORTS),
+                      [&](RM_VPORT_LIST* buffer) { return RM_GetVPortFromVM(host, port, name.c_str(), buffer); });
         list.fill(ports.entries, [&](const RM_VPORT_ENTRY& entry) -> jobject {
             if (entry.wwpn == HBA_NAME{})  // an unused entry
                 return nullptr;
@@ -168,7 +169,7 @@ jint Java_RmApiJni_JniGetVMachineInfoFromVPort(JNIEnv* env, jobject self, jobjec
                                                jobject virtualPort, jobject info)
 {
     return runNative(env, [&](Java& java) -> jint {
-        lookUpMachineSetter(java);  // if the method does not exist, the native must end before the first request
+        lookUpVmInfoSetter(java);  // if the method does not exist, the native must end before the first request
         const jstring machine = Java_RmApiJni_JniGetVMachineFromVPort(env, self, host, port, virtualPort);
         if (!machine)
             return RM_STATUS_ERROR;

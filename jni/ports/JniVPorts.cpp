@@ -37,7 +37,7 @@ jint Java_RmApiJni_JniGetNpivSupport(JNIEnv* env, jobject, jobject hostArg, jobj
         const RM_STATUS status = RM_VPReadyStatus(host, port, &readiness, &support);
         // Java also receives bits 1 and 2 of `support`. Their meaning is not known. Ports of this host only set bit 0.
         const bool hasBit1 = (support & 0x2) != 0, hasBit2 = (support & 0x4) != 0;
-        if (status == RM_STATUS_OK)
+        if (status == RM_STATUS_OK)  // std::apply() passes the eight flags of the checklist as separate arguments
             std::apply([&](auto... areMet) { setSupport(attributes, areMet..., hasBit1, hasBit2); },
                        createReadinessChecklist(readiness));
         return status;
@@ -79,7 +79,7 @@ jint Java_RmApiJni_JniGetVportInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
 
 // Deletes a virtual port that has been created, but could not log in to the fabric. Does not delete it if the fabric
 // supports virtual ports and has free resources, because then the virtual port may be able to log in later.
-static void removeUnlessFabricIsReady(const PortAddress& address, const RM_VPORT_ATTRIBUTES& failed)
+static void removeVirtualPortUnlessFabricIsReady(const PortAddress& address, const RM_VPORT_ATTRIBUTES& failed)
 {
     constexpr uint32_t FABRIC_CONDITIONS = VPORT_READY_FABRIC_SUPPORTS | VPORT_READY_FABRIC_RESOURCES;
     if ((failed.readiness & FABRIC_CONDITIONS) != FABRIC_CONDITIONS)
@@ -103,7 +103,7 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
         const bool hasGeneratedNames = getAutoCreate(info);
         const jobject wwpn = getWwpn(info), wwnn = getWwnn(info);
         const JavaText name = getName(info).truncate(RM_VPORT_NAME_SIZE - 1);
-        java.requireNotNull(wwpn);
+        java.requireNotNull(wwpn);  // this object receives the WWPN if the driver generates the names
         RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION,
                                    .wwpn = hasGeneratedNames ? HBA_NAME{} : java.readWwn(wwpn),
                                    .wwnn = java.readWwn(wwnn)};
@@ -112,7 +112,7 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
         const RM_STATUS status = create(address.host, address.port, &record, name.c_str());
         // After this failure, the virtual port exists, but has not logged in to the fabric.
         if (status == RM_STATUS_ERROR_VPORT_FAILED)
-            removeUnlessFabricIsReady(address, record);
+            removeVirtualPortUnlessFabricIsReady(address, record);
         if (status == RM_STATUS_OK)
             java.setWwn(wwnn, record.wwnn);
         if (status == RM_STATUS_OK && hasGeneratedNames)

@@ -12,12 +12,12 @@ static std::string findCredentialsFile()
 {
     constexpr char NAME[] = "didadod.so";  // a text file, in spite of its name
     constexpr size_t MAX_PATH_LENGTH = 256, NAME_LENGTH = sizeof NAME - 1;
-    char directory[MAX_PATH_LENGTH - NAME_LENGTH] = "";
+    char directory[MAX_PATH_LENGTH - NAME_LENGTH] = "";  // leaves space for the name of the file
     // If the path of the folder fills the whole buffer, its end may be missing. Then use the default folder.
     const bool isComplete =
         RM_GetAppInstallDirA(directory, sizeof directory) == RM_STATUS_OK && strlen(directory) < sizeof directory - 1;
     if (isComplete && !*directory)
-        return "";
+        return "";  // the library is not loaded
     return (isComplete ? directory : std::string(DIREZE_INSTALL_DIR) + "/") + NAME;
 }
 

@@ -42,7 +42,7 @@ constexpr Option WINDOW[] = {
 };
 constexpr Option SPLITTER[] = {{"MainSplitterPosition", "getMainSplitterPosition", "0.0"}};
 
-std::string formatLine(const Option& option, const std::string& value)
+std::string formatOptionLine(const Option& option, const std::string& value)
 {
     return option.key + (':' + value) + '\n';
 }
@@ -52,11 +52,11 @@ std::string formatDefaultOptions()
     std::string content;
     for (const auto options : std::initializer_list<std::span<const Option>>{SWITCHES, WINDOW, SPLITTER})
         for (const Option& option : options)
-            content += formatLine(option, option.defaultValue);
+            content += formatOptionLine(option, option.defaultValue);
     return content;
 }
 
-std::string readOption(const Option& option, const char* defaultValue)
+std::string readOptionValue(const Option& option, const char* defaultValue)
 {
     char value[256];
     return getKeyValue(OPTIONS_SETTINGS_FILE, option.key, value, sizeof value) == RM_STATUS_OK ? value : defaultValue;
@@ -67,7 +67,7 @@ std::string readOption(const Option& option, const char* defaultValue)
 double readSplitterPosition()
 {
     const Option& splitterPosition = SPLITTER[0];  // the only option of the splitter
-    const std::string text = readOption(splitterPosition, "");
+    const std::string text = readOptionValue(splitterPosition, "");
     const size_t start = std::min(text.find_first_not_of(' '), text.size());  // from_chars() does not skip blanks
     double position = 0;
     std::from_chars(text.data() + start, text.data() + text.size(), position);
@@ -104,7 +104,7 @@ public:
     {
         std::string lines;
         for (const auto& [option, get] : m_getters)
-            lines += formatLine(option, formatOptionValue(get(object)));
+            lines += formatOptionLine(option, formatOptionValue(get(object)));
         return lines;
     }
 
@@ -126,8 +126,8 @@ jint Java_RmApiJni_JniGetRMOptions(JNIEnv* env, jobject, jobject holder)
         if (!createFileIfMissing(OPTIONS_SETTINGS_FILE, formatDefaultOptions()))
             return RM_STATUS_ERROR_OPENING_RESOURCE;
 
-        const auto isOn = [](size_t index) { return readOption(SWITCHES[index], "") == "true"; };
-        const auto readWindowValue = [](size_t index) { return atoi(readOption(WINDOW[index], "-1").c_str()); };
+        const auto isOn = [](size_t index) { return readOptionValue(SWITCHES[index], "") == "true"; };
+        const auto readWindowValue = [](size_t index) { return atoi(readOptionValue(WINDOW[index], "-1").c_str()); };
         setOptions(holder, isOn(0), isOn(1), isOn(2), isOn(3), isOn(4), readWindowValue(0), readWindowValue(1),
                    readWindowValue(2), readWindowValue(3), readSplitterPosition());
         java.traceNativeName();

@@ -69,7 +69,7 @@ constexpr ModeSettings MODES[] = {
     {.hasDaemons = false},
 };
 
-bool isMode(jint number)
+bool isKnownMode(jint number)
 {
     return number >= LOCAL && number <= WITHOUT_DAEMONS;
 }
@@ -109,7 +109,8 @@ jint readAgentPort(jint fallback)
 
 // ---- Reading
 
-bool readFlag(RM_STATUS (*read)(uint32_t*))
+// Returns true if `read` succeeds, and returns the flag 1.
+bool isFlagSet(RM_STATUS (*read)(uint32_t*))
 {
     uint32_t flag = 0;
     return read(&flag) == RM_STATUS_OK && flag == 1;
@@ -118,7 +119,7 @@ bool readFlag(RM_STATUS (*read)(uint32_t*))
 // Reads the settings that the front end shows.
 ManagementSettings readShownSettings()
 {
-    const bool isManagementHost = readFlag(getManagementHostMode);
+    const bool isManagementHost = isFlagSet(getManagementHostMode);
     if (JNI_DEBUG)
         for (const Setting& key : {ALLOWS_REMOTE_MANAGEMENT, MODIFIABLE, READ_ONLY, MANAGES_REMOTE_HOSTS,
                                    SECURE_MANAGEMENT, DAEMONS_ENABLED})
@@ -129,15 +130,15 @@ ManagementSettings readShownSettings()
     return {.mode = findStoredMode(isManagementHost, DAEMONS_ENABLED.isYes(), LOCAL),
             .isReadOnly = READ_ONLY.isYes(),
             .isModifiable = !MODIFIABLE.isNo(),  // by default, the user can modify the mode
-            .isExcluded = readFlag(getExclusiveHostMgmnt),
+            .isExcluded = isFlagSet(getExclusiveHostMgmnt),
             .port = readAgentPort(DEFAULT_OOB_PORT),
             .address = address};
 }
 
 // Reads the settings that a change replaces. For missing or invalid values, the result can differ from that of
-// readShownSettings(). For example, the mode can be FULL here, and LOCAL there. The purpose of this difference is not
-// known.
-ManagementSettings readCurrentSettings()
+// readShownSettings(). For example, this function can return the mode FULL, and readShownSettings() the mode LOCAL. The
+// purpose of this difference is not known.
+ManagementSettings readSettingsBeforeChange()
 {
     return {.mode = findStoredMode(MANAGEMENT_HOST.isYes(), !DAEMONS_ENABLED.isNo(), FULL),
             .isReadOnly = READ_ONLY.isYes(),
@@ -150,7 +151,7 @@ ManagementSettings readCurrentSettings()
 // ---- Changing
 
 // Returns RM_STATUS_OK if the address is empty, or is the address of another host.
-RM_STATUS checkManagementHost(const char* address)
+RM_STATUS checkManagementHostAddress(const char* address)
 {
     if (!*address)
         return RM_STATUS_OK;
@@ -183,13 +184,15 @@ RM_STATUS readNewSettings(Java& java, jobject object, ManagementSettings& newSet
         return RM_STATUS_OK;
     constexpr size_t MAX_ADDRESS_LENGTH = 255;
     newSettings.address = getAddress(object).truncate(MAX_ADDRESS_LENGTH).view();
-    if (const RM_STATUS invalid = checkManagementHost(newSettings.address.c_str()))
+    if (const RM_STATUS invalid = checkManagementHostAddress(newSettings.address.c_str()))
         return invalid;
     newSettings.isExcluded = isExcluded(object);
     return RM_STATUS_OK;
 }
 
-bool writeMode(const ModeSettings& settings, const std::string& address)
+// Stores the settings of a mode, and the address of the management host. Stops at the first setting that cannot be
+// stored.
+bool writeModeSettings(const ModeSettings& settings, const std::string& address)
 {
     return ALLOWS_REMOTE_MANAGEMENT.write(settings.allowsRemoteManagement) &&
            SECURE_MANAGEMENT.write(settings.isSecure) && MANAGES_REMOTE_HOSTS.write(settings.managesRemoteHosts) &&
@@ -197,13 +200,16 @@ bool writeMode(const ModeSettings& settings, const std::string& address)
            DAEMONS_ENABLED.write(settings.hasDaemons);
 }
 
-// Stores the settings. An unknown mode is not an error: the stored mode then remains unchanged.
-bool writeSettings(const ManagementSettings& newSettings, jint currentPort)
+// Stores the settings. Stops at the first setting that cannot be stored.
+bool writeManagementSettings(const ManagementSettings& newSettings, jint currentPort)
 {
-    return MODIFIABLE.write(newSettings.isModifiable) && READ_ONLY.write(newSettings.isReadOnly) &&
-           EXCLUDED_FROM_MANAGEMENT.write(newSettings.isExcluded) &&
-           (!isMode(newSettings.mode) || writeMode(MODES[newSettings.mode - LOCAL], newSettings.address)) &&
-           (newSettings.port == currentPort || setDiscConfigIntValue(newSettings.port, AGENT_PORT_KEY) == 0);
+    if (!MODIFIABLE.write(newSettings.isModifiable) || !READ_ONLY.write(newSettings.isReadOnly) ||
+        !EXCLUDED_FROM_MANAGEMENT.write(newSettings.isExcluded))
+        return false;
+    // An unknown mode is not an error: the stored mode then remains unchanged. MODES begins with the mode LOCAL.
+    if (isKnownMode(newSettings.mode) && !writeModeSettings(MODES[newSettings.mode - LOCAL], newSettings.address))
+        return false;
+    return newSettings.port == currentPort || setDiscConfigIntValue(newSettings.port, AGENT_PORT_KEY) == 0;
 }
 
 // In the mode SECURED, the members of the management groups can write the settings files. This function gives them this
@@ -238,11 +244,11 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
     ManagementSettings newSettings;
     if (const RM_STATUS invalid = readNewSettings(java, object, newSettings))
         return invalid;
-    const ManagementSettings before = readCurrentSettings();
+    const ManagementSettings before = readSettingsBeforeChange();
     // `after` describes the host after the change. It differs from `newSettings` only if Java has passed an unknown
-    // mode, because writeSettings() then does not change the stored mode.
+    // mode, because writeManagementSettings() then does not change the stored mode.
     ManagementSettings after = newSettings;
-    if (!isMode(after.mode))
+    if (!isKnownMode(after.mode))
         after.mode = before.mode;
 
     // In the mode SECURED, the management groups need write access to the settings files.
@@ -252,7 +258,7 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
         return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
     if (!isRoot && groupsNeedAccess != canMembersWriteSettings())  // only root can change the access of the groups
         return RM_STATUS_ERROR_WRITING_FILE;
-    if (!writeSettings(newSettings, before.port))
+    if (!writeManagementSettings(newSettings, before.port))
         return RM_STATUS_ERROR_WRITING_FILE;
     const RM_STATUS failed = isRoot ? updateGroupAccessToSettings(groupsNeedAccess) : RM_STATUS_OK;
     // Restart the services even if the access of the groups could not be changed. The new settings are already stored.

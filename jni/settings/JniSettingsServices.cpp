@@ -4,6 +4,7 @@
 #include "common/Settings.h"
 #include "jni/settings/JniSettings.h"
 
+// Runs a script of the installation folder. The first argument is the name of the script.
 static int runScript(const char* installDirectory, std::vector<std::string> arguments)
 {
     if (!*installDirectory)

@@ -40,6 +40,7 @@ void jniPrint(const char* format, ...)
     va_end(arguments);
 }
 
+// Prints bytes in hexadecimal, such as "0a ff 00 ".
 int dumpmem(const void* data, size_t length)
 {
     for (const uint8_t byte : std::span(static_cast<const uint8_t*>(data), length))
@@ -66,7 +67,7 @@ struct BlockerState {
 
 // The object is never destroyed, because Java threads can still use it after the static objects of this
 // library have been destroyed.
-BlockerState& blockerState()
+BlockerState& getBlockerState()
 {
     static auto& state = *new BlockerState;
     return state;
@@ -76,24 +77,24 @@ BlockerState& blockerState()
 
 TerminationBlocker::TerminationBlocker()
 {
-    std::unique_lock lock(blockerState().lock);
+    std::unique_lock lock(getBlockerState().lock);
     // If the process is already ending, this thread waits until the process has ended, and the native does not begin.
-    blockerState().changed.wait(lock, [] { return !blockerState().isProcessEnding; });
-    ++blockerState().blockerCount;
+    getBlockerState().changed.wait(lock, [] { return !getBlockerState().isProcessEnding; });
+    ++getBlockerState().blockerCount;
 }
 
 TerminationBlocker::~TerminationBlocker()
 {
-    std::lock_guard lock(blockerState().lock);
-    --blockerState().blockerCount;
-    blockerState().changed.notify_all();
+    std::lock_guard lock(getBlockerState().lock);
+    --getBlockerState().blockerCount;
+    getBlockerState().changed.notify_all();
 }
 
-void TerminationBlocker::waitForAll()
+void TerminationBlocker::waitForAllBlockers()
 {
-    std::unique_lock lock(blockerState().lock);
-    blockerState().isProcessEnding = true;
-    blockerState().changed.wait(lock, [] { return blockerState().blockerCount == 0; });
+    std::unique_lock lock(getBlockerState().lock);
+    getBlockerState().isProcessEnding = true;
+    getBlockerState().changed.wait(lock, [] { return getBlockerState().blockerCount == 0; });
 }
 
 // ---- Running the body of a native
@@ -141,6 +142,7 @@ static jint registerNewThreadAndRunBody(JNIEnv* env, const NativeOptions& option
     return failure;
 }
 
+// `name` is the name of the native. It appears in traces.
 jint runNative(JNIEnv* env, Callback<jint(Java&)> body, const char* name)
 {
     return runNative(env, {}, body, name);

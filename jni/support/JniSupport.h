@@ -115,7 +115,7 @@ public:
 
     // Waits until no TerminationBlocker exists. The caller then ends the process. From the beginning of this call, each
     // thread that tries to create a new TerminationBlocker waits for the end of the process.
-    static void waitForAll();
+    static void waitForAllBlockers();
 };
 
 // ---- Java classes and their methods. These objects are valid until the native ends. If they are looked up inside
@@ -275,7 +275,7 @@ public:
     // Finds a class by its name, such as "PortInfo" or "java/lang/Long". If it does not exist, prints `message`, and
     // ends the native with BRIDGE_NO_CLASS.
     JavaClass lookUpClass(const char* name, const char* message = nullptr);
-    JavaClass classOf(jobject object);
+    JavaClass getClass(jobject object);
     template <typename Signature>
     Method<Signature> method(const char* type, const char* name)
     {
@@ -329,7 +329,7 @@ public:
     template <typename Type>
     jobject make(Argument<Type> value)
     {
-        return convertToJava(value).l;
+        return convertArgumentToJava(value).l;
     }
 
     // ---- Parts of a native
@@ -371,7 +371,7 @@ private:
     class Scope;
 
     struct NameMembers {  // methods of the Java class Wwn or Mac
-        JavaMember make, getByte, set;
+        JavaMember constructor, getByte, set;
     };
     struct AddressMembers {  // methods of the class TcpIpInfo
         JavaMember getVersion, getByte, set;
@@ -392,9 +392,9 @@ private:
     const NameMembers& lookUpNameMembers(JavaValue::Kind kind);
     const AddressMembers& lookUpAddressMembers();
     const JavaList& lookUpListMembers();
-    void readEachByte(jobject object, const JavaMember& getByte, std::span<uint8_t> to);
+    void readBytesWithGetter(jobject object, const JavaMember& getByte, std::span<uint8_t> to);
 
-    jvalue convertToJava(const JavaValue& value);
+    jvalue convertArgumentToJava(const JavaValue& value);
     jstring newString(std::string_view text);
     jvalue callWithArguments(std::span<const JavaValue> arguments, bool returnsObject,
                              Callback<jvalue(const jvalue*)> call);

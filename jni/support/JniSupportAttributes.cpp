@@ -29,7 +29,8 @@ static Value getValueOrDefault(const AttributeRow& row, const std::optional<Valu
     return value.value_or(defaultValue);
 }
 
-// Converts the attribute of a row to an argument for the Java method.
+// Converts the attribute of a row to an argument for the Java method. `row.number` is the value for a missing number,
+// the number of a bit, or the length of a byte array.
 static JavaValue convertAttribute(const AttributeRow& row, const AttributeValues& values)
 {
     const auto read32 = [&](jlong defaultValue) {

@@ -7,7 +7,7 @@
 
 void Java::fail(jint code, const char* message) const
 {
-    if (m_isPrintingExceptions)
+    if (m_isPrintingExceptions)  // printExceptions() sets this flag
         m_env->ExceptionDescribe();
     m_env->ExceptionClear();
     if (message)
@@ -77,6 +77,7 @@ public:
     jobject endScopeKeepingResult(jobject result)
     {
         m_isOpen = false;
+        // The VM now releases the classes that were looked up in this scope. So remove them from the caches.
         m_java.m_classes.resize(m_outerClassCount);
         m_java.m_cachedMembers = m_outerMembers;
         return m_java.m_env->PopLocalFrame(result);
@@ -89,6 +90,7 @@ private:
     bool m_isOpen = true;
 };
 
+// Runs a step, and then releases all Java objects that the step has used, except for the object that it returns.
 jobject Java::runInReferenceScopeKeepingResult(Callback<jobject()> step)
 {
     constexpr size_t LOCAL_REFERENCES = 128;
@@ -118,7 +120,7 @@ JavaClass Java::lookUpClass(const char* name, const char* message)
     return {*this, type};
 }
 
-JavaClass Java::classOf(jobject object)
+JavaClass Java::getClass(jobject object)
 {
     requireNotNull(object);
     return {*this, m_env->GetObjectClass(object)};
@@ -153,11 +155,11 @@ jvalue Java::callWithArguments(std::span<const JavaValue> arguments, bool return
     constexpr size_t SPARE_REFERENCES = 8;  // for the result, and for Java classes that are looked up during the call
     const bool createsObjects =
         std::ranges::any_of(arguments, [](const JavaValue& value) { return value.kind != JavaValue::READY; });
-    std::optional<Scope> scope;
+    std::optional<Scope> scope;  // releases the created objects when this function returns
     if (createsObjects)
         scope.emplace(*this, arguments.size() + SPARE_REFERENCES);
     jvalue values[MAX_PARAMETERS];  // large enough: a Java method cannot have more parameters
-    std::ranges::transform(arguments, values, [&](const JavaValue& value) { return convertToJava(value); });
+    std::ranges::transform(arguments, values, [&](const JavaValue& value) { return convertArgumentToJava(value); });
 
     jvalue result = call(values);
     if (scope && returnsObject)

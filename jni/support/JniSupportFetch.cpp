@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-ApiCallBuffer::ApiCallBuffer(const FetchOptions& options, const Shape& shape,
+ApiCallBuffer::ApiCallBuffer(const FetchOptions& options, const RecordSizes& sizes,
                              Callback<RM_STATUS(void*, uint32_t*)> call)
 {
     // Before a call, `count` is the number of entries that must fit into the buffer. After the call, it is the number
@@ -11,7 +11,7 @@ ApiCallBuffer::ApiCallBuffer(const FetchOptions& options, const Shape& shape,
     const auto callWithNewBuffer = [&] {
         capacity = count;
         m_bytes.reset();  // releases the first buffer before the second buffer is allocated
-        m_bytes.reset(calloc(1, std::max(shape.header + capacity * shape.entry, shape.minSize)));
+        m_bytes.reset(calloc(1, std::max(sizes.header + capacity * sizes.entry, sizes.minimum)));
         if (!m_bytes)
             throw std::bad_alloc();
         return call(m_bytes.get(), &count);

@@ -43,13 +43,14 @@ struct FetchOptions {
 // The common part of fetchList() and fetchEntries(): the buffer, and the repetition of the call.
 class ApiCallBuffer {
 public:
-    struct Shape {
-        // All sizes are in bytes. `header` is the part of the record before its first entry.
-        size_t header, entry, minSize;
+    struct RecordSizes {  // in bytes
+        size_t header;    // the part of the record before its first entry
+        size_t entry;
+        size_t minimum;  // the smallest buffer that the function accepts
     };
     // `call` receives the buffer, and the number of entries that fit into it. It replaces this number by the number of
     // entries that the management API has reported.
-    ApiCallBuffer(const FetchOptions& options, const Shape& shape, Callback<RM_STATUS(void*, uint32_t*)> call);
+    ApiCallBuffer(const FetchOptions& options, const RecordSizes& sizes, Callback<RM_STATUS(void*, uint32_t*)> call);
 
     RM_STATUS status;
 

@@ -138,13 +138,14 @@ void readBytes(const Method<jbyte(jint)>& getByte, jobject object, std::span<uin
 
 // ---- Creating objects for arguments
 
-jvalue Java::convertToJava(const JavaValue& value)
+// Returns a Java value for an argument of a Java method. Creates a Java object if the argument is C++ data.
+jvalue Java::convertArgumentToJava(const JavaValue& value)
 {
     if (value.count > INT32_MAX)
         fail(m_noObjectCode);
     jobject object = nullptr;
     switch (value.kind) {
-        case JavaValue::READY:
+        case JavaValue::READY:  // already a Java value
             return value.value;
         case JavaValue::TEXT:
             object = newString({static_cast<const char*>(value.data), value.count});
@@ -159,7 +160,7 @@ jvalue Java::convertToJava(const JavaValue& value)
             break;
         case JavaValue::WWN:
         case JavaValue::MAC:
-            object = lookUpNameMembers(value.kind).make.construct({});
+            object = lookUpNameMembers(value.kind).constructor.construct({});
             if (value.kind == JavaValue::WWN)
                 setWwn(object, loadLe<HBA_NAME>(&value.value));
             else
@@ -189,11 +190,12 @@ static constexpr const char* SIGNATURE_OF = Method<Signature>::SIGNATURE.text;
 
 // ---- Names
 
+// Returns the methods of the Java class Wwn or Mac. Looks them up only once.
 const Java::NameMembers& Java::lookUpNameMembers(JavaValue::Kind kind)
 {
     const bool isWwn = kind == JavaValue::WWN;
     NameMembers& members = isWwn ? m_cachedMembers.wwn : m_cachedMembers.mac;
-    if (!members.make.id) {
+    if (!members.constructor.id) {
         const JavaClass type = lookUpClass(isWwn ? "Wwn" : "Mac");
         members = {type.lookUpMember("<init>", SIGNATURE_OF<void()>),
                    type.lookUpMember(isWwn ? "getWwnByte" : "getMacByte", SIGNATURE_OF<jbyte(jint)>),
@@ -202,7 +204,8 @@ const Java::NameMembers& Java::lookUpNameMembers(JavaValue::Kind kind)
     return members;
 }
 
-void Java::readEachByte(jobject object, const JavaMember& getByte, std::span<uint8_t> to)
+// Fills `to` with the bytes of a Java object. The Java method `getByte` returns the byte with a given index.
+void Java::readBytesWithGetter(jobject object, const JavaMember& getByte, std::span<uint8_t> to)
 {
     requireInstance(object, getByte.type);
     for (jvalue index{.i = 0}; size_t(index.i) < to.size(); ++index.i) {
@@ -215,7 +218,7 @@ void Java::readEachByte(jobject object, const JavaMember& getByte, std::span<uin
 HBA_NAME Java::readWwn(jobject wwn)
 {
     HBA_NAME name;
-    readEachByte(wwn, lookUpNameMembers(JavaValue::WWN).getByte, name.wwn);
+    readBytesWithGetter(wwn, lookUpNameMembers(JavaValue::WWN).getByte, name.wwn);
     return name;
 }
 
@@ -224,10 +227,11 @@ HBA_NAME Java::readWwn(jobject wwn)
 HBA_NAME Java::readMac(jobject mac)
 {
     HBA_NAME address;
-    readEachByte(mac, lookUpNameMembers(JavaValue::MAC).getByte, address.wwn);
+    readBytesWithGetter(mac, lookUpNameMembers(JavaValue::MAC).getByte, address.wwn);
     return address;
 }
 
+// Reads a WWPN, a WWNN or the address of a host from the first 8 bytes of the array.
 HBA_NAME Java::readName(jbyteArray bytes)
 {
     HBA_NAME name;
@@ -278,7 +282,7 @@ RM_IP_INFO Java::readIpAddress(jobject tcpIpInfo)
 RM_IP_INFO Java::readIpAddress(jobject tcpIpInfo, bool isV6)
 {
     RM_IP_INFO address{.flags = uint8_t(isV6 ? RM_IP_V6 : 0)};
-    readEachByte(tcpIpInfo, lookUpAddressMembers().getByte, {address.address, addressLength(isV6)});
+    readBytesWithGetter(tcpIpInfo, lookUpAddressMembers().getByte, {address.address, addressLength(isV6)});
     return address;
 }
 
@@ -292,6 +296,7 @@ void Java::setIpAddress(jobject tcpIpInfo, const RM_IP_INFO& address)
 
 // ---- Numbers
 
+// Returns access to the number in a Java object of the class GenericInt.
 IntHolder Java::intHolder(jobject genericInt)
 {
     const JavaClass type = lookUpClass("GenericInt");
@@ -332,6 +337,7 @@ const JavaList& Java::lookUpListMembers()
     return list;
 }
 
+// Returns access to the elements of an existing Java ArrayList.
 JavaList Java::list(jobject arrayList)
 {
     JavaList list = lookUpListMembers();
@@ -362,12 +368,16 @@ void JavaList::append(jobject element) const
     Method<jboolean(Element)>{m_append}(m_object, element);
 }
 
+// Calls `read` for each element. The scope releases the element afterwards, because the VM limits the number of
+// references.
 void JavaList::forEach(Callback<void(jobject)> read) const
 {
     for (jint index = 0, count = size(); index < count; ++index)
         m_java->runInReferenceScope([&] { read(at(index)); });
 }
 
+// Creates an element for each index from 0 to `count` - 1, and inserts the elements at the start of the list. If `make`
+// returns null, the index is skipped.
 void JavaList::fillByIndex(size_t count, Callback<jobject(size_t)> make) const
 {
     jint position = 0;

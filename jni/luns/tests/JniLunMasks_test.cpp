@@ -97,7 +97,8 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     selectRemotePort({"set 0 lun-0-maskable 0"});
 
     // Mask LUN 1 at once, without storing the mask. readMasks() returns a character for each of the six LUNs: "m" if
-    // the LUN is masked, and otherwise "-".
+    // the LUN is masked, and otherwise "-". (IN_EFFECT and STORED select the list that is changed. SELECT_IN_EFFECT and
+    // SELECT_STORED select the list that is read.)
     EXPECT_EQ(setMask(IN_EFFECT, ONE_LUN, 1, MASK), RM_STATUS_OK);
     EXPECT_EQ(readMasks(SELECT_IN_EFFECT), "-m----");
     EXPECT_EQ(readMasks(SELECT_STORED), "------");

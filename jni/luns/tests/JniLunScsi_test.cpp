@@ -22,9 +22,10 @@ std::string formatLunList(const std::string& length, const std::string& luns)
     return UNUSED_FIRST_WORD + length + UNUSED_WORD + luns;
 }
 
+constexpr char INQUIRY_DATA[] = "0601", CAPACITY[] = "0602";  // tags of attributes
+
 // Formats an attribute of a LUN. It consists of a tag, the length of the value, and the value. The tag and the length
-// have two bytes each. These are the tags:
-constexpr char INQUIRY_DATA[] = "0601", CAPACITY[] = "0602";
+// have two bytes each. `tag`, `value` and the result consist of hexadecimal digits.
 std::string formatAttribute(const std::string& tag, const std::string& value)
 {
     constexpr size_t DIGITS_PER_BYTE = 2;

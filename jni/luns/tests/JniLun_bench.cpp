@@ -63,17 +63,19 @@ void listLuns(benchmark::State& state)
 }
 BENCHMARK(listLuns)->Arg(100)->Arg(2000);
 
-// Makes the same calls to the management API as the native.
+// Makes the same calls to the management API as the native, with buffers of the same size.
 void callManagementApiDirectly(benchmark::State& state)
 {
-    constexpr int LUNS_IN_FIRST_BUFFER = 256;
+    constexpr int LUNS_IN_FIRST_BUFFER = 256, INQUIRY_SIZE = 255;
+    constexpr uint32_t ATTRIBUTE_BLOCK_SIZE = 4096, MAX_PARAMETERS = 256;
     constexpr uint64_t OAS_CAPACITY = 1024;
     const BenchmarkTarget lunTarget(state.range());
     const int reads = state.range() > LUNS_IN_FIRST_BUFFER ? 2 : 1;  // the native repeats a read that was incomplete
-    std::vector<uint64_t> luns(1 + state.range()), buffer(8192);
+    std::vector<uint64_t> luns(1 + state.range());  // the list begins with a header, which is as long as a LUN
+    std::vector<uint64_t> buffer(8192);             // large enough for each of the other results
     uint8_t sense[128];
     for (auto _ : state) {
-        uint32_t size = 4096, count = 256, value = 0;
+        uint32_t size = ATTRIBUTE_BLOCK_SIZE, count = MAX_PARAMETERS, value = 0;
         for (int i = 0; i < reads; ++i)
             RM_ScsiReportLUNs(lunTarget.host, lunTarget.port, lunTarget.target, luns.data(), int32_t(luns.size() * 8),
                               sense, sizeof sense);
@@ -81,15 +83,15 @@ void callManagementApiDirectly(benchmark::State& state)
         if (RM_GetHBAFeature(lunTarget.host, lunTarget.port, FEATURE_OAS_SUPPORTED, &value) == RM_STATUS_OK &&
             value == 1) {
             RM_GetHBAFeature(lunTarget.host, lunTarget.port, FEATURE_QUORVAL_SUPPORTED, &value);
-            buffer[0] = OAS_CAPACITY;
+            buffer[0] = OAS_CAPACITY;  // the list begins with its capacity
             RM_GetOASLunList(lunTarget.host, lunTarget.port, lunTarget.port, lunTarget.target, OAS_CURRENT,
                              reinterpret_cast<RM_OAS_LUN_LIST*>(buffer.data()));
         }
         RM_GetDriverType(lunTarget.host, lunTarget.port, &value);
         RM_GetDriverParams(lunTarget.host, lunTarget.port, reinterpret_cast<RM_DriverParam*>(buffer.data()), &count);
         for (const uint64_t lun : std::span(luns).subspan(1))
-            if (RM_ScsiInquiry(lunTarget.host, lunTarget.port, lunTarget.target, lun, buffer.data(), 255, sense,
-                               sizeof sense))
+            if (RM_ScsiInquiry(lunTarget.host, lunTarget.port, lunTarget.target, lun, buffer.data(), INQUIRY_SIZE,
+                               sense, sizeof sense))
                 state.SkipWithError("the call failed");
     }
 }
@@ -98,27 +100,31 @@ BENCHMARK(callManagementApiDirectly)->Arg(100)->Arg(2000);
 // Makes the same calls to Java as the native: it reads three names, and then creates and fills an object for each LUN.
 void callJavaDirectly(benchmark::State& state)
 {
+    constexpr jint LOCAL_REFERENCES = 8;
+    constexpr jint NAMES = 3, NAME_SIZE = 8;  // the names of host, port and target have eight bytes each
     const BenchmarkTarget lunTarget(state.range());
     const sim::Java name = FrontEnd::createObject("Wwn", {lunTarget.port}), list = FrontEnd::createObject("ArrayList");
     JNIEnv* env = FrontEnd::environment();
     for (auto _ : state) {
         clearList(env, list);
-        env->PushLocalFrame(8);
+        env->PushLocalFrame(LOCAL_REFERENCES);
         const jmethodID getByte = env->GetMethodID(env->FindClass("Wwn"), "getWwnByte", "(I)B");
-        for (jint i = 0; i < 3 * 8; ++i)  // host, port and target
-            env->CallByteMethod(name.object(), getByte, i % 8);
+        for (jint i = 0; i < NAMES * NAME_SIZE; ++i)
+            env->CallByteMethod(name.object(), getByte, i % NAME_SIZE);
         const jclass type = env->FindClass("LunInfo");
-        const auto member = [&](const char* name, const char* code) { return env->GetMethodID(type, name, code); };
-        const jmethodID make = member("<init>", "()V"), setLun = member("SetLunInfo", "([BI)V"),
-                        setters[] = {member("setLunType", "(I)V"), member("setOasStatus", "(I)V"),
-                                     member("setFramePriority", "(B)V")},
+        const auto lookUp = [&](const char* name, const char* signature) {
+            return env->GetMethodID(type, name, signature);
+        };
+        const jmethodID constructor = lookUp("<init>", "()V"), setLun = lookUp("SetLunInfo", "([BI)V"),
+                        setters[] = {lookUp("setLunType", "(I)V"), lookUp("setOasStatus", "(I)V"),
+                                     lookUp("setFramePriority", "(B)V")},
                         add = env->GetMethodID(env->FindClass("java/util/ArrayList"), "add", "(ILjava/lang/Object;)V");
-        const jbyteArray bytes = env->NewByteArray(8);
+        const jbyteArray bytes = env->NewByteArray(NAME_SIZE);  // a LUN has as many bytes as a name
         for (jint i = 0; i < state.range(); ++i) {
-            const jobject info = env->NewObject(type, make);
+            const jobject info = env->NewObject(type, constructor);
             for (const jmethodID set : setters)
                 env->CallVoidMethod(info, set, 0);
-            env->SetByteArrayRegion(bytes, 0, 8, reinterpret_cast<const jbyte*>(lunTarget.target.wwn));
+            env->SetByteArrayRegion(bytes, 0, NAME_SIZE, reinterpret_cast<const jbyte*>(lunTarget.target.wwn));
             env->CallVoidMethod(info, setLun, bytes, i);
             env->CallVoidMethod(list.object(), add, i, info);
             env->DeleteLocalRef(info);

@@ -88,7 +88,8 @@ TEST_P(LunsOfBothHosts, ListsAndDescribesEachTypeOfLun)
 
 TEST_P(LunsOfBothHosts, VirtualPortReportsSilentLunAsDiskAndLimitsCapacity)
 {
-    // The fourth LUN is a controller, but its inquiry fails. So it is reported as a disk.
+    // The fourth LUN is a controller, but its inquiry fails (`skip=3`: the first three succeed). So it is reported as a
+    // disk.
     selectPort(isLocal(), {ADD_VIRTUAL_PORT, "fail KDL_SendScsiInquiryByWWN skip=3 result=1"});
     EXPECT_THAT(collectNumbers(readVirtualPortLunList(VIRTUAL_PORT_TARGET), "lunType"),
                 ElementsAre(DISK, TAPE, DISK, DISK));

@@ -46,6 +46,7 @@ TEST_F(NvmeBoot, KeepsNvmeFieldsThatJavaDoesNotHave)
 
 TEST_F(NvmeBoot, WritesSettingsToAdapterWithoutNvme)
 {
+    // The native must store the other settings, and leave out the NVMe settings.
     name = olderPort;  // its adapter does not support NVMe
     const Java params = readNvmeBootParams();
     params["plogiRetryTimer"].set("value", 2);

@@ -9,12 +9,13 @@
 
 TEST_F(Boot, WritesAndReadsX86Settings)
 {
-    name = olderPort;
+    name = olderPort;  // newer adapters do not have all of these settings
     EXPECT_EQ(isConfigured(X86), false);
 
     // Write the settings three times. Each switch has a pattern with three bits: its values in the three rounds. No two
     // switches have the same pattern. So the test fails if a native confuses two switches.
-    constexpr BootLun first = {FIRST_TARGET, 0x0A0BEF, 0x11}, last = {LAST_TARGET, 0x0C0DE4, 0xFE};
+    constexpr BootLun first = {.targetWwpn = FIRST_TARGET, .targetDid = 0x0A0BEF, .lun = 0x11};
+    constexpr BootLun last = {.targetWwpn = LAST_TARGET, .targetDid = 0x0C0DE4, .lun = 0xFE};
     for (const int round : {0, 1, 2}) {
         SCOPED_TRACE(testing::Message() << "round " << round);
         const auto isOn = [&](int pattern) { return pattern >> round & 1; };
@@ -57,7 +58,7 @@ TEST_F(Boot, WritesAndReadsX86Settings)
 
 TEST_F(Boot, WritesAndReadsEfiSettings)
 {
-    name = olderPort;
+    name = olderPort;  // newer adapters do not have all of these settings
 
     // Before the port is configured, Java receives the default value of maxLunsPerTarget.
     constexpr int DEFAULT_MAX_LUNS = 256;
@@ -67,7 +68,7 @@ TEST_F(Boot, WritesAndReadsEfiSettings)
 
     // Write the settings twice. Only the switch bootFromSanEnabled changes, so the test fails if a native confuses it
     // with the switch adapterBootEnabled.
-    constexpr BootLun last = {LAST_TARGET, 0x0102E0, 0x01FF};
+    constexpr BootLun last = {.targetWwpn = LAST_TARGET, .targetDid = 0x0102E0, .lun = 0x01FF};
     for (const int round : {0, 1}) {
         SCOPED_TRACE(testing::Message() << "round " << round);
         RM_BOOT_PARAMS_EFI efi{};
@@ -117,7 +118,7 @@ TEST_F(Boot, NewerAdaptersCanBootFromLunThatFabricAssigns)
 TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
 {
     name = olderPort;  // newer adapters do not have all of these settings
-    constexpr BootLun device = {FIRST_TARGET, 0x0A0BEF, 0x11};
+    constexpr BootLun device = {.targetWwpn = FIRST_TARGET, .targetDid = 0x0A0BEF, .lun = 0x11};
     const std::vector<uint8_t> eightByteLun = {0xA1, 0xA2, 0xA3, 0xA4, 0xA5, 0xA6, 0xA7, 0xA8};
     constexpr int TARGET_ID = 0x1170;
 

@@ -59,7 +59,8 @@ TEST_F(ChipDownloads, FailedDownloadIsReportedAndCanBeRepeated)
     // repeats some commands after a single failure, so the download can then still succeed.
     sim::testWriteFailures({.write = [&] { return download(); }, .isDone = [&] { return isRunningNewFirmware(); }});
 
-    // Now a command that has failed also fails when the management library repeats it.
+    // Now a command that has failed also fails when the management library repeats it (`isLasting`).
+    //
     // To save time, only some of the calls fail if the download makes the same call more often than this.
     constexpr size_t MAX_SIMILAR_CALLS = 3;
     int failures = 0;
@@ -79,9 +80,9 @@ TEST_F(ChipDownloads, FailedDownloadIsReportedAndCanBeRepeated)
 
 TEST_F(ChipDownloads, SignalDoesNotInterruptDownload)
 {
-    // The signal arrives during a command that sends a part of the firmware. The process must end
-    // only after the download. The command takes so long that the signal cannot arrive too late. (With the clock speed
-    // of this file, the 20 seconds last only one second.)
+    // The signal arrives during a command that sends a part of the firmware. The process must end only after the
+    // download. The command takes so long that the signal cannot arrive too late. (The simulated clock runs 20 times
+    // faster than a real clock. So the test waits for only one second.)
     constexpr uint32_t DOWNLOAD = 2, COMMAND_MILLISECONDS = 20'000;
     sim::expectCleanExitOnSigterm(
         {.call = sim::CHIP_CALL, .command = sim::chipCommand(DOWNLOAD), .delayMs = COMMAND_MILLISECONDS},

@@ -109,12 +109,12 @@ TEST_F(Chip, WritesAndReadsPriorityGroups)
     // current groups, and the number of new groups. Then it receives seven arrays of RM_ETS_PG_INFO. setGroups() has
     // only changed the number of new groups and the last two arrays.
     EXPECT_EQ(readGroups().lastArguments("SetFcoePgGetInfo"),
-              (JavaList{8, 1, 2, 3,                                             // the numbers
+              (JavaList{8, 1, 2, 3,                                             // both ends agree; 2 current groups
                         Bytes{0x10, 0x11, 0x12, 0x13, 0x14, 0x15, 0x16, 0x17},  // one value for each priority
                         Bytes{1, 2, 0, 0, 0, 0, 0, 0},                          // `fixed`: these bytes never change
                         Bytes{2, 3, 3, 0, 0, 0, 0, 0},                          // `fixed2`: these bytes never change
-                        Bytes{0x18, 0xE7, 0, 0, 0, 0, 0, 0},                    // priorities of the current groups
-                        Bytes{60, 40, 0, 0, 0, 0, 0, 0},                        // their bandwidth
+                        Bytes{0x18, 0xE7, 0, 0, 0, 0, 0, 0},                    // current groups: a bit for a priority
+                        Bytes{60, 40, 0, 0, 0, 0, 0, 0},                        // their bandwidth in percent
                         BIT_MAPS, BANDWIDTHS}));                                // the new groups
 }
 
@@ -142,10 +142,11 @@ TEST_F(Chip, FailedChangeIsReportedAndCanBeRepeated)
 {
     // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails. `isDone`
     // returns whether the change was made.
-    constexpr char STORED_BANDWIDTHS[] = "bytesAt40";  // the name of this value in Java
+    constexpr char STORED_BANDWIDTHS[] = "bytesAt40";  // the Java field with the bandwidths of the new groups
     sim::testWriteFailures({.write = [&] { return setGroups(BANDWIDTHS); },
                             .isDone = [&] { return readGroups()[STORED_BANDWIDTHS] == BANDWIDTHS; }});
 
+    // In both modes, the settings contain the VLAN ID.
     for (const int mode : {FIP_OFF, FIP_ON}) {
         SCOPED_TRACE(mode == FIP_ON ? "FIP on" : "FIP off");
         sim::testWriteFailures(

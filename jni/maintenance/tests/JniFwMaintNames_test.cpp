@@ -42,7 +42,7 @@ TEST_F(Names, ChangeTakesEffectAfterRestart)
 
 TEST_F(Names, ReportsVolatileChange)
 {
-    sim::Port& adapter = port(ZEVUDE);
+    sim::Port& adapter = port(ZEVUDE);  // no other test uses this port
     const NamePair changed{OTHER_WWPN, OTHER_WWNN};
     // changeNames() returns the result of the native, and the status that Java has received.
     EXPECT_EQ(changeNames(adapter, changed, WWN_CHANGE_VOLATILE),
@@ -69,7 +69,7 @@ TEST_F(Names, FailedChangeKeepsNames)
     EXPECT_EQ(info.lastArguments("setWWNMgmtReadInfo"), nullptr);
 
     // The native refuses an invalid new WWPN.
-    constexpr HBA_NAME INVALID_WWPN = {{0x70, 1}};
+    constexpr HBA_NAME INVALID_WWPN = {{0x70, 1}};  // no valid WWPN begins with the digit 7
     EXPECT_EQ(changeNames(adapter, {INVALID_WWPN, WWNN}, WWN_CHANGE_NON_VOLATILE),
               (JavaList{RM_STATUS_ERROR_WWN_FORMAT, RM_WWN_STATUS_NONE}));
 
@@ -81,8 +81,8 @@ TEST_F(Names, FailedChangeKeepsNames)
     };
     EXPECT_EQ(change(nullptr), BRIDGE_NO_OBJECT);
 
-    // A call into Java throws an exception. The native first reads the 32 bytes of four names, with one call for each
-    // byte.
+    // A call into Java throws an exception. The native first reads four names: the host, the port, the new WWPN and the
+    // new WWNN. It makes one call for each of their 32 bytes.
     for (int call = 1; call <= 32; ++call) {
         failCall(call);
         EXPECT_EQ(change(info), BRIDGE_EXCEPTION) << "call " << call;
@@ -175,8 +175,10 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
     const NamePair agentNames{OTHER_WWPN, OTHER_WWNN};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        // The agent refuses to report whether the port supports volatile names. Its reply with the names consists of an
-        // unused word, the status, the WWPN and the WWNN.
+        // The agent refuses to report whether the port supports volatile names. So Java only receives that the port
+        // supports them if its current names are volatile.
+        //
+        // The reply with the names consists of an unused word, the status, the WWPN and the WWNN.
         constexpr char UNUSED_WORD[] = "000000c9";
         agent.replyNormally();
         agent.refuse(opcodes::CAN_CHANGE_NAMES, RM_STATUS_ERROR_HBA_BUSY);

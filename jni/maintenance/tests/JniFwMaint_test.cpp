@@ -93,12 +93,13 @@ TEST_F(Downloads, UpdatesRemotePort)
     // If a request fails, the native reports this, and the file can be sent again. To save time, only some of the
     // requests fail if the native sends the same request more often than MAX_SIMILAR_CALLS.
     constexpr size_t MAX_SIMILAR_CALLS = 1;
-    sim::AgentCalls requests(agent);
+    sim::AgentCalls requests(agent);  // testWithEachCallFailing() lets these requests fail
     const auto expectFailureAndRepeat = [&](const sim::Outcome& outcome) {
         EXPECT_NE(outcome.status, RM_STATUS_OK);
         EXPECT_EQ(send(), RM_STATUS_OK);
     };
-    sim::testWithEachCallFailing({.prepare = [] {},
+    const auto prepareNothing = [] {};
+    sim::testWithEachCallFailing({.prepare = prepareNothing,
                                   .operation = [&] { return uint32_t(send().number()); },
                                   .check = expectFailureAndRepeat,
                                   .sources = {&requests},
@@ -117,9 +118,9 @@ TEST_F(Downloads, FailedDownloadIsReportedAndCanBeRepeated)
 
 TEST_F(Downloads, SignalDoesNotInterruptDownload)
 {
-    // The signal arrives during a command that writes a part of the firmware. The process must end
-    // only after the download. The command takes so long that the signal cannot arrive too late. (With the clock speed
-    // of this file, the 20 seconds last only one second.)
+    // The signal arrives during a command that writes a part of the firmware. The process must end only after the
+    // download. The command takes so long that the signal cannot arrive too late. (The simulated clock runs 20 times
+    // faster than a real clock. So the test waits for only one second.)
     constexpr int WRITE_OBJECT = 0x01AC;
     constexpr uint32_t COMMAND_MILLISECONDS = 20'000;
     const std::string path = importImage(DIREZOV_G5);

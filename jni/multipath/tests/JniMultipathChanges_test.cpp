@@ -478,8 +478,8 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     expectedSet.slots[1] = {.slotInUse = 1, .pathId = allPaths[2].pathId, .validationId = sharedDisk};
     EXPECT_EQ(bytesOf(readControlOfLastRoute().set), bytesOf(expectedSet));
 
-    // The set has eight slots, but Java only receives whether the first three are used. Java also receives that options
-    // 1 to 5 and option 6 are off.
+    // Java receives the name of the route, the control type, options 1 to 5, the first three of the eight slots, and
+    // option 6.
     constexpr int OFF = 0, USED = 1, UNUSED = 0;
     EXPECT_EQ(readControlWithNative(),
               (JavaList{"payroll", MPL_CONTROL_PATH_SET, OFF, OFF, OFF, OFF, OFF, USED, USED, UNUSED, OFF}));
@@ -570,8 +570,8 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
 
 TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
 {
-    // SCSI addresses contain the number of a target. So this number must not change: the target has to be
-    // bound to its WWPN.
+    // SCSI addresses contain the number of a target. So this number must not change: the target has to be bound to its
+    // WWPN. The paths 0 to 11 lead to target 0, and path 12 leads to target 1.
     constexpr int BINDINGS_TO_CHECK = 3;  // any number except 0 lets JniMpCreateRoute() check the binding
     prepareHost(SCSI_ADDRESSES);
     exportPaths({0, 1, 12});
@@ -594,7 +594,7 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
 
     // There are 20 bindings, which is more than the first buffer of the native holds. The first 18 bindings are for
     // targets that no path uses. The next binding binds target 1 to its WWNN, and the last binding binds target 0 to
-    // its WWPN. Path 12 leads to target 1, and the paths 0 to 11 lead to target 0.
+    // its WWPN.
     constexpr uint32_t OTHER_TARGETS = 18, FIRST_OTHER_TARGET = 30;
     constexpr HBA_NAME WWNN_OF_TARGET_1{{0x50, 0, 0, 0, 0, 0, 0, 0xBB}};
     const auto bindings = makeEntryList(&RM_BindingList::NumberOfEntries, OTHER_TARGETS + 2);

@@ -38,9 +38,9 @@ TEST_F(LostReplies, PathsAreExportedAgainIfRouteWasNotCreated)
 {
     prepareHost();
     Numbers pathsOfSharedDisk(PATHS_OF_SHARED_DISK);
-    std::iota(pathsOfSharedDisk.begin(), pathsOfSharedDisk.end(), 0);
+    std::iota(pathsOfSharedDisk.begin(), pathsOfSharedDisk.end(), 0);  // the paths 0 to 11
     exportPaths(pathsOfSharedDisk);
-    ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
+    ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);  // any of these paths selects the shared disk
 
     // The agent refuses to create the route. All paths must be exported again, even after RM_STATUS_ERROR, which is
     // also the status of a lost reply.
@@ -99,7 +99,8 @@ TEST_F(LostReplies, PathsStayInRouteIfRepeatedRequestIsRefused)
     ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
 
     // Prepare the replies that the agent sends before the route exists: the number of exported paths, and their list.
-    // For simplicity, the list contains only path 4.
+    // For simplicity, the list contains only path 4. It begins with an offset, the disk to which the paths lead, the
+    // number of paths, and a reserved number.
     const mplPathEntry& path = allPaths[4];
     const int offset = 0, count = 1, reserved = 0;
     const std::string exportedCount = bytesOf(count);

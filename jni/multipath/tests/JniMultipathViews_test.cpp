@@ -90,7 +90,8 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
     const PlatformType type = GetParam();
     prepareHost(type);
 
-    // All paths are free. So the host uses none of its disks, and no disk can be selected.
+    // All paths are free. So the host uses none of its disks, and no disk can be selected. Java receives " " in place
+    // of the missing names.
     EXPECT_EQ(viewHost().lastArguments("SetPlatformMpRouteInfo"), (JavaList{type, 0, " "}));
     EXPECT_EQ(viewHost().lastArguments("SetTargetMpPlatPathListInfo"),
               (JavaList{type, PATH_COUNT, formatAllPaths(), 0, " "}));
@@ -173,8 +174,9 @@ TEST_F(Views, TextWithLengthOfPathKeepsSelectedDevice)
     createRoute({.name = "payroll", .paths = {0}, .primaryPath = 0});
     exportPaths({1, 13});
 
-    // The disk with the route "mail" is selected. A text of another length selects an unknown disk instead. This
-    // selection remains when the native receives the text of a path.
+    // In each round, the disk with the route "mail" is selected first. A text with the length of a path keeps this
+    // selection, and a text of another length selects an unknown disk. Then the native receives the text of a path,
+    // which changes nothing.
     for (const auto& [length, expectedRoute] : {std::pair(46, NO_ROUTE), {47, "mail"}, {50, "mail"}, {51, NO_ROUTE}}) {
         SCOPED_TRACE(testing::Message() << "text with " << length << " characters");
         viewDiskOfPath(12);
@@ -208,7 +210,7 @@ TEST_F(Views, UdevNameOfNextPathIsUsedIfFirstPathHasNone)
     createRoute({.name = "mail", .paths = {12, 26}, .primaryPath = 12});
 
     // For each path, the native sends three requests in this order: for the attributes of the port, for its targets,
-    // and for the udev name. Find the opcodes of these three requests.
+    // and for the udev name. Show a disk once, to find the opcodes of these three requests.
     agent->replyNormally();
     viewDisk(FIRST_DISK);
     std::istringstream lines(agent->query("opcodes"));
@@ -221,9 +223,10 @@ TEST_F(Views, UdevNameOfNextPathIsUsedIfFirstPathHasNone)
         SCOPED_TRACE("refused opcode: " + opcode);
 
         // The agent refuses requests with this opcode for both paths.
+        constexpr char NO_UDEV_NAME[] = " ";
         agent->replyNormally();
         agent->refuse(opcode, RM_STATUS_ERROR);
-        EXPECT_EQ(viewDiskOfPath(12)["udevName"], " ");
+        EXPECT_EQ(viewDiskOfPath(12)["udevName"], NO_UDEV_NAME);
 
         // The agent refuses only the request for the first path.
         agent->sendOrder("times " + opcode + " 1");
@@ -298,7 +301,8 @@ TEST_F(Views, EachFailureHasItsStatus)
     exportPaths({26});
 
     // Each row lists the results of four natives, in this order. The first three natives show the whole host, the disk
-    // to which a path leads, and the disk with an identifier. The last native reports whether a disk has a route.
+    // to which a path leads, and the disk with an identifier. The last native reports whether a disk has a route. The
+    // second native often returns UNKNOWN_DEVICE, because it must first find the disk of the path.
     const Java view = createObject("RendlowTemplate");
     const auto callFourNatives = [&] {
         return JavaList{

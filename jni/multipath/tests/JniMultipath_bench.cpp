@@ -27,12 +27,12 @@ HBA_NAME prepareHost(int64_t routes)
         FrontEnd::callNative("JniLoadRmApi");
         return sim::TestAgent("jni-multipath-bench=10.164.0.2", "adapterctl set 0 multipath.type 3", "multipath.scn");
     }();
-    agent.sendOrder("crowd " + std::to_string(routes));
+    agent.sendOrder("crowd " + std::to_string(routes));  // creates the routes and the paths
     return agent.host();
 }
 
 template <typename Call>
-void measure(benchmark::State& state, Call call)
+void measureCall(benchmark::State& state, Call call)
 {
     for (auto _ : state)
         if (call() != 0)
@@ -42,7 +42,7 @@ void measure(benchmark::State& state, Call call)
 void readConfigurationOfHost(benchmark::State& state)
 {
     const HBA_NAME host = prepareHost(state.range());
-    measure(state, [&] {
+    measureCall(state, [&] {
         return FrontEnd::callNative("JniGetHostMpConfig", {host, PORT, FrontEnd::createObject("RendlowTemplate")})
             .number();
     });
@@ -60,7 +60,7 @@ void readRouteToLastDevice(benchmark::State& state)
     // The remote host has a target for each route. The name of a target is the index of its route.
     HBA_NAME target;
     storeLe<uint64_t>(&target, MAX_ROUTES - 1);
-    measure(state, [&] {
+    measureCall(state, [&] {
         constexpr int TARGET_NUMBER = 0, LUN = 0, UNUSED = 0;
         constexpr bool ONLY_SELECT_HOST = true;  // with this argument, the native would not read the route
         const sim::Java view = FrontEnd::createObject("RendlowTemplate");
@@ -87,7 +87,8 @@ void requestLastDeviceDirectly(benchmark::State& state)
         paths->pathCount = capacity;
         return read(host, PORT, paths.get());
     };
-    measure(state, [&] {
+    // Each call returns 0 if it succeeds. So if one of them fails, the combined status is not 0.
+    measureCall(state, [&] {
         RM_STATUS status = RM_IsHostRendlowEnabled(host, PORT, &number, version) | readRoutes();
         for (uint32_t i = 0; i < MAX_ROUTES; ++i)
             status |= readPaths(RM_mplGetPathList, routes->entries[i].routeId, MPL_MAX_PATHS);

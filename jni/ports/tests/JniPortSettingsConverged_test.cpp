@@ -55,6 +55,7 @@ TEST_F(ConvergedSettings, SendsSettingsAndReportsFailures)
     constexpr int LINK_CONFIGURATION = 5;
     constexpr bool FACTORY_DEFAULTS = true;
 
+    // The first argument of formatAttribute() is the tag of the attribute that the native sets, in hexadecimal digits.
     const struct {
         const char *native, *opcode;
         JavaList arguments;
@@ -92,7 +93,8 @@ TEST_F(ConvergedSettings, SendsSettingsAndReportsFailures)
 TEST_F(ConvergedSettings, AdapterStoresSettings)
 {
     const auto number = [](int value) { return createObject("GenericInt").set("value", value); };
-    const std::string olderAdapter = "Bandcore1/PortDiscoveryAndConfiguration0/", nic = "Bandcore3/NICPhysicalHBA0/";
+    const std::string olderAdapterPath = "Bandcore1/PortDiscoveryAndConfiguration0/",
+                      nicPath = "Bandcore3/NICPhysicalHBA0/";
     constexpr int ON = 1, OFF = 0;
 
     // Each native must change one property of the simulated adapters.
@@ -101,16 +103,16 @@ TEST_F(ConvergedSettings, AdapterStoresSettings)
         JavaList arguments;
         std::string property, value;
     } rows[] = {
-        {"JniSetPfcThrottle", {host, FCOE_FUNCTION, number(37)}, olderAdapter + "TxThrottle", "37"},
-        {"JniSetVnTagState", {host, FIRST_NIC, number(ON)}, olderAdapter + "VNTagState", "Enabled"},
-        {"JniSetVnTagInfo", {host, THIRD_NIC, tags}, olderAdapter + "VNTagProfile3/.Provisioned", "tags.cfg"},
+        {"JniSetPfcThrottle", {host, FCOE_FUNCTION, number(37)}, olderAdapterPath + "TxThrottle", "37"},
+        {"JniSetVnTagState", {host, FIRST_NIC, number(ON)}, olderAdapterPath + "VNTagState", "Enabled"},
+        {"JniSetVnTagInfo", {host, THIRD_NIC, tags}, olderAdapterPath + "VNTagProfile3/.Provisioned", "tags.cfg"},
         {"JniSetPhyPortSpeedSettings",
          {host, FIRST_NIC, "1Gb", PHY_SPEED_FORCE, 9},
-         olderAdapter + "DACCableLength",
+         olderAdapterPath + "DACCableLength",
          "9"},
-        {"JniSetSRIOVState", {host, ROCE_NIC, number(ON)}, nic + "SRIOVState", "Enabled"},
-        {"JniSetVEPAState", {host, ROCE_NIC, number(ON)}, nic + "VEPAState", "Enabled"},
-        {"JniSetSRIOVState", {host, ROCE_NIC, number(OFF)}, nic + "SRIOVState", "Disabled"},
+        {"JniSetSRIOVState", {host, ROCE_NIC, number(ON)}, nicPath + "SRIOVState", "Enabled"},
+        {"JniSetVEPAState", {host, ROCE_NIC, number(ON)}, nicPath + "VEPAState", "Enabled"},
+        {"JniSetSRIOVState", {host, ROCE_NIC, number(OFF)}, nicPath + "SRIOVState", "Disabled"},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.native + (" " + row.value));

@@ -99,7 +99,7 @@ TEST_F(Bindings, SetsListsAndRemovesBindings)
     ASSERT_EQ(bind(createBinding(NODE_BY_D_ID, 11), BIND_AT_ONCE), RM_STATUS_OK);
     EXPECT_EQ(countRunningBindings(), 1);
 
-    // Java receives both bindings. The five values before the status are the bits of a state, which is the
+    // Java receives both bindings. The values 0, 0, 0, 1 and 1 before the status are the bits of a state, which is the
     // same for all bindings.
     constexpr int BUS = 0, OS_LUN = 0, FCP_LUN = 0;
     const Java list = readStoredBindings();
@@ -128,8 +128,9 @@ TEST_F(Bindings, SetsListsAndRemovesBindings)
 
 TEST_F(Bindings, RefusesInvalidNameOnlyIfBindingUsesIt)
 {
+    // Each byte must have two hexadecimal digits.
     constexpr const char* INVALID_NAMES[] = {"",
-                                             "20:01:aa:bb:cc:dd:ee:f",
+                                             "20:01:aa:bb:cc:dd:ee:f",  // the last byte has only one digit
                                              "the target of the night's backup",
                                              "20:01:aa:bb:cc:dd:ee:-1",
                                              "20:01:aa:0x:cc:dd:ee:ff",
@@ -193,6 +194,7 @@ TEST_F(Bindings, JavaReceivesBindingMethodsAndScsiRanges)
     ASSERT_EQ(callNative("JniGetBindingSupport", {host, name, BINDINGS_CURRENT, holder}), RM_STATUS_OK);
     EXPECT_EQ(holder.lastArguments("SetBindingCapability"),
               (JavaList{BY_WWPN, BY_WWNN, BY_DID, MAPS_AUTOMATICALLY, IS_CONFIGURED}));
+    // The driver only reports the methods that are in use, and not the configured methods.
     EXPECT_EQ(callNative("JniGetBindingSupport", {host, name, BINDINGS_CONFIGURED, holder}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
 

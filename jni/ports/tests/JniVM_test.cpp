@@ -61,7 +61,8 @@ TEST_F(Machines, ListsAndDescribesMachines)
     EXPECT_EQ(list[0], "vm0");
     EXPECT_EQ(list[119], "vm119");
 
-    // Describe one machine. Java receives two texts, and numbers that the test agent has invented.
+    // Describe machine 119. The test agent calculates its number and the size of its memory from 119. The state is
+    // always 5.
     const Java noHostInfo = nullptr;
     ASSERT_EQ(callNative("JniGetVMachineInfo", {host, REMOTE_PORT, "vm119", info}), RM_STATUS_OK);
     EXPECT_EQ(info.lastArguments("setVMInfo"),
@@ -74,7 +75,8 @@ TEST_F(Machines, ListsAndDescribesMachines)
               RM_STATUS_ERROR_NOT_FOUND);
     EXPECT_EQ(agent.receivedRequests().back().substr(NAME_OFFSET, NAME_SIZE), std::string(NAME_SIZE - 1, 'x') + '\0');
 
-    // An exception of the setter reaches the Java code that has called the native.
+    // An exception of the setter reaches the Java code that has called the native. There are two natives with this
+    // setter: one receives the name of the machine, and the other one a virtual port of the machine.
     failCall("setVMInfo");
     EXPECT_THROW(callNative("JniGetVMachineInfo", {host, REMOTE_PORT, "vm1", info}), std::runtime_error);
     failCall("setVMInfo");
@@ -133,7 +135,9 @@ TEST_F(Machines, FindsMachineOfVirtualPort)
 
 TEST_F(Machines, CountsMoreVirtualPortsThanFirstBufferHolds)
 {
-    // The agent refuses the first request, because the host has 300 virtual ports. 0x16 is the reason "more data".
+    // The agent refuses the first request, because the host has 300 virtual ports. The refusal consists of the reason
+    // "more data" (0x16), an explanation and a vendor code. At the byte COUNT_OFFSET, it contains the number 300
+    // (0x12c).
     constexpr size_t COUNT_OFFSET = HEADER_SIZE + 8;
     const std::string opcode = opcodes::VIRTUAL_PORTS, reason = " 16 0 0 ", count300 = " 12c";
     agent.sendOrder("refuse " + opcode + reason + std::to_string(COUNT_OFFSET) + count300);

@@ -62,7 +62,8 @@ TEST_F(Vports, CreatesReadsAndDeletesVirtualPorts)
     HBA_NAME nextWwpn, nextWwnn;
     ASSERT_EQ(RM_VPAutoGenGetNext(LOCAL_HOST, name, &nextWwpn, &nextWwnn), RM_STATUS_OK);
 
-    // Create a port with names of the caller, and a port with generated names.
+    // Create a port with names of the caller, and a port with generated names. The text of a port can have 99
+    // characters, so the last three characters of the first text do not fit.
     const std::string longestText(99, 'n');
     const Java withGivenNames = createSettings(GIVEN_NAMES, longestText + "nnn");
     const Java withGeneratedNames = createSettings(GENERATED_NAMES);
@@ -73,9 +74,9 @@ TEST_F(Vports, CreatesReadsAndDeletesVirtualPorts)
     EXPECT_EQ(withGeneratedNames.lastArguments("setVportCreateInfo"), getExpectedResult(nextWwpn, nextWwnn, ALL_MET));
     EXPECT_EQ(countVirtualPorts(), 2);
 
-    // Read the attributes of the first port. Three characters of its text did not fit, and have been cut off.
-    constexpr int FC_ID = 0x14151617;  // from the simulated driver
-    constexpr bool DRIVER_FLAG = true;
+    // Read the attributes of the first port. Its text has been cut off.
+    constexpr int FC_ID = 0x14151617;   // from the simulated driver
+    constexpr bool DRIVER_FLAG = true;  // only the driver defines what this flag means
     const Java info = createObject("VportInfo");
     ASSERT_EQ(callNative("JniGetVportInfo", {LOCAL_HOST, name, WWPN, info}), RM_STATUS_OK);
     EXPECT_EQ(info.lastArguments("SetVportInfo"), (JavaList{FC_ID, longestText, DRIVER_FLAG}));
@@ -119,7 +120,7 @@ TEST_F(Vports, ReportsChecklistInJavaOrder)
 
 TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
 {
-    constexpr char FAILED[] = "3", LOGGING_IN[] = "7";
+    constexpr char FAILED[] = "3", LOGGING_IN[] = "7";  // states that the simulated driver reports for a virtual port
 
     // The login of the new virtual port fails. The fabric supports virtual ports, and has resources for another virtual
     // port. So the native must keep the virtual port, which can log in later. The test can then delete this port.

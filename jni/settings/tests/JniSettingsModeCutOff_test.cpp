@@ -21,7 +21,7 @@ TEST_F(ModeCutOff, RepeatedCallCompletesInterruptedChange)
     const auto hasNote = [] { return std::filesystem::exists(SETTINGS_NOTE_FILE); };
 
     // Make complete changes, to learn the access lists of both modes.
-    std::string accessLists[SECURED + 1];
+    std::string accessLists[SECURED + 1];  // the index is the mode; SECURED is the higher one
     for (const Mode mode : {SECURED, LOCAL}) {
         ASSERT_EQ(setMode(createMode(mode)), RM_STATUS_OK);
         accessLists[mode] = readAccessLists();

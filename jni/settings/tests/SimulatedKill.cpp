@@ -27,18 +27,19 @@ SimulatedKill::~SimulatedKill()
 
 bool SimulatedKill::hasHappened()
 {
-    return stepsUntilKill < 0;
+    return stepsUntilKill < 0;  // the process has tried to take one step too many
 }
 
 // Counts a step of the process. Returns false if the step must fail, because the process counts as killed. In this
 // case, `errno` is EIO.
 static bool beginStepUnlessKilled()
 {
-    errno = EIO;
+    errno = EIO;  // only matters if this function returns false
     return --stepsUntilKill >= 0;
 }
 
-// Finds the function of the C library that one of the functions below replaces.
+// Finds the function of the C library that one of the functions below replaces. The first argument only determines the
+// type of the result.
 template <typename Function>
 static Function* findNextFunction(Function*, const char* name)
 {

@@ -101,7 +101,8 @@ TEST_F(JniSupport, EachFailureEndsNativeWithItsCode)
     for (const auto& row : rows)
         EXPECT_EQ(run(row.body), row.expectedCode) << row.title;
 
-    // A native can replace some of the codes. noObjectCode is only for objects that the VM could not create.
+    // A native can replace some of the codes. noObjectCode is only for objects that the VM could not create, and
+    // noMemoryCode for missing memory. failureResult replaces the code of any failure.
     constexpr jint OTHER_CODE = 35;  // any code that no failure has by default
     EXPECT_EQ(run(createWithNegativeCapacity, {.noObjectCode = OTHER_CODE}), OTHER_CODE);
     EXPECT_EQ(run(callMethodOfNull, {.noObjectCode = OTHER_CODE}), BRIDGE_NO_OBJECT);
@@ -126,8 +127,8 @@ TEST_F(JniSupport, NativeCanCatchReplaceOrPassOnFailures)
         java.runStep({.message = "no text;", .code = REPLACED_CODE}, [&] { return java.readText(jstring(nullptr)); });
     };
 
-    // The native catches an exception and a missing class, and continues. The last failure ends it: this failure is no
-    // exception, so tryCallingJava() does not catch it.
+    // The native catches an exception and a missing class, and continues. The third failure ends the native, because
+    // tryCallingJava() catches only exceptions, and a text that is null is no exception.
     const auto catchFailures = [&](NativeJava& java) {
         EXPECT_FALSE(java.tryCallingJava([&] { throwInJava(java); })) << "it must report the exception";
         EXPECT_EQ(java.runCatchingFailure([&] { java.lookUpClass("NoSuchClass", "no class;"); }), BRIDGE_NO_CLASS);
@@ -201,6 +202,7 @@ TEST_F(JniSupport, JavaReceivesSameNumbersAndTexts)
 
 TEST_F(JniSupport, ReadsInvalidUtf8AsLatin1)
 {
+    // Each invalid byte becomes a character of Latin-1. In UTF-8, this character has two bytes.
     const struct {
         const char* title;
         std::string_view bytes, expected;
@@ -263,8 +265,8 @@ TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
     // Each Java object that a native uses needs a local reference, and the VM limits their number. The test fails at
     // its end if the VM has found too many references.
     const jint code = run([](NativeJava& java) {
-        // Fill a list with names. Each name contains its index in its first two bytes. For every third index, the
-        // function returns null, which is not added to the list.
+        // Fill a list with names. Each name contains its index in its first two bytes. For the indexes 0, 3, 6 and so
+        // on, the function returns null, which is not added to the list.
         constexpr int INDEX_COUNT = 3000, NAME_COUNT = 2000;
         const auto list = java.list(createList(java));
         list.fillByIndex(INDEX_COUNT, [&](size_t i) {
@@ -274,7 +276,11 @@ TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
 
         // Read all names of the list.
         int lastIndex = 0;
-        list.forEach([&](jobject name) { lastIndex = java.readWwn(name).wwn[0] << 8 | java.readWwn(name).wwn[1]; });
+        const auto readIndex = [&](jobject name) {
+            const HBA_NAME bytes = java.readWwn(name);
+            return bytes.wwn[0] << 8 | bytes.wwn[1];
+        };
+        list.forEach([&](jobject name) { lastIndex = readIndex(name); });
         EXPECT_EQ(lastIndex, INDEX_COUNT - 1);
         EXPECT_EQ(java.readWwn(list.at(0)).wwn[1], 1) << "the class Wwn must be found again after the loop";
 
@@ -392,7 +398,8 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
     // An attribute consists of a tag and a value. AttributeSetter passes attributes to a Java method. In this test, the
     // method belongs to the class PrintWriter, so the test can compare the printed text.
 
-    // SHORT has fewer bytes than a number, and CUT is longer than the rest of the block.
+    // The tags of the attributes. The value of SHORT has fewer bytes than a number. The length of CUT is 9, but the
+    // block ends after the first byte of its value.
     enum { TEXT = 1, WORD, WIDE, SHORT, CUT, ABSENT };
     // clang-format off
     static constexpr uint8_t BLOCK[] = {9, 0, 0, 0,                                       // more attributes than follow
@@ -449,7 +456,7 @@ TEST_F(JniSupport, ProcessDoesNotEndDuringProtectedNative)
     // native is running.
     std::future<void> waiting;
     const auto startWaiting = [&](NativeJava&) {
-        waiting = std::async(std::launch::async, TerminationBlocker::waitForAll);
+        waiting = std::async(std::launch::async, TerminationBlocker::waitForAllBlockers);
         EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
     };
     run(startWaiting, {.delaysProcessEnd = true});
