@@ -13,6 +13,7 @@
 #include "rmapi/adapters/outofservice/Guards.h"
 #include "rmapi/adapters/outofservice/Restarts.h"
 
+// Converts a name from the byte order of the network to that of the adapter, or back.
 HBA_NAME convertWwnByteOrder(bool sli4, const void* name)
 {
     HBA_NAME result;
@@ -125,6 +126,7 @@ constexpr size_t WWPN = 20;
 constexpr size_t WWNN = 28;
 constexpr size_t HARD_ADDRESSES = 36;  // the AL_PA (1 byte), followed by the preferred D_ID (3 bytes)
 
+// Reads the volatile names of a port or, if it has none, the names in its flash.
 RM_STATUS readVolatileNames(int board, bool sli4, Names& names)
 {
     trace(TRACE_ADAPTER, "[ReadAdapterWWN] Case: RIZ_READ_WWN_VOLATILE. Board:%d. Calling ReadNvramParams...\n", board);
@@ -341,8 +343,8 @@ void waitUntilReady(int board)
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] waittime spent=%d (x100 ms). Calling MBX_WRITE_VOLATILE...\n", waits);
 }
 
-// Restarts an SLI-3 adapter in the state "warm start", and writes the volatile names. `environment` changes the state
-// of the adapter. Its class is named after dumps, which need such a state, too.
+// Restarts an SLI-3 adapter in the state "warm start", and writes the volatile names, which `parameters` contains.
+// `environment` changes the state of the adapter. Its class is named after dumps, which need such a state, too.
 RM_STATUS restartAndWriteVolatileNames(int board, DumpEnvironment& environment, NvMailbox& parameters)
 {
     trace(TRACE_ADAPTER,
@@ -363,6 +365,8 @@ RM_STATUS changeFlashNames(int board, const Names& names)
     NvMailbox parameters(board);
     if (const RM_STATUS failed = parameters.read())
         return failed;
+    // The names are written together with the hard addresses. But read() may have returned volatile addresses, which
+    // must not be written to flash.
     if (const RM_STATUS failed = parameters.copyHardAddressesFromFlash())
         return failed;
     parameters.setNames(names);
@@ -416,6 +420,7 @@ RM_STATUS ChangeAdapterWWN(int board, HBA_NAME wwpn, HBA_NAME wwnn, int mode)
 
 // ---- Writing names. "ObjectHba" is the label of the port to which an operation applies.
 
+// Prints the name of a port (WWN) to standard output.
 void printfWwn(HBA_NAME name)
 {
     rm_printf("ObjectHba=%s", Convert::toString(&name).c_str());

@@ -67,6 +67,7 @@ static bool isInBoardMap(int board)
 
 uint32_t GetNumberOfHbaAdapters()
 {
+    // HBA_GetNumberOfAdapters() can also add adapters to the list of the HBA API.
     std::lock_guard lock(getNumAdaptersMutex);
     return HBA_GetNumberOfAdapters();
 }
@@ -148,6 +149,8 @@ static HBA_HANDLE openAdapterByNodeName(const HBA_NAME& node)
     return 0;
 }
 
+// Opens an adapter in the HBA API, and returns its handle. The name is a port name or, with any other mode than
+// FIND_BY_PORT_NAME, a node name.
 HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode)
 {
     if (!name)
@@ -164,11 +167,14 @@ HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode)
 // In spite of its name, this function returns an open handle, which the caller must close.
 HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port)
 {
-    HBA_NAME fcoePort;
+    constexpr HBA_HANDLE NO_HANDLE = 0;
     const HBA_HANDLE handle = findHbaByWwn(port);
-    if (handle || !port || RizGetFcoeWwpn(*port, &fcoePort) != RM_STATUS_OK)
+    if (handle || !port)
         return handle;
-    return findHbaByWwn(&fcoePort);  // the FCoE port of the same converged adapter
+    // The HBA API does not list the NIC and iSCSI functions of converged adapters. So open the FCoE port of the same
+    // adapter.
+    HBA_NAME fcoePort;
+    return RizGetFcoeWwpn(*port, &fcoePort) == RM_STATUS_OK ? findHbaByWwn(&fcoePort) : NO_HANDLE;
 }
 
 // ---- Building the map
@@ -200,7 +206,7 @@ static ListedPort readListedPort(int index)
     constexpr HBA_UINT32 FIRST_PORT = 0;  // each adapter of the HBA API has exactly one port
     ListedPort listed{index};
     HBA_HANDLE handle = 0;
-    char name[256] = "";
+    char name[256] = "";  // not needed, but only an adapter with a name can be opened
     listed.hasAdapterName = HBA_GetAdapterName(uint32_t(index), name) == HBA_STATUS_OK;
     if (!listed.hasAdapterName || OpenLocalAdapter(index, &handle) != RM_STATUS_OK)
         return listed;
@@ -212,6 +218,7 @@ static ListedPort readListedPort(int index)
     listed.wwpn = toHbaName(port.PortWWN);
     HBA_ADAPTERATTRIBUTES adapter;
     listed.hasAttributes = readAdapterAttributes(handle, adapter);
+    // A missing name can be a temporary failure. Then readListedPorts() reads the port again.
     listed.isComplete =
         listed.hasAttributes && !(listed.wwpn == HBA_NAME{}) && !(toHbaName(adapter.NodeWWN) == HBA_NAME{});
     copyText(listed.serialNumber, adapter.SerialNumber);
@@ -249,7 +256,8 @@ static void readPortNames(std::span<BoardMapEntry> boards)
         bool isComplete = true;
         for (size_t board = 0; board < boards.size(); ++board) {
             HBA_NAME& port = boards[board].wwpn;
-            isComplete &= !(port == HBA_NAME{}) || readPortWwn(int(board), port) == KDL_OK;
+            const bool wasReadBefore = !(port == HBA_NAME{});
+            isComplete &= wasReadBefore || readPortWwn(int(board), port) == KDL_OK;
         }
         return isComplete;
     });
@@ -257,7 +265,7 @@ static void readPortNames(std::span<BoardMapEntry> boards)
 
 // Finds the board's port in the list of the HBA API by its WWPN, and copies the index and the serial number of the port
 // into the board map.
-static void copyListedPort(BoardMapEntry& board, const std::vector<ListedPort>& ports)
+static void copyIndexAndSerialNumber(BoardMapEntry& board, const std::vector<ListedPort>& ports)
 {
     const auto port = std::ranges::find_if(
         ports, [&](const ListedPort& candidate) { return candidate.hasAttributes && candidate.wwpn == board.wwpn; });
@@ -286,6 +294,7 @@ int enumerateAdapters()
     });
     if (count >= 0)  // remove old entries of adapters that no longer exist
         std::fill(adapters + std::min(count, MAX_BOARDS), std::end(adapters), KdlAdapter{});
+    // The flags of each adapter also contain the byte order of the host. Without an adapter, use little-endian.
     const uint32_t flags = adapters[0].flags;
     if (count <= 0 || flags & KDL_HOST_X86)
         gHostEndian = 0;
@@ -306,7 +315,7 @@ RM_STATUS RizInitBoardMap(int count)
     const std::vector<ListedPort> ports = readListedPorts();
     for (BoardMapEntry& board : boards) {
         board.hbaapi_boardNumber = -1;
-        copyListedPort(board, ports);
+        copyIndexAndSerialNumber(board, ports);
     }
     recordPortsOfBoards(events);
     // Set the count last, because other threads treat the map as empty while its count is 0. Otherwise they could build
@@ -320,7 +329,7 @@ RM_STATUS RizInitBoardMap(int count)
 void RizResetBoardMap()
 {
     _gBoardMapCount = 0;
-    RizClearCNAMgmt();
+    RizClearCNAMgmt();  // clears the inventory, which was built from the board map
 }
 
 // Clears the board map in a forked child. Unlike RizClearCNAMgmt(), discardInventoryAfterFork() does not lock or delete
@@ -337,7 +346,10 @@ int createHbaSemaphore(int)
     std::vector<SemaphorePort> ports;
     for (int board = 0; isInBoardMap(board); ++board)
         if (const BoardMapEntry& port = _gBoardNumberMap[board]; !(port.wwpn == HBA_NAME{}))
-            ports.push_back({port.wwpn, port.serial_number, board, verifyPortOfBoard});
+            ports.push_back({.name = port.wwpn,
+                             .serialNumber = port.serial_number,
+                             .board = board,
+                             .isBoardUnchanged = verifyPortOfBoard});
     const RM_STATUS status = fillSemaphoreTable(ports);
     trace(TRACE_SEMAPHORE, "createHbaSemaphore exit: total Adapter count = %zu", ports.size());
     return int(status);
@@ -352,7 +364,7 @@ static bool findConvergedFunction(int board, HBA_NAME& function)
     return board >= MAX_BOARDS && RizGetCNAHbaName(board, &function) == RM_STATUS_OK;
 }
 
-static int findBoard(const HBA_NAME* port)
+static int findBoardByWwpn(const HBA_NAME* port)
 {
     if (!port || *port == HBA_NAME{})  // boards whose name could not be read have the name zero in the board map
         return -1;
@@ -369,7 +381,7 @@ uint32_t RizGetDovoveBoardCount()
 
 int RizGetBoardNumber(const HBA_NAME* port)
 {
-    const int board = findBoard(port);
+    const int board = findBoardByWwpn(port);
     if (board >= 0 || !port)
         return board;
     uint32_t convergedBoard = 0;  // the board number of a function of a converged adapter
@@ -388,16 +400,19 @@ int RizGetWwpn(int board, HBA_NAME* port)
     return RM_STATUS_OK;
 }
 
+// Returns the index of the port in the HBA API, or -1.
 int RizGetHbaApiBoardNumber(const HBA_NAME* port)
 {
-    return RizBrdNumToHbaApiBrdNum(findBoard(port));
+    return RizBrdNumToHbaApiBrdNum(findBoardByWwpn(port));
 }
 
+// Converts a board number to the index of the same port in the HBA API.
 int RizBrdNumToHbaApiBrdNum(int board)
 {
     return isInBoardMap(board) ? _gBoardNumberMap[board].hbaapi_boardNumber : -1;
 }
 
+// Converts the index of a port in the HBA API to its board number.
 int RizHbaApiBrdNumToBrdNum(int hbaIndex)
 {
     for (int board = 0; isInBoardMap(board); ++board)
@@ -415,12 +430,13 @@ ReadResult<uint32_t> getOrReadFamily(int board)
 
 uint32_t AdapterFamily(int board)
 {
-    HBA_NAME function;
-    uint32_t family = 0;
     if (isInBoardMap(board)) {
         const ReadResult<uint32_t> result = getOrReadFamily(board);
         return result ? *result : 0;
     }
+    // Functions of converged adapters are not in the board map.
+    HBA_NAME function;
+    uint32_t family = 0;
     if (!findConvergedFunction(board, function) || RizGetCNAAttrInt32(function, FamilyCode, &family) != RM_STATUS_OK)
         return 0;
     return family;
@@ -443,7 +459,7 @@ RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64])
 static uint32_t countConvergedFunctions()
 {
     uint32_t count = 0;
-    RizGetCNABoardCount(&count);  // ignore its status, which is never RM_STATUS_OK
+    RizGetCNABoardCount(&count);  // returns an error even if the count is correct, so ignore the status
     return count;
 }
 

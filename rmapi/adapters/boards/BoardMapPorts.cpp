@@ -34,7 +34,8 @@ int IsPCIExpressUsingDeviceID(uint32_t family)
     return BUS_DRAXIL;  // for unknown families
 }
 
-// Returns true for two models of the family Kettir that have the same bus as the newer family Caskel.
+// Returns true for two models of the family Kettir that are connected by the newer bus of the family Caskel. The VPD of
+// the adapter contain the name of its model.
 static bool isKettirWithCaskelBus(int board, uint32_t family)
 {
     constexpr uint32_t KETTIR = 0xFA00, KETTIR_DUAL = 0xFA0D, KETTIR_S = 0xF0A5, KETTIR_S_DUAL = 0xFDA5;
@@ -127,6 +128,7 @@ bool IsDovoveHBA(const HBA_NAME*)
     return true;
 }
 
+// Lists the names of all local ports. The first parameter, the name of a host, is not used.
 RM_STATUS GetAllNodeAddr(HBA_NAME, RM_NodeAddrList* list)
 {
     uint32_t count = GetLocalDovovePortCount();

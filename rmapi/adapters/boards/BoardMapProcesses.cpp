@@ -10,8 +10,10 @@ static constexpr char DIZA_PROCESS[] = "diza2d";
 static constexpr char ADM_SERVER_PROCESS[] = "zadovaziro";
 static constexpr bool IS_DAEMON = true;
 
+// Returns the process id of a running program, or 0.
 int findProcess(const char* name, const char* caller, bool isDaemon)
 {
+    // findProcess() in common/Files.h calls the lambda for each process that it cannot examine.
     return findProcess(name, isDaemon, [=](const char* path) {
         rm_fprintf(LogFp, "\n%s: ERROR: fopen of %s errno = %d", caller, path, errno);
     });

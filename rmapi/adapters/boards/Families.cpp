@@ -213,12 +213,14 @@ struct VariantIds {
 };
 }  // namespace
 
+// Returns 1 if the device id is one of the template arguments.
 template <uint32_t... DEVICES>
 static int isOneOf(uint32_t device)
 {
     return ((device == DEVICES) || ...);
 }
 
+// For the rows of VARIANTS in which only the subsystem ids matter.
 static int isAnyDevice(uint32_t)
 {
     return 1;
@@ -279,6 +281,7 @@ static bool containsSubsystem(const VariantIds& ids, uint16_t subsystem, uint16_
     return subsystem && std::ranges::find(ids.subsystems, subsystem) != std::end(ids.subsystems);
 }
 
+// Returns 1 if these PCI ids belong to one of the given special models (see Variant).
 static int isVariant(uint32_t variants, uint16_t device, uint16_t subsystem, uint16_t subsystemVendor)
 {
     for (const VariantIds& ids : VARIANTS)
@@ -396,6 +399,7 @@ static int isVariant(uint32_t variants, const PciIds& ids)
     return isVariant(variants, ids.device, ids.subsystem, ids.subsystemVendor);
 }
 
+// Like isVariant(), for an adapter of this host.
 static int isBoardVariant(int board, uint32_t variants)
 {
     PciIds ids;
@@ -443,10 +447,13 @@ uint32_t findSilvarFamily(const PciIds& ids)
     return isVariant(SILVAR_C, ids) ? SILVAR_C_FAMILY : ids.device;
 }
 
+// Returns 1 if the adapter belongs to Silvar, and then also stores its family code.
 int IsSilvar(int board, uint32_t* family)
 {
     PciIds ids;
-    if (!family || !getOrReadPciIds(board, ids) || !findSilvarFamily(ids))
+    if (!family || !getOrReadPciIds(board, ids))
+        return 0;
+    if (!findSilvarFamily(ids))  // the adapter belongs to another family
         return 0;
     *family = findSilvarFamily(ids);
     return 1;

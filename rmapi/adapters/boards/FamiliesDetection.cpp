@@ -34,6 +34,7 @@ static bool isSli4(int board)
     return level == KDL_SLI_4;
 }
 
+// Reads the id of the adapter's chip. Returns 0 if it cannot be read.
 uint16_t ReadJedecID(int board)
 {
     constexpr int UNUSED = 0;
@@ -99,6 +100,7 @@ public:
     }
 
 private:
+    // Returns the PCI ids of the adapter. The first call reads them, and also notes a failure for hasFailed().
     const PciIds& ids()
     {
         if (!m_ids) {
@@ -114,6 +116,7 @@ private:
 };
 }  // namespace
 
+// Reads the size of the adapter's memory, and the 32-bit word that follows the size.
 int GetMaxSramSize(int board, uint32_t* size, uint32_t* second)
 {
     constexpr uint32_t SIZE_ADDRESS = 0x788;
@@ -141,9 +144,10 @@ struct Rule {
 
 static constexpr int ANY = -1;
 
-// Converts a member function of BoardInspection into a function for the table of rules.
+// Calls a member function of BoardInspection. The table RULES contains pointers to such functions, for example
+// callCheck<&BoardInspection::isQuostin>.
 template <auto CHECK>
-static bool check(BoardInspection& inspection)
+static bool callCheck(BoardInspection& inspection)
 {
     return (inspection.*CHECK)();
 }
@@ -155,8 +159,8 @@ static constexpr Rule RULES[] = {
 
     // Silvar
     {0x2634, 0xFC50, 0xFC50},
-    {0x2634, 0xE100, 0xE10A, check<&BoardInspection::isSilvarFamily<0xE10A>>},
-    {0x2634, 0xE100, 0xE10C, check<&BoardInspection::isSilvarFamily<0xE10C>>},
+    {0x2634, 0xE100, 0xE10A, callCheck<&BoardInspection::isSilvarFamily<0xE10A>>},
+    {0x2634, 0xE100, 0xE10C, callCheck<&BoardInspection::isSilvarFamily<0xE10C>>},
     {0x2634, 0xE131, 0xE131},
     {0x2634, ANY, 0xE100},
 
@@ -164,9 +168,9 @@ static constexpr Rule RULES[] = {
     {0x1ACC, ANY, 0x1AE5},
 
     // Pellix
-    {0x1004, 0xF100, 0xF10B, check<&BoardInspection::isPellixBlade>},
-    {0x1004, 0xF100, 0xF10A, check<&BoardInspection::isQuostin>},
-    {0x1004, 0xF100, 0x338F, check<&BoardInspection::isGastrelBlade>},
+    {0x1004, 0xF100, 0xF10B, callCheck<&BoardInspection::isPellixBlade>},
+    {0x1004, 0xF100, 0xF10A, callCheck<&BoardInspection::isQuostin>},
+    {0x1004, 0xF100, 0x338F, callCheck<&BoardInspection::isGastrelBlade>},
     {0x1004, 0xF015, 0xF015},
     {0x1004, 0xF011, 0xF011},
     {0x1004, 0xF104, 0xF104},
@@ -177,10 +181,10 @@ static constexpr Rule RULES[] = {
     {0x1004, ANY, 0xF100},
 
     // Caskel
-    {0x0577, 0xFE00, 0xFE0D, check<&BoardInspection::isMultiFunction>},
-    {0x0577, 0xFC20, 0xFC2D, check<&BoardInspection::isMultiFunction>},
+    {0x0577, 0xFE00, 0xFE0D, callCheck<&BoardInspection::isMultiFunction>},
+    {0x0577, 0xFC20, 0xFC2D, callCheck<&BoardInspection::isMultiFunction>},
     {0x0577, 0xFC20, 0xFC20},
-    {0x0577, 0xFE05, 0xFED5, check<&BoardInspection::isMultiFunction>},
+    {0x0577, 0xFE05, 0xFED5, callCheck<&BoardInspection::isMultiFunction>},
     {0x0577, 0xFE05, 0xFE05},
     {0x0577, 0xF0E5, 0xF0E5},
     {0x0577, 0xF0E1, 0xF0E1},
@@ -194,8 +198,8 @@ static constexpr Rule RULES[] = {
     {0x0510, ANY, 0xF0F5},
 
     // Ombrel
-    {0x0364, 0xFD00, 0xFD0D, check<&BoardInspection::isMultiFunction>},
-    {0x0364, 0xFC10, 0xFC1D, check<&BoardInspection::isMultiFunction>},
+    {0x0364, 0xFD00, 0xFD0D, callCheck<&BoardInspection::isMultiFunction>},
+    {0x0364, 0xFC10, 0xFC1D, callCheck<&BoardInspection::isMultiFunction>},
     {0x0364, 0xFC10, 0xFC10},
     {0x0364, 0xF0D5, 0xF0D5},
     {0x0364, 0xF0D1, 0xF0D1},
@@ -205,22 +209,22 @@ static constexpr Rule RULES[] = {
 
     // Kettir
     {0x0012, 0xF0A1, 0xF0A1},
-    {0x0012, 0xF0A5, 0xFDA5, check<&BoardInspection::isDualChannel>},
+    {0x0012, 0xF0A5, 0xFDA5, callCheck<&BoardInspection::isDualChannel>},
     {0x0012, 0xF0A5, 0xF0A5},
     {0x0012, 0xFC00, 0xFC00},
-    {0x0012, ANY, 0xFA0D, check<&BoardInspection::isDualChannel>},
+    {0x0012, ANY, 0xFA0D, callCheck<&BoardInspection::isDualChannel>},
     {0x0012, ANY, 0xFA00},
 
     // Draxil
     {0x0020, ANY, 0xF700},
 
-    {0x0021, ANY, 0xF185, check<&BoardInspection::isVariant>},
+    {0x0021, ANY, 0xF185, callCheck<&BoardInspection::isVariant>},
     {0x0021, ANY, 0xF800},
 
-    {0x0025, ANY, 0xF185, check<&BoardInspection::isVariant>},
+    {0x0025, ANY, 0xF185, callCheck<&BoardInspection::isVariant>},
     {0x0025, ANY, 0xF802},
 
-    {0x0026, ANY, 0xF912, check<&BoardInspection::isVariant>},
+    {0x0026, ANY, 0xF912, callCheck<&BoardInspection::isVariant>},
     {0x0026, 0xF095, 0xF295},
     {0x0026, ANY, 0xF902},
 
@@ -229,7 +233,7 @@ static constexpr Rule RULES[] = {
 
     // Oskelt
     {0x0038, 0xF098, 0xF098},
-    {0x0038, ANY, 0xF98D, check<&BoardInspection::hasLargeSram>},
+    {0x0038, ANY, 0xF98D, callCheck<&BoardInspection::hasLargeSram>},
     {0x0038, ANY, 0xF980},
 };
 // clang-format on
@@ -266,7 +270,7 @@ RM_STATUS readFamily(int board, uint32_t& family)
             break;
         }
     }
-    // If a command has failed, the rules may have found a wrong family.
+    // If a command has failed, the rules may have found a wrong family. The chip id is 0 if it could not be read.
     if (chip && !inspection.hasFailed())
         return RM_STATUS_OK;
     family = 0;

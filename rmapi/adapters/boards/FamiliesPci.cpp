@@ -193,6 +193,7 @@ static void copyExtendedCapabilities(const ConfigSpace& space, PcieConfigRecord*
 
 int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config, uint32_t length)
 {
+    // The configuration space consists of 32-bit registers, and begins with the standard header.
     if (!record || !config || length < PCI_STD_HEADER_SIZEOF || length > PCI_CFG_SPACE_EXP_SIZE || length % 4)
         return RM_STATUS_ERROR_INVALID_ARG;
     std::fill_n(record->bytes, std::min<size_t>(length, sizeof record->bytes), 0);
@@ -280,6 +281,8 @@ int GetDomainNumUsingSysDir(HBA_NAME port)
     return -1;
 }
 
+// Reads `count` bytes of the PCI configuration space, beginning at the offset. The parameter without a name is not
+// used.
 RM_STATUS CRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int, int offset, int count)
 {
     const int board = RizGetBoardNumber(&port);

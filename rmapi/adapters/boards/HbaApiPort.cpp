@@ -46,6 +46,7 @@ PortSemaphore::~PortSemaphore()
 {
     if (!m_isHeld)
         return;
+    // The trace number says how the work of the caller has ended.
     trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphore%s: ", m_caller, m_traceNumber);
     releaseHbaSemaphore(m_port);
 }
@@ -53,7 +54,7 @@ PortSemaphore::~PortSemaphore()
 HbaApiPort::HbaApiPort(const HBA_NAME& port, const char* caller, const char* textBeforeTraceNumber)
     : m_adapter(port), m_textBeforeTraceNumber(textBeforeTraceNumber)
 {
-    if (m_adapter)
+    if (m_adapter)  // otherwise status() returns RM_STATUS_ERROR_NOT_FOUND
         m_semaphore.emplace(port, m_adapter.handle(), caller);
 }
 
@@ -61,6 +62,7 @@ RM_STATUS HbaApiPort::status() const
 {
     if (!m_adapter)
         return RM_STATUS_ERROR_NOT_FOUND;
+    // The constructor has created m_semaphore. Its value is false if the semaphore could not be acquired.
     return *m_semaphore ? RM_STATUS_OK : RM_STATUS_ERROR_HBA_BUSY;
 }
 
@@ -87,6 +89,7 @@ RM_STATUS HbaApiPort::readAndRefreshIfStale(TraceNumbers numbers, Read read, Acc
 static constexpr auto ACCEPT_STALE_DATA = [] { return true; };
 static constexpr auto REJECT_STALE_DATA = [] { return false; };
 
+// Reads the attributes of the adapter. Fails if they are stale even after a refresh.
 RM_STATUS HbaApiPort::read(HBA_ADAPTERATTRIBUTES& attributes)
 {
     return readAndRefreshIfStale(
@@ -94,6 +97,7 @@ RM_STATUS HbaApiPort::read(HBA_ADAPTERATTRIBUTES& attributes)
         [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, REJECT_STALE_DATA);
 }
 
+// Reads the attributes of the port, even if they are stale.
 RM_STATUS HbaApiPort::read(HBA_PORTATTRIBUTES& attributes)
 {
     return readAndRefreshIfStale(
@@ -101,7 +105,7 @@ RM_STATUS HbaApiPort::read(HBA_PORTATTRIBUTES& attributes)
         [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); }, ACCEPT_STALE_DATA);
 }
 
-// Accepts stale attributes only if they contain the name of the port.
+// Reads the attributes of the port. If they are stale, accepts them only if they contain the name of the port.
 RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 {
     return readAndRefreshIfStale(
@@ -110,6 +114,7 @@ RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
         [&] { return containsPortName(attributes); });
 }
 
+// Reads the statistics of the port, even if they are stale.
 RM_STATUS HbaApiPort::read(HBA_PORTSTATISTICS& statistics)
 {
     return readAndRefreshIfStale(

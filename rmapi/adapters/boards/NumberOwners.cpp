@@ -91,9 +91,10 @@ std::optional<SysfsPort> findPort(const std::vector<SysfsPort>& ports, const HBA
     return found;
 }
 
-// Returns true if the board number now belongs to another port, and nothing if this is unknown; see the table in
-// NumberOwners.h. The parameter currentName is the WWPN that the driver reports for the number. If the port is found,
-// updates owner.sysfsPort.
+// Returns true if a board number now belongs to another port, false if it still belongs to its owner, and nothing if
+// this is unknown; see the table in NumberOwners.h. The owner is the port that had the number when the board map was
+// built. currentName is the WWPN that the driver now reports for the number. If the owner is found, updates
+// owner.sysfsPort.
 std::optional<bool> checkIfReplaced(Owner& owner, const HBA_NAME& currentName)
 {
     const auto isSamePort = [&](const SysfsPort& port) {
@@ -148,6 +149,8 @@ bool verifyPortOfBoard(int board)
     const bool isInPause = events == owner.eventsAtPause && begin < owner.pauseEnd;
     if (isUpToDate || isInPause)
         return !owner.isReplaced;
+
+    // Check again. If the driver does not report a name, the result is unknown, and owner.isReplaced does not change.
     HBA_NAME currentName;
     const bool hasName = readPortWwn(board, currentName) == KDL_OK;
     const std::optional<bool> isReplaced = hasName ? checkIfReplaced(owner, currentName) : std::nullopt;
@@ -156,6 +159,7 @@ bool verifyPortOfBoard(int board)
     owner.isReplaced = isReplaced.value_or(owner.isReplaced);
     if (hasName && !owner.isReplaced)
         owner.lastName = currentName;
+
     // If the port was found, the result is valid until the next device event. But if the PCI function of the port is
     // still unknown, the check is repeated after a pause, because sysfs may contain the port by then.
     //
@@ -183,6 +187,7 @@ uint32_t getLastKnownPciFunction(int board)
     return gOwners[board].sysfsPort.function;
 }
 
+// Returns a number that identifies the PCI function of the port, or 0 if sysfs does not contain the port.
 uint32_t findPciFunction(const HBA_NAME& port)
 {
     return findPort(readSysfsPorts(), port).value_or(SysfsPort{}).function;

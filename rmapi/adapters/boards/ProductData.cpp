@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <utility>
 #include <vector>
 
 #include "common/Bytes.h"
@@ -147,10 +146,10 @@ static RM_STATUS convertVpd(uint8_t* data, uint32_t& length, uint32_t capacity)
 
 RM_STATUS CRM_ConvertVPD(uint8_t* data, int length)
 {
-    // The raw data fill the whole buffer. The new length is not returned: a zero byte ends the list of entries.
+    // The raw data fill the whole buffer, so their length is also its capacity.
     const auto capacity = uint32_t(length);
-    uint32_t newLength = capacity;
-    return convertVpd(data, newLength, capacity);
+    uint32_t dataLength = capacity;  // changed by the call, but not returned: a zero byte ends the list of entries
+    return convertVpd(data, dataLength, capacity);
 }
 
 const uint8_t* GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keySize, uint8_t* data, uint32_t dataSize)
@@ -211,6 +210,8 @@ static RM_STATUS readRawVpd(const HBA_NAME& port, int board, uint8_t* data, uint
     return BFS_ReadConfigRegion(board, REGION_VPD, BYTES_TO_READ, &length, data);
 }
 
+// Reads the vital product data (VPD) of a port, and converts them into a list of entries. Before the call, *length is
+// the size of the buffer; after the call, it is the length of the data.
 RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
 {
     const int board = RizGetBoardNumber(&port);
@@ -228,6 +229,7 @@ RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
     if (rawLength > *length)
         return RM_STATUS_ERROR_MORE_DATA;
     std::copy_n(raw, rawLength, buffer);
-    const uint32_t capacity = std::exchange(*length, rawLength);
-    return convertVpd(buffer, *length, capacity);
+    const uint32_t capacity = *length;
+    *length = rawLength;
+    return convertVpd(buffer, *length, capacity);  // also updates *length
 }

@@ -9,6 +9,7 @@
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 
+// Reads the product data (VPD) that the driver reports. The last parameter, the size of the record, is not used.
 int TVXKDLGetVPD(int board, void* record, uint32_t)
 {
     return GetVPDInfo(board, static_cast<KdlVpdInfo*>(record));
@@ -18,6 +19,7 @@ int HexToInt(char digit)
 {
     if (digit <= '9')
         return digit - '0';
+    // In ASCII, the small letters follow after 'Z'.
     return digit > 'Z' ? digit - 'a' + 10 : digit - 'A' + 10;
 }
 
@@ -30,7 +32,9 @@ static uint8_t parseHexByte(std::string_view text)
     return value;
 }
 
-// Returns 0 if the text contains this type with this value, otherwise 1.
+// Checks whether an adapter accepts a type of program. The text comes from the product data of the adapter, for example
+// "T2:0X01,0X05 T3:0X07": type 2 with the values 1 and 5, and type 3 with the value 7. Returns 0 if the text contains
+// this type with this value, otherwise 1.
 int checkVPDProgType(const char* programTypes, uint8_t type, uint8_t value)
 {
     constexpr int CONTAINED = 0, NOT_CONTAINED = 1;

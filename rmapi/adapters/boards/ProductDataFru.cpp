@@ -9,6 +9,8 @@
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 
+// Converts the product data of a field-replaceable unit (FRU) into a list of entries. Each entry has a key, a length
+// and a text.
 RM_STATUS convertFruImage(const uint8_t (&image)[RM_VPD_SIZE], uint8_t* buffer, uint32_t* length)
 {
     if (*length < RM_FRU_VPD_SIZE)

@@ -28,6 +28,7 @@ int readSysfsNode(const char* path, char* text, int size)
     return 1;
 }
 
+// Parses the name of a port from sysfs, such as "0x10000002d0f00001". Returns 0, or 1 if the text is not a valid name.
 int strWwn2HbaName(HBA_NAME* name, const char* text)
 {
     constexpr size_t LENGTH_LIMIT = 24;  // the text must be shorter than this

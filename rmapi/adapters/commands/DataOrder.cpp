@@ -6,6 +6,7 @@
 #include "common/Bytes.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 
+// Reverses the bytes of each 32-bit word, and returns the number of words.
 int SwapDataBlock(void* destination, const void* source, uint32_t size)
 {
     constexpr size_t WORD = sizeof(uint32_t);

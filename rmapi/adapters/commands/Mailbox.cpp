@@ -77,10 +77,11 @@ int sendExtendedMailbox(int board, Sli4Mailbox& mailbox, uint32_t retries)
     return result;
 }
 
-void copyPiece(const Copy& piece, const void* from, void* to)
+void copyPiece(const Copy& piece, const void* source, void* destination)
 {
     if (piece.size)
-        memcpy(static_cast<uint8_t*>(to) + piece.to, static_cast<const uint8_t*>(from) + piece.from, piece.size);
+        memcpy(static_cast<uint8_t*>(destination) + piece.to, static_cast<const uint8_t*>(source) + piece.from,
+               piece.size);
 }
 
 // Sends a command, and copies the reply to out. The record contains the data of the command. The members command.sent
@@ -88,8 +89,8 @@ void copyPiece(const Copy& piece, const void* from, void* to)
 // name, a failure on an SLI-4 adapter is traced under this name.
 int sendCommand(int board, const Command& command, const void* record, void* out, const char* function = nullptr)
 {
-    // The commands with the form Either read counters. Those with the form Sli4Only read the configuration or the
-    // topology.
+    // Commands with the form Either are sent in an extended mailbox if the adapter supports it. They read counters.
+    // Commands with the form Sli4Only need an SLI-4 adapter. They read the configuration or the topology.
     constexpr uint32_t COUNTER_RETRIES = 10, CONFIG_RETRIES = 1;
     const bool extended = command.form != Plain && RizIsSli4(board);
     if (command.form == Sli4Only && !extended)
@@ -258,6 +259,7 @@ int sendRepeatedCommand(int board, const RepeatedCommand& command, SliMailbox& m
     return result;
 }
 
+// Returns the status code for a MailboxStatus, or otherStatus if `status` is any other number.
 RM_STATUS convertMailboxStatus(int status, RM_STATUS otherStatus)
 {
     switch (status) {
@@ -282,6 +284,8 @@ RM_STATUS getReasonForMissingReply()
     return reasonForMissingReply;
 }
 
+// Stores why the adapter did not reply to a command, for getReasonForMissingReply(). If the adapter did reply, stores
+// RM_STATUS_OK, even if the adapter has refused the command.
 void recordCommandResult(int result, uint16_t mailboxStatus)
 {
     const bool hasReplied = result == KDL_OK || result == KDL_NOT_SUPPORTED || mailboxStatus != 0;
@@ -299,6 +303,7 @@ void recordCommandResult(int result, uint16_t mailboxStatus)
 
 // ---- Rings, links, configuration
 
+// Reads the non-volatile (NV) parameters of a port, and returns word 1 of the reply.
 int ReadNvparms(int board, uint32_t* out)
 {
     return readRecord(board, READ_NVPARMS, out);
@@ -309,6 +314,7 @@ int InitLink(int board, const uint8_t* record)
     return sendRecord(board, INIT_LINK, record);
 }
 
+// Takes the link down. The second parameter is not used.
 int DownLink(int board, const void*)
 {
     return sendRecord(board, DOWN_LINK);
@@ -319,7 +325,7 @@ int ConfigLink(int board, const uint32_t* record)
     return sendRecord(board, CONFIG_LINK, record);
 }
 
-// The meaning of this record is not known.
+// Reads a record that contains the settings from ConfigLink(). The meaning of its other bytes is not known.
 int PartSlim(int board, uint8_t out[40])
 {
     return readRecord(board, PART_SLIM, out);
@@ -335,6 +341,7 @@ int ConfigRing(int board, const uint8_t* record)
     return sendRecord(board, CONFIG_RING, ring);
 }
 
+// A ring is a queue of commands between the driver and the adapter. The second parameter is not used.
 int ResetRing(int board, const void*)
 {
     return sendRecord(board, RESET_RING);
@@ -345,26 +352,29 @@ int ReadConfig(int board, uint8_t out[44])
     return readRecord(board, READ_CONFIG, out);
 }
 
+// Reads the settings of a ring, which ConfigRing() writes.
 int ReadRconfig(int board, uint8_t out[48])
 {
     return readRecord(board, READ_RCONFIG, out);
 }
 
+// Reads a record that begins with the number of exchanges (XRI).
 int ReadXri(int board, uint8_t out[32])
 {
     return readRecord(board, READ_XRI, out);
 }
 
+// Reads the whole configuration of a port. Fails if this configuration does not contain a forced link speed.
 int ReadForcedLinkSpeed(int board, uint8_t out[252])
 {
-    constexpr size_t FORCED_SPEED = 22;
+    constexpr size_t FORCED_SPEED = 22;  // offset in the configuration
     if (const int failed = sendCommand(board, READ_CONFIG4, nullptr, out, __func__))
         return failed;
     // The field is 0 if the port has no forced link speed.
     return loadLe<uint16_t>(out + FORCED_SPEED) ? 0 : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
-// Like ReadConfig(), for SLI-4 adapters.
+// Reads the configuration of a port, like ReadConfig(), but only for SLI-4 adapters.
 int ReadConfig4(int board, uint8_t out[252])
 {
     return sendCommand(board, READ_CONFIG4, nullptr, out, __func__);
@@ -380,6 +390,7 @@ int ReadTopology(int board, uint8_t out[52])
 
 // ---- Counters
 
+// Reads the counters of a port, for example the number of exchanges. If `clear` is not 0, also resets them.
 int ReadStatus(int board, uint8_t out[48], int clear)
 {
     const uint32_t flag = clear != 0;
@@ -393,10 +404,11 @@ int ReadLinkStatus(int board, uint8_t out[92])
 
 int ResetPortStatistics(int board)
 {
-    if (RizIsSli4(board)) {
+    if (RizIsSli4(board)) {  // older adapters cannot reset the counters of the link
         if (const int failed = sendRecord(board, RESET_LINK_STATUS))
             return failed;
     }
+    // The command that reads the other counters also resets them. The values are not needed.
     constexpr int RESET_COUNTERS = 1;
     uint8_t counters[48];
     return ReadStatus(board, counters, RESET_COUNTERS);
@@ -404,6 +416,7 @@ int ResetPortStatistics(int board)
 
 // ---- Revision
 
+// Reads the revisions of the firmware and of the chip.
 int ReadRev(int board, SliMailbox* mailbox, int sli3Form)
 {
     constexpr uint32_t DETAILED = 1u << 31;
@@ -415,7 +428,7 @@ int ReadRev(int board, SliMailbox* mailbox, int sli3Form)
     return sendMailboxAndRecordFailure(board, *mailbox, SIZE) ? MBX_READ_FAILED : 0;
 }
 
-// Like ReadRev(), for SLI-4 adapters.
+// Reads the revisions of the firmware and of the chip of an SLI-4 adapter. The last parameter is not used.
 int ReadRev4(int board, Sli4Mailbox* mailbox, int)
 {
     constexpr uint32_t RETRIES = 10;
@@ -468,6 +481,7 @@ int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, 
     return sendMailboxAndRecordFailure(board, mailbox, OUT_SIZE);
 }
 
+// Deletes a program from the flash. If the adapter is running this program, it continues until the next restart.
 int DeleteLoadEntry(int board, const uint8_t programId[8])
 {
     return sendRecord(board, DELETE_LOAD_ENTRY, programId);
@@ -487,11 +501,14 @@ int WriteUla(int board, const uint32_t in[2])
     return sendRecord(board, WRITE_ULA, in);
 }
 
+// Reads whether the adapter needs a reset before it runs new firmware. This is a second name of the function in
+// ObjectStore.h.
 RM_STATUS GetResetNeededStatus_V0(int board, uint8_t record[4])
 {
     return SLI_CFG_GetResetNeededStatus_V0(board, record);
 }
 
+// Like GetResetNeededStatus_V0(), but also reads whether other changes are waiting for the reset.
 RM_STATUS GetResetNeededStatus_V1(int board, uint8_t record[4])
 {
     return SLI_CFG_GetResetNeededStatus_V1(board, record);

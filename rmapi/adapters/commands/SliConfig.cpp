@@ -205,6 +205,7 @@ RM_STATUS SC_PerformCommonSetBootConfig(int board, uint32_t setting)
     return exchange.issue(board);
 }
 
+// Reads texts about the boot code: the versions of its parts, and the name of the IPL file.
 RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int board, ControllerBootAttributes* record)
 {
     if (!record)
@@ -226,6 +227,7 @@ RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int board, ControllerBootAttribu
 
 // ---- Identity of an adapter
 
+// Reads the id of the adapter's flash chip.
 RM_STATUS SLI_CFG_GetFlashPart(int board, uint32_t* id)
 {
     constexpr size_t FLASH_PART = 70;  // offset in the response
@@ -238,6 +240,7 @@ RM_STATUS SLI_CFG_GetFlashPart(int board, uint32_t* id)
     return status;
 }
 
+// Reads the OEM indicator, a flag of the adapter.
 RM_STATUS SC_GetOEMIndicator(int board, bool& isSet)
 {
     constexpr size_t INDICATOR = 8;  // offset in the response
@@ -251,6 +254,7 @@ RM_STATUS SC_GetOEMIndicator(int board, bool& isSet)
     return status;
 }
 
+// Returns 1 if the OEM indicator of the adapter is set. Returns 0 if it is not set or cannot be read.
 int SLI_CFG_GetOEMIndicator(int board)
 {
     bool isSet = false;
@@ -275,6 +279,7 @@ int SLI_CFG_GetPortNumber(int board)
     return loadLe<int32_t>(exchange.payload() + PORT_NUMBER);
 }
 
+// Reads one character for each port of the adapter. If linkType is not 0, reads one character for each link instead.
 RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
 {
     if (!names)
@@ -319,6 +324,7 @@ RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config)
 
 // ---- Vital product data
 
+// Sends a command that reads the vital product data (VPD), and copies the response.
 static RM_STATUS readVpd(int board, Exchange& exchange, uint8_t* data, uint32_t capacity, uint32_t* length)
 {
     constexpr uint32_t VPD_SIZE = 1024;
@@ -331,13 +337,14 @@ static RM_STATUS readVpd(int board, Exchange& exchange, uint8_t* data, uint32_t 
         *length = 0;
     if (status)
         return status;
-    if (exchange.responseLength() < exchange.fullResponseLength())
+    if (exchange.responseLength() < exchange.fullResponseLength())  // the adapter has more data than VPD_SIZE
         return RM_STATUS_ERROR_SMALL_BUFFER;
     memcpy(data, exchange.payload(), VPD_SIZE);
     *length = std::min(exchange.responseLength(), VPD_SIZE);
     return RM_STATUS_OK;
 }
 
+// Reads the vital product data (VPD) with version 0 of the command.
 RM_STATUS SC_GetVPD_V0(int board, uint8_t* data, uint32_t capacity, uint32_t* length)
 {
     Exchange exchange(GET_VPD_V0);
@@ -345,17 +352,20 @@ RM_STATUS SC_GetVPD_V0(int board, uint8_t* data, uint32_t capacity, uint32_t* le
     return readVpd(board, exchange, data, capacity, length);
 }
 
+// Reads the vital product data (VPD) of a PCI function with version 1 of the command.
 RM_STATUS SC_GetVPD_V1(int board, uint8_t function, uint8_t* data, uint32_t capacity, uint32_t* length)
 {
     Exchange exchange(GET_VPD_V1);
-    exchange.header()[3] = function;
+    constexpr size_t FUNCTION = 3;  // offset in the header
+    exchange.header()[FUNCTION] = function;
     return readVpd(board, exchange, data, capacity, length);
 }
 
 RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length)
 {
     constexpr uint32_t EEPROM_SIZE = 1536;
-    constexpr uint32_t CHUNK = 128;
+    constexpr uint32_t CHUNK = 128;    // bytes that one command reads
+    constexpr size_t CHUNK_START = 4;  // offset in the payload, which begins with the length of the chunk
     if (!data || !length)
         return RM_STATUS_ERROR_INVALID_ARG;
 
@@ -363,14 +373,14 @@ RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length)
     while (offset < EEPROM_SIZE) {
         Exchange exchange(READ_FRU);
         storeLe(exchange.payload(), CHUNK);
-        storeLe(exchange.payload() + 4, offset);
+        storeLe(exchange.payload() + CHUNK_START, offset);
         const RM_STATUS status = exchange.issue(board);
         if (exchange.kdlStatus() == KDL_NOT_SUPPORTED)
             return RM_STATUS_ERROR_NOT_SUPPORTED;
         if (status)
             return status;
         const uint32_t received = std::min(exchange.responseLength(), CHUNK);
-        if (received == 0)
+        if (received == 0)  // the adapter has no more data
             break;
         if (*length < offset + received) {
             trace(TRACE_ADAPTER, "[SC_GetFRUVPD]Insufficient VPD Buffer Length");
@@ -385,9 +395,9 @@ RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length)
 
 // ---- Features
 
-// Sets a feature. `length` is the length of its parameters. requestLength is the length that the header of the request
-// contains. For most features, requestLength also includes the two words before the parameters: it is 8 bytes larger
-// than `length`. For the others, the two lengths are equal.
+// Sets a feature. The request contains the number of the feature, then `length`, and then the parameters. `length` is
+// the length of the parameters. requestLength is written to the header of the request. Most features expect there the
+// length of all three parts, and others only the length of the parameters.
 static RM_STATUS setFeature(int board, uint32_t requestLength, uint32_t feature, uint32_t length,
                             const void* parameters)
 {
@@ -419,11 +429,14 @@ RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int board, uint32_t feature, uint32_
 
 // ---- Profile
 
+// Reads the profile of a port, which is a list of descriptors. Before the call, *count is the capacity of the list;
+// after the call, it is the number of descriptors that the port has.
 RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second, uint8_t third,
                                        ProfileDescriptor* descriptors, uint32_t* count)
 {
     if (!descriptors || !count || *count == 0)
         return RM_STATUS_ERROR_INVALID_ARG;
+    // The response consists of a header, the number of descriptors, and the descriptors.
     const size_t area = ConfigMailbox::HEADER_SIZE + sizeof(uint32_t) + size_t{*count} * sizeof(ProfileDescriptor);
     ConfigRequest request = GET_PROFILE.request;
     request.areaSize = static_cast<uint32_t>(std::min(area, ConfigMailbox::MAX_AREA_SIZE));
@@ -446,6 +459,7 @@ RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second,
     return isComplete ? RM_STATUS_OK : RM_STATUS_ERROR_MORE_DATA;
 }
 
+// Writes descriptors to the profile of a port. The two parameters without a name are not used.
 RM_STATUS SC_CommonSetProfileConfig_V0(int board, uint8_t, uint8_t, const ProfileDescriptor* descriptors,
                                        uint32_t count)
 {
@@ -466,6 +480,7 @@ RM_STATUS SC_CommonSetProfileConfig_V0(int board, uint8_t, uint8_t, const Profil
 
 // ---- The link
 
+// Reads the error registers of forward error correction (FEC). If `clear` is not 0, also resets them.
 RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear)
 {
     constexpr size_t REGISTERS_SIZE = 144;
@@ -492,6 +507,8 @@ RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state)
     return exchange.insertPortNumberAndSend(board, exchange.payload()[2], FIBRE_CHANNEL_LINK);
 }
 
+// Changes or reads the settings for the D_Port test of a link. With the mode DPORT_MODE_SET_DYNAMIC, *dynamic is the
+// new setting. With DPORT_MODE_QUERY, *dynamic receives the setting.
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic)
 {
     constexpr uint8_t MODE_MASK = 7, DYNAMIC = 0x10;
@@ -502,7 +519,9 @@ RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* 
     exchange.payload()[0] = static_cast<uint8_t>((mode & MODE_MASK) << 1 | (enable != 0));
     if (mode == DPORT_MODE_SET_DYNAMIC && *dynamic)
         exchange.payload()[0] |= DYNAMIC;
-    const RM_STATUS status = exchange.insertPortNumberAndSend(board, exchange.payload()[4], FIBRE_CHANNEL_LINK);
+    constexpr size_t PORT_NUMBER = 4;  // offset in the payload
+    const RM_STATUS status =
+        exchange.insertPortNumberAndSend(board, exchange.payload()[PORT_NUMBER], FIBRE_CHANNEL_LINK);
     if (mode == DPORT_MODE_QUERY) {
         // After a failure the buffer may still contain the request instead of a response.
         constexpr uint8_t IS_VALID = 1, IS_DYNAMIC = 2;
@@ -513,6 +532,7 @@ RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* 
     return status;
 }
 
+// Reads the results of the D_Port test, which tests the link between a port and its switch.
 RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* results)
 {
     constexpr size_t PHASES = 16;  // offset of the phases in the response

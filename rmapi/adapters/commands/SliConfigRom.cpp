@@ -44,13 +44,14 @@ private:
 
 }  // namespace
 
+// Reads whether the host can see the expansion ROM (XROM), and whether this setting is fixed.
 RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed)
 {
     if (!enabled || !fixed)
         return RM_STATUS_ERROR_INVALID_ARG;
     Profile profile;
     RM_STATUS status = profile.read(board);
-    // The first call reads only two descriptors, and the second call reads all.
+    // The first call reads only two descriptors. If none of them contains the setting, the second call reads all.
     if (status == RM_STATUS_ERROR_MORE_DATA && !profile.findPciFunction())
         status = profile.read(board);
     const ProfileDescriptor* function = profile.findPciFunction();
@@ -64,6 +65,7 @@ RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed)
     return state == ROM_ON || state == ROM_OFF ? RM_STATUS_OK : RM_STATUS_ERROR_STATE_VALUE;
 }
 
+// Makes the expansion ROM (XROM) visible to the host, or hides it.
 RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable)
 {
     Profile profile;

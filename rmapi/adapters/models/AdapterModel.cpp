@@ -41,7 +41,7 @@ int hasSubsystem(uint16_t, uint16_t, uint16_t subsystem, uint16_t subsystemVendo
 // Returns the texts for adapters whose exact model is not known.
 constexpr ModelTexts makeGeneralTexts(const char* baseModel, const char* description)
 {
-    return {baseModel, description, description, baseModel};
+    return {.model = baseModel, .familyDesc = description, .modelDesc = description, .baseModel = baseModel};
 }
 
 #include "rmapi/adapters/models/ModelsBrondel.inc"
@@ -58,16 +58,17 @@ constexpr uint8_t NOT_FOUND = 1;
 
 }  // namespace
 
+// Returns true if the caller has set all ids, and if the size of each text buffer is large enough.
 static bool isComplete(const AdapterModelDesc& desc)
 {
-    constexpr uint32_t MIN_SIZE = sizeof desc.model;
+    constexpr uint32_t MIN_SIZE = sizeof desc.model;  // all four buffers have the same size
     return desc.modelSize >= MIN_SIZE && desc.familyDescSize >= MIN_SIZE && desc.modelDescSize >= MIN_SIZE &&
            desc.baseModelSize >= MIN_SIZE && desc.deviceId && desc.vendorId && desc.subDeviceId && desc.subVendorId;
 }
 
-// familyVendor is the PCI vendor id of the adapters of this family. The last row of a family has no additional
-// condition, and also matches adapters with another vendor id.
-static bool matches(const ModelRow& row, uint32_t familyVendor, const AdapterModelDesc& desc)
+// Returns true if the texts of the row belong to this adapter. familyVendor is the PCI vendor id of the adapters of
+// this family. A row without an additional condition also accepts adapters with another vendor id.
+static bool describesAdapter(const ModelRow& row, uint32_t familyVendor, const AdapterModelDesc& desc)
 {
     if ((row.device != ANY && row.device != desc.deviceId) || (row.hasTwoPorts && !desc.dualPort))
         return false;
@@ -92,7 +93,7 @@ static uint8_t fillModelTexts(AdapterModelDesc* desc)
         return NOT_FOUND;
     // There is always a matching row, because the last row matches all adapters of the family.
     const ModelTexts& texts =
-        std::ranges::find_if(ROWS, [&](const ModelRow& row) { return matches(row, VENDOR, *desc); })->texts;
+        std::ranges::find_if(ROWS, [&](const ModelRow& row) { return describesAdapter(row, VENDOR, *desc); })->texts;
     copyText(desc->model, texts.model);
     copyText(desc->familyDesc, texts.familyDesc);
     copyText(desc->modelDesc, texts.modelDesc);

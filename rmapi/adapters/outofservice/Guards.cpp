@@ -9,6 +9,7 @@ void PortGuard::markAsOutOfService()
     addPortMarks(m_board, m_mark);
 }
 
+// After this call, end() does nothing. If this guard has marked the port as out of service, the mark is cleared.
 void PortGuard::dismiss()
 {
     if (disableEnd() && m_hasMarked)
@@ -29,6 +30,7 @@ static RM_STATUS convertKdlResult(int kdlResult)
 
 // ---- Dump environment
 
+// Puts the adapter into a mode (KDL_ENV_*), and returns the mode that the adapter has reached.
 int DumpEnvironment::enter(uint32_t mode)
 {
     markAsOutOfService();
@@ -57,6 +59,7 @@ int ExclusiveAccess::enter()
         disableEnd();  // the adapter was not taken away from the driver, so end() must not return it
         return KDL_NOT_SUPPORTED;
     }
+    // Mark the port before the change. If this process is killed, the next holder of the port sees the mark.
     markAsOutOfService();
     return SetBrdEnv(m_board, KDL_BOARD_EXCLUSIVE);
 }
@@ -102,7 +105,8 @@ RM_STATUS LinkDiagnosticState::enter()
     markAsOutOfService();
     const RM_STATUS status = SC_Perform_FcoeSetLinkDiagState(m_board, ENTER);
     // A command that reports a failure may still have changed the state. So the port must leave the state at once.
-    // After that, end() must do nothing, because it could also reset the port.
+    // After that, end() must do nothing, because it could also reset the port. disableEnd() ensures this, and
+    // returns false if end() was already disabled.
     if (status != RM_STATUS_OK && disableEnd()) {
         m_leaveResult = clearOutOfServiceMarkOnSuccess(SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE));
         if (!RizIsSli4(m_board))
@@ -117,6 +121,7 @@ RM_STATUS LinkDiagnosticState::end(bool resetAnyway)
         return RM_STATUS_OK;  // end() has already done its work, or must do nothing
     m_leaveResult = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
     const bool needsReset = m_leaveResult != RM_STATUS_OK || resetAnyway;
+    // Without a reset, the port is already back in service.
     return clearOutOfServiceMarkOnSuccess(needsReset ? convertKdlResult(resetPort(m_board)) : RM_STATUS_OK);
 }
 
@@ -127,7 +132,7 @@ int FirmwareLogPause::enter(KdlFwLogConfig& config)
     config = {.action = KDL_FW_LOG_STOP};
     const int result = KDL_FwLogConfig(m_board, &config);
     if (result == KDL_OK)
-        m_logLevel = config.level;
+        m_logLevel = config.level;  // end() restores this level
     return result;
 }
 

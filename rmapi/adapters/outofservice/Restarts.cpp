@@ -9,6 +9,8 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/flash/HalfWritten.h"
 
+// Returns true if the adapter may restart. If its firmware is half-written, writes a message to the system log and
+// returns false.
 bool approveRestart(int board)
 {
     const uint8_t parts = findHalfWrittenParts(board);
@@ -24,6 +26,7 @@ bool approveRestart(int board)
     return false;
 }
 
+// Returns KDL_NOT_SUPPORTED if the adapter must not restart. The kind of the reset is a value KDL_RESET_*.
 int resetPort(int board, uint32_t kind)
 {
     return approveRestart(board) ? KDL_ResetAdapter(board, kind) : KDL_NOT_SUPPORTED;

@@ -29,7 +29,7 @@ ProcessWide<Work, AfterFork::Keep> gWork;
 // because the thread cannot continue its work before the signal handler returns.
 thread_local int gCountOfThisThread;
 
-Work& getWork()
+Work& getUninterruptedWork()
 {
     return gWork.get();
 }
@@ -53,10 +53,10 @@ UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
     // exit() calls the registered functions in reverse order. This function is registered when the first work begins.
     // So exit() waits for the work before it destroys the objects that the work needs.
     [[maybe_unused]] static const int isRegistered = atexit(forbidNewWorkAndWait);
-    Work& work = getWork();
+    Work& work = getUninterruptedWork();
     const std::lock_guard lock(work.mutex);
-    if (work.process.exchange(getForkGeneration()) !=
-        getForkGeneration())  // a forked child does not count the work of its parent
+    const unsigned previousProcess = work.process.exchange(getForkGeneration());
+    if (previousProcess != getForkGeneration())  // a forked child does not count the work of its parent
         work.count = 0;
     ++work.count;
     ++gCountOfThisThread;
@@ -66,13 +66,14 @@ UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
 // The work of this object has finished. If it was the last work, the process may end now.
 UncutWork::~UncutWork()
 {
-    Work& work = getWork();
+    Work& work = getUninterruptedWork();
     {
         const std::lock_guard lock(work.mutex);
         --work.count;
         --gCountOfThisThread;
     }
-    work.ended.notify_all();
+    work.ended.notify_all();  // exit() may be waiting for this work
+    // This thread receives the signals again that request a process to end.
     pthread_sigmask(SIG_SETMASK, &m_previousSignalMask, nullptr);
 }
 
@@ -87,19 +88,19 @@ bool UncutWork::waitInterruptibly(const std::function<bool()>& wait) const
 // Returns whether work that must not be interrupted can begin now.
 bool UncutWork::canBegin()
 {
-    return !getWork().isEnding;
+    return !getUninterruptedWork().isEnding;
 }
 
 // Called before the process or the library ends. Work that has already begun may continue.
 void UncutWork::forbidNewWork()
 {
-    getWork().isEnding = true;
+    getUninterruptedWork().isEnding = true;
 }
 
 void UncutWork::forbidNewWorkAndWait()
 {
     forbidNewWork();
-    Work& work = getWork();
+    Work& work = getUninterruptedWork();
     if (work.process != getForkGeneration())  // no work has begun in this process
         return;
     std::unique_lock lock(work.mutex);
@@ -107,12 +108,13 @@ void UncutWork::forbidNewWorkAndWait()
     work.ended.wait(lock, [&] { return work.count <= gCountOfThisThread; });
 }
 
-// Called when the library starts again.
+// Called when the library starts again. Then work that must not be interrupted may begin again.
 void UncutWork::allowNewWork()
 {
-    getWork().isEnding = false;
+    getUninterruptedWork().isEnding = false;
 }
 
+// Called in a forked child. The child must not wait for the work of its parent process.
 void UncutWork::discardAfterFork()
 {
     gWork.discardAfterFork();

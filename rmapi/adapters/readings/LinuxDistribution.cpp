@@ -102,12 +102,13 @@ int GetLinuxDistribution(char* text, uint32_t size)
         const std::string description = release->empty() ? "" : file.describe(*release);
         if (description.size() <= file.maxLength)
             snprintf(text, size, "%s", description.c_str());
-        return release->empty();  // 0 means success
+        return release->empty();  // 0 means success. An empty or unreadable file is a failure.
     }
     snprintf(text, size, "%s", "");
     return 1;
 }
 
+// Describes the operating system: its name, the distribution, the type of the machine, and the release of the kernel.
 uint32_t CRM_GetOsVersionStr(char* text, uint32_t size)
 {
     constexpr uint32_t OS_TYPE_LINUX = 0x40000;
@@ -125,7 +126,7 @@ uint32_t CRM_GetOsVersionStr(char* text, uint32_t size)
         char distribution[256] = "";
         if (GetLinuxDistribution(distribution, sizeof distribution) == 0)
             append(distribution);
-        if (append(kernel.machine))
+        if (append(kernel.machine))  // without the type of the machine, the release is left out, too
             append(kernel.release);
     }
     if (size > 0) {

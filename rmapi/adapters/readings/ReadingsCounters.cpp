@@ -54,6 +54,7 @@ static void readStatistics(int board, AddlHbaStatistics& record)
     record.linkTransitions = link.transitions;
 }
 
+// Reads additional counters, which the HBA API does not have. If semaphoreHeld is 1, the caller already holds the port.
 RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaStatistics* record, int semaphoreHeld)
 {
     const int board = RizGetBoardNumber(port);
@@ -74,6 +75,7 @@ RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaS
 // Values for the last parameter of SC_CommonGetFECErrRegs().
 static constexpr int KEEP_REGISTERS = 0, CLEAR_REGISTERS = 1;
 
+// Reads the error registers of forward error correction (FEC), and does not reset them.
 RM_STATUS RizGetFECRegisters(HBA_NAME port, uint8_t registers[144])
 {
     const int board = RizGetBoardNumber(&port);

@@ -59,7 +59,8 @@ static bool readFirmwareRevisions(int board, AddlHbaAttributes& record)
     if (ReadRev(board, &reply, DEFAULT_FORM) != 0)
         return false;
     const uint32_t program = reply.word(REV_PROGRAM);
-    // Without valid revisions, the text contains only the id of the program.
+    // Without valid revisions, the text contains only the id of the program, as a whole number and split into its
+    // parts.
     if (!(reply.bytes[REV_VALID] & REV_VALID_PROGRAMS)) {
         snprintf(record.smFirmwareText, sizeof record.smFirmwareText, "%08X (%d.%d%d%c%d)", program, program >> 24,
                  program >> 20 & 0xF, program >> 16 & 0xF, program >> 8 & 0xFF, program & 0xFF);
@@ -80,6 +81,7 @@ static bool readSli3Revision(int board, AddlHbaAttributes& record)
     SliMailbox reply{};
     bool isSupported;
     trace(TRACE_WHILE_HOLDING_PORT, "getAddlHbaAttributes: calling ReadRev (version SLI3): ");
+    // checkCommandSupport() calls sendCommand(), and finds out whether the firmware supports the command.
     const auto sendCommand = [&] { return RM_STATUS(ReadRev(board, &reply, SLI3_FORM)); };
     if (checkCommandSupport(isSupported, sendCommand) != RM_STATUS_OK)
         return false;
@@ -120,7 +122,8 @@ static bool readBootBiosStateAndVersion(int board, AddlHbaAttributes& record)
     if (ReadWakeupParms(board, &wakeup) != 0)
         return false;
 
-    // Find the image that the wake-up record names. The first word of an id is enough to identify a boot BIOS.
+    // The wake-up record contains the ids of the programs that the adapter loads when it starts. Find the image of its
+    // boot BIOS. The first word of an id is enough to identify a boot BIOS.
     const bool hasRom = HasExpansionRom(AdapterFamily(board)) == HAS_EXPANSION_ROM;
     const uint32_t program = (hasRom ? wakeup.expansionRom : wakeup.bootBios).words[0];
     BootBiosImage* end = images.images + images.enabledCount + images.disabledCount;
@@ -134,6 +137,7 @@ static bool readBootBiosStateAndVersion(int board, AddlHbaAttributes& record)
     return true;
 }
 
+// Reads additional attributes of an SLI-3 adapter, which the HBA API does not have.
 RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributes* record, const void*)
 {
     const int board = RizGetBoardNumber(port);
@@ -152,6 +156,7 @@ RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaA
 
 // ---- SLI-4 adapters
 
+// An SLI-4 adapter has two processors, "SP" and "ULP". Reads the names and the revisions of their firmware.
 static bool readRevisionsSLI4(int board, AddlHbaAttributesSLI4& record)
 {
     enum { SP_REVISION = 8, SP_NAME = 9, ULP_REVISION = 13, ULP_NAME = 14 };  // 32-bit words of the reply
@@ -187,6 +192,7 @@ static void readIeeeAddressAndVersionsSLI4(int board, AddlHbaAttributesSLI4& rec
     record.hasFirmwareVersions = true;
 }
 
+// Reads additional attributes of an SLI-4 adapter, which the HBA API does not have.
 RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributesSLI4* record, const void*,
                                    int functionType)
 {

@@ -37,8 +37,8 @@ RM_STATUS readPortKindAndRefreshAttributes(const HBA_NAME& port, uint32_t group,
 
 RM_STATUS readDriverVersion(const HBA_NAME& port, std::string& version)
 {
-    // Ignore a failure: `kind` then comes from the capabilities that could be read. For a NIC or iSCSI function, this
-    // call also refreshes the attributes, which include the version of the driver.
+    // This call also refreshes the attributes of a NIC or iSCSI function, which include the version of the driver. It
+    // determines the kind of the port even if it reports a failure. So the status is ignored.
     PortKind kind;
     readPortKindAndRefreshAttributes(port, CNA_GROUP_ALL, kind);
     if (isNicOrIscsi(kind)) {
@@ -58,6 +58,7 @@ RM_STATUS readDriverVersion(const HBA_NAME& port, std::string& version)
 
 // ---- State of the link
 
+// Reads the state of the link (KDL_LINK_*).
 RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState)
 {
     KdlLinkInfo info{};
@@ -70,6 +71,7 @@ RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState)
     return RM_STATUS_OK;
 }
 
+// Converts a result of the driver library. Returns otherStatus if there is no special status code for the result.
 RM_STATUS convertLinkSettingStatus(int kdlStatus, RM_STATUS otherStatus)
 {
     constexpr int BAD_BOARD = 3, BAD_STATE = 4;
@@ -87,6 +89,7 @@ RM_STATUS convertLinkSettingStatus(int kdlStatus, RM_STATUS otherStatus)
     }
 }
 
+// Reads the setting that keeps the link down after a restart.
 RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* staysDown)
 {
     uint16_t setting = 0;
@@ -98,13 +101,11 @@ RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* staysDown)
     return convertLinkSettingStatus(failed, RM_STATUS_ERROR);
 }
 
+// Corrects the state that the HBA API reports for a port, if the port is configured to stay down after a restart.
 RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state)
 {
-    // The HBA API does not report whether a port is configured to stay down after a restart. For such a port, this
-    // function replaces the state.
-    //
-    // Some ports do not have this setting. Then the state does not change, and the function returns RM_STATUS_OK or
-    // RM_STATUS_ERROR_NOT_SUPPORTED. The callers treat these two codes in the same way.
+    // Some ports cannot be configured in this way. Then the state does not change, and the function returns
+    // RM_STATUS_OK or RM_STATUS_ERROR_NOT_SUPPORTED. The callers treat these two codes in the same way.
     uint32_t canBeDisabled = 0;
     if (_IntGetHBAFeature(port, FEATURE_PORTDISABLE, &canBeDisabled) != RM_STATUS_OK || canBeDisabled == 0)
         return RM_STATUS_OK;
@@ -144,7 +145,7 @@ RM_STATUS readPortAttributes(const HBA_NAME& port, PortKind kind, HBA_HANDLE& ha
     handle = api.handle();
     if (const RM_STATUS failed = api.readNamed(attributes))
         return failed;
-    if (kind != PortKind::Fcoe)
+    if (kind != PortKind::Fcoe)  // updateFCPortState() does not support converged adapters
         updateFCPortState(port, &attributes.PortState);
     return RM_STATUS_OK;
 }

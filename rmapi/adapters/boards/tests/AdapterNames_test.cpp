@@ -310,7 +310,8 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
         EXPECT_EQ(changeNames(stored), readsRegionThroughDriver ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK);
         sim::removeAllFaults();
 
-        // The adapter does not have region 0. So the library can read only the volatile addresses, and writes them.
+        // The adapter does not have region 0, which contains the addresses in flash. So the library can read only the
+        // volatile addresses, and writes them.
         port.changeSetting("missing-regions", "0");
         EXPECT_EQ(changeNames(VOLATILE), RM_STATUS_OK);
     }

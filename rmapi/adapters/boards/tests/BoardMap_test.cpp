@@ -145,7 +145,7 @@ TEST_F(BoardMapTest, RefreshesStaleDataOfHbaApi)
     EXPECT_EQ(sim::callCount(port->board, "HBA_RefreshInformation"), 2u);
 }
 
-TEST_F(BoardMapTest, ReadsOnceMoreAfterTwoFailures)
+TEST_F(BoardMapTest, RepeatsFailedCallsUntilThirdAttempt)
 {
     // When the map is built, one of these calls fails twice, and succeeds at the third attempt. In the rows with the
     // result OK, the call reports success, but returns no data.
@@ -242,7 +242,7 @@ TEST_F(BoardMapTest, ReleasesPortThatIsHeldDuringStart)
     ASSERT_EQ(acquireHbaSemaphoreByBoardNumber(held->board), RM_STATUS_OK);
 
     // The library ends, and another thread starts it again. At the same time, this thread releases the port. Then the
-    // semaphore of the port must be free, which its value 1 shows.
+    // semaphore of the port must have the value 1. Otherwise nobody could acquire the port any more.
     closeHbaSemaphore();
     std::thread start([] { createHbaSemaphore(); });
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(held->board), RM_STATUS_OK);
@@ -285,7 +285,7 @@ TEST_F(BoardMapTest, DoesNotFindPortByZeroName)
 
 TEST_F(BoardMapTest, IsBuiltOnceAndContainsAtMost256Boards)
 {
-    constexpr int MAX_COUNT = 256, FIRST_INVALID_BOARD = 256, LAST_BOARD = 255;
+    constexpr int MAX_COUNT = 256, TOO_MANY = 300, FIRST_INVALID_BOARD = 256, LAST_BOARD = 255;
 
     // The map already exists, so this call does not change it.
     const int boards = startLocalAdapters();
@@ -298,7 +298,7 @@ TEST_F(BoardMapTest, IsBuiltOnceAndContainsAtMost256Boards)
     EXPECT_EQ(RizBrdNumToHbaApiBrdNum(0), -1);
 
     // The host has more boards than the map can contain.
-    RizInitBoardMap(MAX_COUNT + 44);
+    RizInitBoardMap(TOO_MANY);
     EXPECT_EQ(RizGetDovoveBoardCount(), uint32_t(MAX_COUNT));
     EXPECT_EQ(AdapterFamily(LAST_BOARD), 0u) << "there is no such adapter";
 
@@ -348,8 +348,8 @@ TEST_F(BoardMapTest, FindsAdapterByNodeName)
     EXPECT_EQ(toHbaName(attributes.NodeWWN), node);
     EXPECT_EQ(readSemaphore(wanted->board), 1) << "the port must be released";
 
-    // The semaphores of the ports do not exist any more. So the function must not send commands to any port, and cannot
-    // find the adapter.
+    // The table of semaphores is empty, so no port can be acquired. The function must not send commands to a port that
+    // it has not acquired. So it cannot find the adapter.
     constexpr HBA_HANDLE NO_HANDLE = 0;
     fillSemaphoreTable({});
     EXPECT_EQ(findHbaByWwn(&node, FIND_BY_NODE_NAME), NO_HANDLE);

@@ -153,10 +153,11 @@ TEST_F(FamiliesDetectionTest, FindsSpecialModelsBySubsystemIds)
     }
 }
 
-TEST_F(FamiliesDetectionTest, FindsVariantsByFlag)
+TEST_F(FamiliesDetectionTest, FindsSpecialModelsByFlagOfDriver)
 {
-    // Some families have a variant with the same ids, but with its own family code. The driver marks such an adapter
-    // with a flag. The family of the last row has no variant, so the flag has no effect.
+    // Some special models have the same ids as the original model, but their own family code. The driver marks them
+    // with the flag KDL_BOARD_VARIANT. The family of the last row has no special model, so the flag has no effect.
+    // OTHER is a device id for which the chip determines the family.
     struct Case {
         uint32_t chip;
         uint16_t device;
@@ -194,7 +195,7 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByMemorySize)
     EXPECT_EQ(findFamily(board), 0u);
 }
 
-TEST_F(FamiliesDetectionTest, FindsSomeFamiliesWithoutCommand)
+TEST_F(FamiliesDetectionTest, FindsSomeFamiliesWithoutCommandToAdapter)
 {
     // All device ids that begin with F3 belong to one family.
     sim::Port& board = port(DRAXIL);

@@ -50,9 +50,11 @@ TEST_F(FamiliesPciTest, RejectsUnknownBoardsAndNullPointers)
     constexpr int UNKNOWN_BOARD = 256;
     const int board = port(CASKEL)->board;
     PciIds ids;
-    // ReadHbaPciIds() and GetPciIds() have the same parameters, and all pointers are required. The test passes a null
-    // pointer for the revision. Both functions then return -1. For an unknown board, only ReadHbaPciIds() returns -1:
-    // GetPciIds() returns the status of the inventory.
+    // ReadHbaPciIds() and GetPciIds() have the same parameters, and all pointers are required. If the pointer for the
+    // revision is null, both functions return -1. For an unknown board, ReadHbaPciIds() returns -1, and GetPciIds()
+    // returns the status of the inventory.
+    //
+    // Calls one of the two functions with this board and this pointer.
     const auto read = [&](auto function, int board, uint8_t* revision) {
         return function(board, &ids.device, &ids.vendor, &ids.subsystem, &ids.subsystemVendor, revision,
                         &ids.singleFunction);

@@ -168,7 +168,7 @@ const SubsystemCase SUBSYSTEM_CASES[] = {
 };
 
 // Returns true if SUBSYSTEM_CASES contains these ids for the function with this name.
-bool isExpected(const char* name, uint16_t device, uint16_t subsystem, uint16_t subsystemVendor)
+bool isInSubsystemCases(const char* name, uint16_t device, uint16_t subsystem, uint16_t subsystemVendor)
 {
     return std::ranges::any_of(SUBSYSTEM_CASES, [&](const SubsystemCase& row) {
         return row.name == std::string_view(name) && (row.devices.empty() || std::ranges::count(row.devices, device)) &&
@@ -201,13 +201,13 @@ TEST(Families, RecognizesSpecialModelsBySubsystemIds)
     }
 
     // Call each function with all combinations of these ids. A function must accept only the combinations that the
-    // table lists for this function.
+    // table lists for this function. The vendor of the device is always MAKER.
     for (const uint16_t device : devices)
         for (const uint16_t vendor : vendors)
             for (const uint16_t subsystem : subsystems)
                 for (const SubsystemCase& row : SUBSYSTEM_CASES)
                     ASSERT_EQ(row.predicate(device, MAKER, subsystem, vendor),
-                              isExpected(row.name, device, subsystem, vendor))
+                              isInSubsystemCases(row.name, device, subsystem, vendor))
                         << row.name << std::hex << " device " << device << ", subsystem " << vendor << "/" << subsystem;
 }
 

@@ -38,7 +38,8 @@ protected:
 TEST_F(MailboxCalls, RepeatsCommandOnlyIfMailboxOrDriverIsBusy)
 {
     // Each command fails with the mailbox status of its row. If the mailbox or the driver is busy, IssueMboxWithRetry()
-    // sends the command 16 times, and pauses after each attempt.
+    // sends the command 16 times, and pauses after each attempt. For a busy driver, it returns the result of the driver
+    // library. For a busy mailbox, it returns the mailbox status.
     constexpr int DRIVER_RESULT = 5;  // what the driver library returns for each command
     constexpr uint32_t ONE_ATTEMPT = 1, ALL_ATTEMPTS = 16;
     constexpr milliseconds PAUSE{500};
@@ -97,7 +98,7 @@ TEST_F(MailboxCalls, SucceedsAtSecondAttempt)
 TEST_F(MailboxCalls, RecordsEachFailure)
 {
     // Each function below sends a command, which fails. Then gErrorData must contain the code of this command and its
-    // mailbox status.
+    // mailbox status. The arguments after the board only have to be valid.
     alignas(4) uint8_t record[512] = {};
     const auto words = reinterpret_cast<uint32_t*>(record);
     SliMailbox mailbox;
@@ -216,18 +217,19 @@ TEST_F(MailboxCalls, ReadsConfigurationAndRevisionAndDeletesProgram)
     ASSERT_EQ(ReadRev4(sli4->board, &revision4, 0), SUCCESS);
     EXPECT_STREQ(reinterpret_cast<char*>(revision4.bytes + VERSION), sli4->firmwareVersion);
 
-    // The firmware is deleted from the flash, but it runs until the next restart. Word 7 of the revision contains the
-    // first half of its program id. In simulated adapters, the second half of an id is the position of the program in
-    // the flash, and the firmware is the first program. The second attempt to delete the program must fail, because the
-    // flash does not contain it any more.
+    // The firmware is deleted from the flash, but it runs until the next restart. The id of a program has two words.
+    // Word 7 of the revision is the first word of the firmware's id. In simulated adapters, the second word is the
+    // position of the program in the flash.
     constexpr size_t FIRMWARE = 7;
-    constexpr uint32_t FIRST_PROGRAM = 1;
-    const uint32_t programId[2] = {revision.word(FIRMWARE), FIRST_PROGRAM};
-    EXPECT_NE(programId[0], 0u);
-    EXPECT_EQ(DeleteLoadEntry(sli3->board, reinterpret_cast<const uint8_t*>(programId)), SUCCESS);
+    constexpr uint32_t FIRST_POSITION = 1;
+    const uint32_t firmwareId[2] = {revision.word(FIRMWARE), FIRST_POSITION};
+    EXPECT_NE(firmwareId[0], 0u);
+    EXPECT_EQ(DeleteLoadEntry(sli3->board, reinterpret_cast<const uint8_t*>(firmwareId)), SUCCESS);
     ASSERT_EQ(ReadRev(sli3->board, &revision, SLI3_FORM), SUCCESS);
-    EXPECT_EQ(revision.word(FIRMWARE), programId[0]) << "the firmware must still run";
-    EXPECT_NE(DeleteLoadEntry(sli3->board, reinterpret_cast<const uint8_t*>(programId)), SUCCESS)
+    EXPECT_EQ(revision.word(FIRMWARE), firmwareId[0]) << "the firmware must still run";
+
+    // It cannot be deleted again.
+    EXPECT_NE(DeleteLoadEntry(sli3->board, reinterpret_cast<const uint8_t*>(firmwareId)), SUCCESS)
         << "the flash must not contain the firmware any more";
 }
 
@@ -312,7 +314,7 @@ TEST_F(MailboxCalls, ReadsMemoryInWholeWords)
 
     // The test requests two words. Their address is not a multiple of 4, so it is rounded down. The third word of the
     // buffer must not change.
-    uint32_t words[59] = {0, 0, UNCHANGED};
+    uint32_t words[59] = {0, 0, UNCHANGED};  // also large enough for the limit below
     EXPECT_EQ(DumpMemory(sli3->board, words, ADDRESS + 3, 2), SUCCESS);
     EXPECT_EQ(Words(words, words + 3), (Words{content[0], content[1], UNCHANGED}));
 

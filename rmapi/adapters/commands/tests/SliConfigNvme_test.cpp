@@ -10,8 +10,9 @@ TEST_F(NvmeBootTest, ReportsSupportIfAdapterRequestsMoreData)
     // CRM_QueryNVMeBootParamSupport() sends an empty record to the adapter. An adapter that can store parameters for
     // booting from NVMe accepts the record, or requests more data. All other replies mean that the adapter cannot store
     // parameters.
-    constexpr int SET_FEATURES = 0x1BF;  // the high byte is the subsystem, the low byte the opcode
-    constexpr int32_t MAILBOX_FAILED = 2;
+    constexpr int SET_FEATURES = 0x1BF;     // the high byte is the subsystem, the low byte the opcode
+    constexpr int32_t DRIVER_RESULT = 2;    // the driver library reports that the mailbox command has failed
+    constexpr uint32_t MAILBOX_STATUS = 1;  // the adapter did not accept the command
     startLocalAdapters();
     const int board = port(DIREZOV_G6)->board;
     EXPECT_EQ(CRM_QueryNVMeBootParamSupport(board), RM_STATUS_OK);
@@ -29,8 +30,8 @@ TEST_F(NvmeBootTest, ReportsSupportIfAdapterRequestsMoreData)
         SCOPED_TRACE(row.reply);
         sim::injectFault({.board = board,
                           .command = SET_FEATURES,
-                          .result = MAILBOX_FAILED,
-                          .status = 1,
+                          .result = DRIVER_RESULT,
+                          .status = MAILBOX_STATUS,
                           .responseStatus = row.adapterStatus,
                           .additionalStatus = row.reason});
         EXPECT_EQ(CRM_QueryNVMeBootParamSupport(board), row.expected);

@@ -58,11 +58,13 @@ TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
     // A command has four results: what the driver library returns, the status of the mailbox, the status of the
     // adapter, and the reason of the adapter. Together they determine the status code for the caller.
     //
-    // ALREADY_SET means that the adapter already has the requested setting. With the adapter status FAILED, the result
-    // depends on the mailbox status: RM_STATUS_ERROR_TRUNKING_SAME_MODE for FAILED, RM_STATUS_ERROR_INTERNAL_CALL for
-    // 0, and RM_STATUS_OK for all others.
+    // The reason ALREADY_SET means that the adapter already has the requested setting. If the adapter status is FAILED,
+    // the result for this reason depends on the mailbox status:
+    // - FAILED: RM_STATUS_ERROR_TRUNKING_SAME_MODE
+    // - 0: RM_STATUS_ERROR_INTERNAL_CALL
+    // - any other mailbox status: RM_STATUS_OK
     //
-    // Statuses of the adapter, and its reasons
+    // Statuses of the adapter, and its reasons. FAILED is also a status of the mailbox.
     constexpr uint32_t FAILED = 1, BUSY = 126, MORE_DATA = 4, NOT_SUPPORTED = 2, BAD_FIELD = 3, OLD_FIRMWARE = 68;
     constexpr uint32_t ALREADY_SET = 103, NO_SWITCH = 167, OLD_SWITCH = 28, UNKNOWN_FEATURE = 30, NO_FEATURE = 75;
     // There is no rule for these two numbers. They stand for any other status of the adapter, and for any other reason.
@@ -173,14 +175,15 @@ TEST_F(SliConfig, ReportsRefusalAndDoesNotChangeOutput)
 
 TEST_F(SliConfig, SendsNothingIfDriverLacksExtendedMailbox)
 {
-    // The functions below need the extended mailbox. The driver of this port does not support it.
+    // The functions below need the extended mailbox. The driver of this port does not support it. Most functions return
+    // RM_STATUS_ERROR_NOT_SUPPORTED in this case. The last two have other results.
     sim::Port& port = this->port(DIREZOV_G5);
     port->features &= ~KDL_FEATURE_EXTENDED_MAILBOX;
     const int board = port->board;
     ControllerBootAttributes boot{};
     uint8_t bytes[1024];
     uint32_t number = 0;
-    uint8_t names[4] = {1, 1, 1, 1};
+    uint8_t names[4];
     EXPECT_EQ(SC_PerformCommonGetCntlAddlAttributes(board, &boot), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(SLI_CFG_GetFlashPart(board, &number), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(SC_GetVPD_V0(board, bytes, sizeof bytes, &number), RM_STATUS_ERROR_NOT_SUPPORTED);
@@ -253,7 +256,7 @@ TEST_F(SliConfig, RequiresBufferForWholeVpd)
     sim::Port& port = this->port(DIREZOV_G6);
     const int board = port->board;
     uint8_t data[MAX_SIZE];
-    uint32_t length = 77;
+    uint32_t length = 77;  // any number except for 0
 
     // The buffer is one byte too small for the largest possible VPD. So the function does not send the command.
     EXPECT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE - 1, &length), RM_STATUS_ERROR_SMALL_BUFFER);
@@ -266,9 +269,11 @@ TEST_F(SliConfig, RequiresBufferForWholeVpd)
     const auto getData = [&] { return std::string(data, data + length); };
     ASSERT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE, &length), RM_STATUS_OK);
     EXPECT_THAT(getData(), testing::AllOf(testing::StartsWith(begin), testing::EndsWith(END)));
-    ASSERT_EQ(SC_GetVPD_V1(board, 1, data, MAX_SIZE, &length), RM_STATUS_OK);
+    constexpr uint8_t ANY_FUNCTION_NUMBER = 1;
+    ASSERT_EQ(SC_GetVPD_V1(board, ANY_FUNCTION_NUMBER, data, MAX_SIZE, &length), RM_STATUS_OK);
     EXPECT_THAT(getData(), testing::AllOf(testing::StartsWith(begin), testing::EndsWith(END)));
 
+    // The adapter refuses the command. Then the length must be 0.
     refuseNext(board, GET_VPD);
     EXPECT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE, &length), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_EQ(length, 0u);
@@ -307,9 +312,10 @@ TEST_F(SliConfig, ReadsEepromInPieces)
     EXPECT_EQ(SC_GetFRUVPD(board, data, &length), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(sim::callCount(board, ANY_FUNCTION, READ_EEPROM), 8u);
 
-    // The adapter refuses the second piece.
+    // The adapter returns one piece, and refuses the command for the second piece.
+    constexpr uint32_t PIECES_BEFORE = 1;
     length = sizeof data;
-    refuseNext(board, READ_EEPROM, 1);
+    refuseNext(board, READ_EEPROM, PIECES_BEFORE);
     EXPECT_EQ(SC_GetFRUVPD(board, data, &length), RM_STATUS_ERROR_NOT_SUPPORTED);
 
     // The driver library reports success, but the adapter reports a failure.

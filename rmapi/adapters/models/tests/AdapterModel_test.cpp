@@ -57,7 +57,8 @@ TEST(AdapterModel, FindsMostSpecificTexts)
 {
     // The subsystem ids identify the exact model of an adapter. If these ids are unknown, GetAdapterModelAndDesc()
     // returns texts that describe only the PCI function (such as NIC) or the family. The arguments of makeRecord() are
-    // the device, the vendor, the subsystem and the vendor of the subsystem.
+    // the device, the vendor, the subsystem and the vendor of the subsystem. CNA is the vendor id of converged
+    // adapters.
     struct Case {
         AdapterModelDesc ids;
         const char* model;

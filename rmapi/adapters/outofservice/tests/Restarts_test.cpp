@@ -145,7 +145,8 @@ TEST_F(Restarts, AreRefusedAfterDriverHasRenumberedHalfWrittenAdapter)
     finishDownload(other, PART_PROGRAMS);
 }
 
-// Checks that the adapter is recognized if the driver stops or begins to report its name during a download.
+// Begins two downloads. During both, the library must recognize the adapter as half-written, even if the driver stops
+// or begins to report its name. Then approveRestart() returns false.
 static void testDownloadsWithAndWithoutName(const sim::Port& port)
 {
     const int board = port->board;
@@ -197,7 +198,7 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     // The library recognizes a half-written adapter by its PCI function or by its name. When one of the two has
     // changed, the library still recognizes the adapter by the other one, and stores the changed one. So the adapter
     // must also be recognized if its name changes first, and its PCI function later, or the other way round.
-    const auto rename = [&] {
+    const auto rename = [&] {  // gives the adapter a name that differs from the old name in one bit
         renamePort(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ INVERTED_BIT);
         sim::reloadDriver();
     };
@@ -277,7 +278,7 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
     // adapter would not be recognized when the library starts again.
     exchangeBoardNumbers();
     hideName(other, TWO_READS);
-    canRestart(other);
+    canRestart(other);  // ignore the result
     startLocalAdapters();
     EXPECT_FALSE(canRestart(halfWritten));
     finishDownload(halfWritten);

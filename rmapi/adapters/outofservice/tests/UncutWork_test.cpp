@@ -8,8 +8,9 @@
 
 TEST(UncutWork, EndOfProcessWaitsForWorkAndForbidsNewWork)
 {
-    // While an UncutWork object exists, its thread does work that must not be interrupted. The thread below works until
-    // new work is forbidden. So forbidNewWorkAndWait() must return after isDone has become true.
+    // While an UncutWork object exists, its thread does work that must not be interrupted. The object converts to true
+    // if the work was allowed when the object was created. The thread below works until new work is forbidden. So
+    // forbidNewWorkAndWait() must return after isDone has become true.
     std::atomic<bool> hasBegun = false, isDone = false;
     std::jthread worker([&] {
         const UncutWork uncut;

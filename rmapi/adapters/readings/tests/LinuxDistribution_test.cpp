@@ -14,7 +14,8 @@ static constexpr char SUSE[] = "/etc/SuSE-release";
 static constexpr char UNCHANGED[] = "before";
 
 // Replaces the release files of the simulated host by a single file, or removes them if the path is null. Then calls
-// GetLinuxDistribution() with a buffer of this size, checks its result, and returns the text.
+// GetLinuxDistribution() with a buffer of this size, checks its result, and returns the text. The text is UNCHANGED if
+// the function has not written to the buffer.
 static std::string readDistribution(const char* path, const char* content, uint32_t size = 64, int expectedResult = 0)
 {
     for (const char* file : {OS_RELEASE, RED_HAT, SUSE})
