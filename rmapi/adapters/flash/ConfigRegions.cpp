@@ -38,6 +38,8 @@ int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int
     });
 }
 
+// Reads a configuration region or a page of the transceiver, and logs the duration of the call. "Dump" stands for
+// reading.
 int BFS_IssueDumpMBox(int board, int type, int region, int port, void* buffer, uint32_t* length)
 {
     constexpr uint32_t START = 0;
@@ -47,6 +49,7 @@ int BFS_IssueDumpMBox(int board, int type, int region, int port, void* buffer, u
     });
 }
 
+// Writes, erases or creates a configuration region, and logs the duration of the call.
 RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, const void* data, uint32_t length, uint32_t* out)
 {
     const int result = callAndLogDuration(board, "KDL_IssueUpdateCfgMBox", [&] {
@@ -99,15 +102,18 @@ static RM_STATUS findPortNumberForDump(int board, int type, uint32_t& port)
     return RM_STATUS_OK;
 }
 
+// Reads a configuration region or a page of the transceiver.
 RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint32_t* length, void* buffer)
 {
     constexpr uint16_t NOT_SUPPORTED = 0xE0;
+    // For newer adapters, the driver library has a function that reads the data.
     if (canDriverAccessRegions(board)) {
         uint32_t port = 0;
         const RM_STATUS failed = findPortNumberForDump(board, type, port);
         return failed ? failed : BFS_GenericDumpV3(board, type, region, static_cast<int>(port), size, length, buffer);
     }
 
+    // An older adapter needs a mailbox command.
     size = std::min<uint32_t>(size, sizeof RegionExchange::data);
     RegionExchange exchange(MBX_DUMP_MEMORY, type, region, size / 4);
     const int result = exchange.issue(board, size);
@@ -121,6 +127,7 @@ RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint
     return RM_STATUS_OK;
 }
 
+// Like BFS_GenericDumpV2(), but only for newer adapters. The caller must know the number of the port.
 RM_STATUS BFS_GenericDumpV3(int board, int type, int region, int port, uint32_t size, uint32_t* length, void* buffer)
 {
     constexpr uint32_t TRANSCEIVER_PAGE = 256;
@@ -165,6 +172,8 @@ static bool isAdapterReplying(int board, decltype(BFS_ReadConfigRegion)* read)
 RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uint32_t minSize,
                           decltype(BFS_ReadConfigRegion)* read)
 {
+    // The caller may change the region and write it back. So the region counts as empty or missing only after three
+    // attempts.
     constexpr int ATTEMPTS = 3;
     int unreadableCount = 0;
     bool isReplyingNow = false;
@@ -197,6 +206,7 @@ static RM_STATUS readBootRegion(int board, ConfigRegion region, uint32_t size, v
     return status == RM_STATUS_ERROR_NOT_SUPPORTED && canDriverAccessRegions(board) ? RM_STATUS_OK : status;
 }
 
+// Reads the boot settings for the BIOS of x86 hosts.
 RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image)
 {
     return readBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_X86, image);
@@ -212,11 +222,13 @@ RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image)
     return status;
 }
 
+// Reads the additional boot devices for the BIOS of x86 hosts. Region 8 contains the first boot device.
 RM_STATUS BFS_ReadConfigRegion9(int board, void* image)
 {
     return readBootRegion(board, REGION_BOOT_DEVICES, REGION_SIZE_BOOT_DEVICES, image);
 }
 
+// Reads the boot settings for EFI hosts.
 RM_STATUS BFS_ReadConfigRegion10(int board, void* image)
 {
     return readBootRegion(board, REGION_EFI, REGION_SIZE_EFI, image);
@@ -233,6 +245,7 @@ RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const 
     constexpr uint16_t FAILED = 1;
     if (length > sizeof RegionExchange::data)
         return RM_STATUS_ERROR_INVALID_ARG;
+    // The command contains the length in two fields.
     RegionExchange exchange(MBX_UPDATE_CONFIG, KDL_REGION_WRITE, region, length);
     storeLe(exchange.mailbox.bytes + LENGTH, static_cast<uint16_t>(length));
     memcpy(exchange.data, image, length);
@@ -275,11 +288,13 @@ static RM_STATUS writeBootRegion(int board, ConfigRegion region, uint32_t size, 
     return write(board, region, size, image);
 }
 
+// Writes the boot settings for the BIOS of x86 hosts.
 RM_STATUS BFS_WriteConfigRegion8_X86(int board, const void* image)
 {
     return writeBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_X86, image);
 }
 
+// Writes the boot settings for OpenBoot hosts ("OB").
 RM_STATUS BFS_WriteConfigRegion8_OB(int board, const void* image)
 {
     uint8_t bigEndianWords[REGION_SIZE_BOOT_OB];  // the format in which the adapter stores this form of the region
@@ -287,11 +302,13 @@ RM_STATUS BFS_WriteConfigRegion8_OB(int board, const void* image)
     return writeBootRegion(board, REGION_BOOT, sizeof bigEndianWords, bigEndianWords);
 }
 
+// Writes the additional boot devices for the BIOS of x86 hosts. Region 8 contains the first boot device.
 RM_STATUS BFS_WriteConfigRegion9(int board, const void* image)
 {
     return writeBootRegion(board, REGION_BOOT_DEVICES, REGION_SIZE_BOOT_DEVICES, image);
 }
 
+// Writes the boot settings for EFI hosts.
 RM_STATUS BFS_WriteConfigRegion10(int board, const void* image)
 {
     return writeBootRegion(board, REGION_EFI, REGION_SIZE_EFI, image);

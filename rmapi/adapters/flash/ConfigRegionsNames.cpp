@@ -12,6 +12,7 @@
 
 // ---- Region 0
 
+// Reads the names and the hard AL_PA of the port with the command MBX_READ_NV, and not from region 0.
 RM_STATUS BFS_ReadNvParms(int board, NvParams* image)
 {
     RegionMailbox mailbox{};
@@ -22,6 +23,7 @@ RM_STATUS BFS_ReadNvParms(int board, NvParams* image)
     return RM_STATUS_OK;
 }
 
+// Writes the names and the hard AL_PA of the port.
 RM_STATUS BFS_WriteNvParms(int board, const NvParams* image)
 {
     // A newer Fibre Channel adapter must always have names. So an empty image is not written.
@@ -54,9 +56,10 @@ static RM_STATUS readNvParams(int board, NvParams& image, bool& namesMayBeVolati
     return namesMayBeVolatile ? BFS_ReadNvParms(board, &image) : status;
 }
 
+// Reads the names and the hard AL_PA of the port.
 RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image)
 {
-    bool namesMayBeVolatile;
+    bool namesMayBeVolatile;  // matters only if the names are written to the flash
     return readNvParams(board, *image, namesMayBeVolatile);
 }
 
@@ -69,6 +72,7 @@ static void storeNamesInImage(int board, const HBA_NAME& wwpn, const HBA_NAME& w
     memcpy(image.wwnn, &node, sizeof node);
 }
 
+// Fills an image for region 0 with the current port name, and with a node name that is derived from it.
 void BFS_InitConfigRegion0Data(int board, NvParams* image)
 {
     constexpr uint8_t NODE_NAME_FORMAT = 0x20;
@@ -107,6 +111,8 @@ RM_STATUS fillDefaultNvParams(int board, NvParams& image)
     return checkNamesAreFactoryNames(board, image);
 }
 
+// Creates an image that the caller can write to region 0, to change the hard AL_PA of the port. The image also contains
+// the names of the port.
 RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
 {
     *image = {};
@@ -121,6 +127,7 @@ RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
     return status;
 }
 
+// Writes the names and the hard AL_PA of the port. Creates region 0 if it is missing.
 RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
 {
     constexpr uint32_t REGION_LENGTH = 60;  // NvParams is only the first part of the region
@@ -157,6 +164,7 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
     if (status == RM_STATUS_OK && namesMayBeVolatile)
         status = checkNamesAreFactoryNames(board, image);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || status == RM_STATUS_ERROR_REGION_MISSING) {
+        // There are no names in the flash yet. So use the current names of the port, unless they may be volatile.
         if (const RM_STATUS failed = fillDefaultNvParams(board, image))
             return alPa ? failed : RM_STATUS_OK;  // without this region, there is no hard AL_PA to remove
         // Ignore a failure. If the region cannot be written below, BFS_WriteConfigRegion0() creates it again.
@@ -193,15 +201,18 @@ static RM_STATUS updateBootSetting(int board, int enable)
     uint8_t enabled = 0;
     if (const RM_STATUS failed = SC_PerformCommonGetBootConfig(board, &enabled))
         return failed;
-    if (const RM_STATUS failed = enable ? showHiddenRom(board) : RM_STATUS_OK)
-        return failed;
+    if (enable) {
+        if (const RM_STATUS failed = showHiddenRom(board))
+            return failed;
+    }
     return enabled == enable ? RM_STATUS_OK : SC_PerformCommonSetBootConfig(board, static_cast<uint32_t>(enable));
 }
 
+// Enables or disables booting from the adapter. An older adapter stores this setting in its wake-up record.
 RM_STATUS BFS_UpdateWakeupParams(int board, int enable)
 {
     uint32_t family = 0;
-    if (IsDrusselUsingBoardNum(board) || IsSilvar(board, &family))  // these adapters do not have the setting
+    if (IsDrusselUsingBoardNum(board) || IsSilvar(board, &family))  // they have no such setting
         return RM_STATUS_OK;
     if (isSli4FcAdapter(board))
         return updateBootSetting(board, enable);

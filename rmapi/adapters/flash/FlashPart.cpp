@@ -3,6 +3,7 @@
 #include "rmapi/adapters/boards/LocalPort.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 
+// Reads the id of the flash chip of an adapter.
 RM_STATUS CRM_GetFlashPart(HBA_NAME port, int32_t* id)
 {
     const int board = RizGetBoardNumber(&port);

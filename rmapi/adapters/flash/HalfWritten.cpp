@@ -72,34 +72,33 @@ static AdapterIdentity identifyAdapter(int board)
 // a board number. An adapter normally uses the entry of its own board number. But another adapter may already use this
 // entry, because the driver can change the numbers. Then the adapter uses one of the last entries, which are nearly
 // always free, because hardly any host has so many ports.
-//
-// So a search begins with the entry of the adapter's own number, and continues with all entries from the last to the
-// first. The parameter step counts the entries that were searched before.
 static constexpr unsigned SEARCH_STEPS = HolderLock::PORT_COUNT + 1;
-static unsigned getIndexToSearch(unsigned step, int board)
+// Returns which entry of the table a search must check in this step. Step 0 is the entry of the adapter's own board
+// number. The next steps are all entries from the last to the first.
+static unsigned getIndexForSearchStep(unsigned step, int board)
 {
-    const unsigned indexFromEnd = HolderLock::PORT_COUNT - step;  // the last entries are nearly always free
+    const unsigned indexFromEnd = HolderLock::PORT_COUNT - step;
     return step == 0 ? unsigned(board) : indexFromEnd;
 }
 
-// Returns which parts of an adapter's firmware are half-written. They are in the lower 8 bits of the adapter's entry in
-// the table of half-written adapters. An entry without such parts is free.
-static uint8_t readPartsOfEntry(unsigned index)
+// Reads the half-written parts from an entry in the table of half-written adapters. They are in the lower 8 bits of the
+// entry, and the upper 24 bits contain a name. An entry without such parts is free.
+static uint8_t readHalfWrittenParts(unsigned index)
 {
     return uint8_t(halfWrittenNameAndParts(index));
 }
 
-// Returns the end of the port's name; see AdapterIdentity::name. It is in the upper 24 bits of the adapter's entry in
-// the table of half-written adapters, next to the half-written parts.
-static uint32_t readNameOfEntry(unsigned index)
+// Reads the end of the port's name (see AdapterIdentity::name) from an entry in the table of half-written adapters. It
+// is in the upper 24 bits of the entry, and the lower 8 bits contain the half-written parts.
+static uint32_t readNameInTable(unsigned index)
 {
     return halfWrittenNameAndParts(index) & ~uint32_t{ALL_PARTS};
 }
 
-static bool isAnyHalfWritten()
+static bool isAnyAdapterHalfWritten()
 {
     unsigned index = 0;
-    while (index < HolderLock::PORT_COUNT && !readPartsOfEntry(index))
+    while (index < HolderLock::PORT_COUNT && !readHalfWrittenParts(index))
         ++index;
     return index < HolderLock::PORT_COUNT;
 }
@@ -117,18 +116,18 @@ static bool isEntryOfAdapter(unsigned index, const AdapterIdentity& adapter, int
     // have been inserted again with another PCI function. So the names are compared. But an entry contains only the end
     // of a name, and two ports can have names with the same end. In this case, the entry belongs to the port whose
     // board number is the index of the entry.
-    if (readNameOfEntry(index) != adapter.name)
+    if (readNameInTable(index) != adapter.name)
         return false;
     const bool isEntryOfOwnNumber = index == unsigned(board);
     return isEntryOfOwnNumber || identifyAdapter(int(index)).name != adapter.name;
 }
 
 // Returns the index of the adapter's entry in the table of half-written adapters, or nothing if it has no entry.
-static std::optional<unsigned> findEntry(const AdapterIdentity& adapter, int board)
+static std::optional<unsigned> findEntryOfAdapter(const AdapterIdentity& adapter, int board)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
-        const unsigned index = getIndexToSearch(step, board);
-        if (readPartsOfEntry(index) && isEntryOfAdapter(index, adapter, board))
+        const unsigned index = getIndexForSearchStep(step, board);
+        if (readHalfWrittenParts(index) && isEntryOfAdapter(index, adapter, board))
             return index;
     }
     return {};
@@ -139,7 +138,7 @@ static std::optional<unsigned> findEntry(const AdapterIdentity& adapter, int boa
 static std::optional<unsigned> createEntry(int board, uint32_t nameAndParts)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
-        const unsigned index = getIndexToSearch(step, board);
+        const unsigned index = getIndexForSearchStep(step, board);
         std::atomic<uint32_t>& entry = halfWrittenNameAndParts(index);
         uint32_t current = entry;
         const bool isFree = !uint8_t(current);  // the lower 8 bits, which contain the half-written parts
@@ -158,22 +157,24 @@ static uint8_t changeHalfWrittenParts(int board, uint8_t partsToAdd, uint8_t par
 {
     // Only a process that holds the port may use the table. readPortMarks() returns a value only in this case.
     const bool canUseTable = readPortMarks(board).has_value();
-    if (!canUseTable || (!partsToAdd && !isAnyHalfWritten()))
+    if (!canUseTable)
+        return 0;
+    if (!partsToAdd && !isAnyAdapterHalfWritten())  // the table is empty, so there is nothing to remove
         return 0;
     const AdapterIdentity adapter = identifyAdapter(board);
-    std::optional<unsigned> index = findEntry(adapter, board);
-    const uint8_t previousParts = index ? readPartsOfEntry(*index) : 0;
+    std::optional<unsigned> index = findEntryOfAdapter(adapter, board);
+    const uint8_t previousParts = index ? readHalfWrittenParts(*index) : 0;
     const auto parts = uint8_t((previousParts | partsToAdd) & ~partsToRemove);
     if (parts && !index)
         index = createEntry(board, adapter.name | parts);
-    if (!index)
+    if (!index)  // the adapter needs no entry, or the table is full
         return parts;
     if (!parts)
         halfWrittenPciFunction(*index) = 0;  // the entry is free now
     else if (adapter.isUpToDate)
         halfWrittenPciFunction(*index) = adapter.function;
-    const uint32_t name = adapter.isUpToDate ? adapter.name : readNameOfEntry(*index);
-    halfWrittenNameAndParts(*index) = name | parts;
+    const uint32_t name = adapter.isUpToDate ? adapter.name : readNameInTable(*index);
+    halfWrittenNameAndParts(*index) = name | parts;  // the name is in the upper 24 bits, the parts are in the lower 8
     return parts;
 }
 

@@ -26,6 +26,8 @@ static bool readWord(FILE* file, uint32_t& word)
     return readImageWords(file, &word, sizeof word) == 0;
 }
 
+// Returns IMAGE_ABSOLUTE if the image contains the whole flash of an adapter, and IMAGE_RELATIVE if it contains single
+// programs.
 uint32_t GetImageType(FILE* file)
 {
     const off_t position = ftello(file);
@@ -68,8 +70,9 @@ uint32_t GetAbsImageType(FILE* file, uint8_t* variant)
 uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48])
 {
     constexpr int WORDS = sizeof(Image_header) / 4;
+    constexpr uint32_t INVALID_ARGUMENT = 1;
     if (!file || !header)
-        return 1;
+        return INVALID_ARGUMENT;
     memset(header, 0, sizeof(Image_header));
     trace(TRACE_ENTRY, "[ReadPRGImageHeader]Dump PRG Header:");
     for (int i = 0; i < WORDS; ++i) {
@@ -84,10 +87,12 @@ uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48])
 
 ProgramWalker::ProgramWalker(FILE* file, uint64_t start, uint64_t end) : m_file(file), m_next(start), m_end(0)
 {
-    if (fseeko(file, 0, SEEK_END) == 0)
-        m_end = std::min(end, static_cast<uint64_t>(std::max<off_t>(ftello(file), 0)));
-    else
+    if (fseeko(file, 0, SEEK_END) == 0) {
+        const off_t fileSize = std::max<off_t>(ftello(file), 0);  // ftello() returns -1 after a failure
+        m_end = std::min(end, static_cast<uint64_t>(fileSize));
+    } else {
         m_failure = IMAGE_FILE_ERROR;
+    }
 }
 
 // Reads the header of the next program. If there is none, the length in the header is 0. Returns 0, IMAGE_FILE_ERROR,
@@ -134,7 +139,8 @@ namespace {
 class Checksum {
 public:
     void add(uint32_t word) { m_register = std::rotl(m_register, 1) ^ word; }
-    uint32_t result() const { return std::rotl(m_register, 1); }
+    // Returns 0 if the last word is the checksum of all words before it.
+    uint32_t getDifference() const { return std::rotl(m_register, 1); }
 
 private:
     uint32_t m_register = 0xAAAAAAAA;
@@ -142,6 +148,7 @@ private:
 
 }  // namespace
 
+// Reads lastIndex + 1 words of the file. Returns 0 if the last word is the checksum of the words before it.
 uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex)
 {
     const off_t position = ftello(file);
@@ -155,24 +162,27 @@ uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex)
             checksum.add(block[i]);
         left -= count;
     }
-    return fseeko(file, position, SEEK_SET) == 0 ? checksum.result() : IMAGE_FILE_ERROR;
+    return fseeko(file, position, SEEK_SET) == 0 ? checksum.getDifference() : IMAGE_FILE_ERROR;
 }
 
+// Returns 0 if the last word is the checksum of the words before it.
 uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last)
 {
     Checksum checksum;
     for (const uint32_t* word = first; word <= last; ++word)
         checksum.add(*word);
-    return checksum.result();
+    return checksum.getDifference();
 }
 
 // ---- Other functions
 
+// Copies words of 4 bytes, and reverses the bytes of each word.
 void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length)
 {
     SwapDataBlock(destination, source, length);
 }
 
+// Brings the adapter back online, after a process had exclusive access to it.
 void setOnline(int board)
 {
     endExclusiveAccess(board);

@@ -69,13 +69,13 @@ int GetVersionString(const uint8_t* revision, char* out)
     return 0;
 }
 
-// Writes the version of a program to the buffer, like GetVersionString().
+// Writes the version of a program to the buffer, for example "2.11a1".
 void ShowEncodedRevHelper(const uint32_t* id, char* out)
 {
     formatProgramVersion(*id, RELEASE_LETTERS, out);
 }
 
-// Like ShowEncodedRevHelper(), but writes nothing if the id contains no version.
+// Writes the version of a program to the buffer, for example "2.11a1". Writes nothing if the id contains no version.
 void ShowEncodedRev(const uint32_t* id, char* out, int)
 {
     constexpr uint32_t DIGITS = 0xFFC0;
@@ -114,10 +114,11 @@ void show_encoded_rev1(const uint8_t* id, char* out)
     const uint32_t word = loadLe<uint32_t>(id);
     const uint8_t family = static_cast<uint8_t>(word >> 16), kind = family & 7;
     const auto& letters = LETTERS[family >> 3];
-    char prefix[] = "XX";
+    const bool isInTable = letters.family && kind && letters.kinds[kind - 1] != ' ';
+    char prefix[] = "XX";  // for an unknown family or kind
     if (family == PB_FAMILY) {
         memcpy(prefix, "PB", 2);
-    } else if (letters.family && kind && letters.kinds[kind - 1] != ' ') {
+    } else if (isInTable) {
         prefix[0] = letters.family;
         prefix[1] = letters.kinds[kind - 1];
     }
@@ -152,11 +153,12 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
         return 0;
     }
 
-    // The program begins at "address", and "end" is the first address after it.
-    // The body of the program follows its header.
+    // words[2] is the address of the program in the adapter's memory, and words[3] is its length.
     const uint64_t address = entry->words[2], end = address + entry->words[3];
+    // In flash, the program begins with a header, and its body follows. In RAM, there is only the body.
+    const bool isInFlash = fromFlash == 1;
     uint64_t body = address;
-    if (fromFlash == 1) {
+    if (isInFlash) {
         uint32_t flags = 0;
         if (const int failed = readMemoryWord(board, address + FLAGS, flags))
             return failed;
@@ -173,7 +175,7 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
         return failed;
     pointer &= ~3u;  // round down to the start of a 32-bit word, because the memory can only be read in whole words
     uint64_t textAddress = pointer;
-    if (fromFlash == 1) {
+    if (isInFlash) {
         uint32_t linkAddress = 0;
         if (const int failed = readMemoryWord(board, address + LINK_ADDRESS, linkAddress))
             return failed;
@@ -182,6 +184,7 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
         textAddress = body + pointer - linkAddress;
     }
 
+    // A boot BIOS is described by its version, and not by the text.
     char text[sizeof entry->description] = {};
     if (type == PROGRAM_BOOT_BIOS) {
         show_encoded_rev1(reinterpret_cast<const uint8_t*>(&entry->id), text);

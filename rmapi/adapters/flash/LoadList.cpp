@@ -83,7 +83,7 @@ uint32_t Walk::next(LoadListEntry* entry, bool withDescription)
     return END_OF_CHAIN;
 }
 
-uint32_t readList(int board, const Chain& chain, LoadList* list)
+uint32_t readLoadList(int board, const Chain& chain, LoadList* list)
 {
     Walk walk(board, chain);
     list->count = 0;
@@ -108,12 +108,12 @@ uint32_t readNextLoadListEntry(int board, const Chain& chain, LoadListEntry* ent
 
 uint32_t ReadFlashLoadList(int board, LoadList* list)
 {
-    return readList(board, FLASH, list);
+    return readLoadList(board, FLASH, list);
 }
 
 uint32_t ReadRamLoadList(int board, LoadList* list)
 {
-    return readList(board, RAM, list);
+    return readLoadList(board, RAM, list);
 }
 
 uint32_t readFlashProgramIds(int board, std::vector<ProgramId>& ids)
@@ -130,11 +130,13 @@ uint32_t readFlashProgramIds(int board, std::vector<ProgramId>& ids)
     }
 }
 
+// Reads the next program in the list of programs in flash.
 uint32_t GetNextFlashEntry(int board, LoadListEntry* entry, uint32_t* cursor)
 {
     return readNextLoadListEntry(board, FLASH, entry, cursor);
 }
 
+// Reads the next program in the list of programs in the RAM of the adapter.
 uint32_t GetNextRamEntry(int board, LoadListEntry* entry, uint32_t* cursor)
 {
     return readNextLoadListEntry(board, RAM, entry, cursor);

@@ -46,10 +46,15 @@ public:
         }
     }
 
+    // Returns the data area after the mailbox. Both offsets count from the start of the mailbox.
     uint8_t* data() { return header() + (DATA_AREA_OFFSET - EMBEDDED_HEADER_OFFSET); }
     uint32_t word(size_t offset) { return loadLe<uint32_t>(payload() + offset); }
     void setWord(size_t offset, uint32_t value) { storeLe(payload() + offset, value); }
-    uint8_t additionalDetails() { return header()[6]; }
+    uint8_t additionalDetails()
+    {
+        constexpr size_t DETAILS = 6;  // offset in the header, after the additional status
+        return header()[DETAILS];
+    }
 
     bool issue(int board)
     {
@@ -87,7 +92,7 @@ private:
 };
 
 // Checks the name of an object, and whether the driver supports the command.
-RM_STATUS checkObject(int board, const char* name, size_t maxLength = MAX_NAME_LENGTH)
+RM_STATUS checkNameAndDriverSupport(int board, const char* name, size_t maxLength = MAX_NAME_LENGTH)
 {
     if (!name || !*name || strnlen(name, maxLength + 1) > maxLength)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -108,7 +113,7 @@ void SwapSizeN(uint8_t* field, int n)
 }
 
 // In spite of its name, this function does not change the order of any bytes. It copies the name of an object into a
-// request, and adds zeros up to a multiple of 4 bytes.
+// request, and adds zeros up to a multiple of 4 bytes. Returns the number of 4-byte groups.
 uint32_t SwapString(uint8_t* destination, const char* name)
 {
     constexpr size_t GROUP = 4;
@@ -119,6 +124,7 @@ uint32_t SwapString(uint8_t* destination, const char* name)
     return static_cast<uint32_t>(groups);
 }
 
+// Returns whether the driver supports the longer mailboxes of configuration commands.
 bool IsIssueMboxV2ExtSupported(int board)
 {
     KdlDrvInfo info;
@@ -151,7 +157,7 @@ RM_STATUS SLI_CFG_GetObjectListCount(int board, const char* directory, uint32_t*
 {
     if (!count)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS refused = checkObject(board, directory, MAX_DIRECTORY_LENGTH))
+    if (const RM_STATUS refused = checkNameAndDriverSupport(board, directory, MAX_DIRECTORY_LENGTH))
         return refused;
     ObjectCommand command(LIST_OBJECTS, directory);
     const RM_STATUS status = command.sendAndConvertStatus(board, __func__, directory);
@@ -174,9 +180,10 @@ RM_STATUS SLI_CFG_ListObjects(int board, uint8_t* entries, int capacity, const c
     }
 
     constexpr uint32_t ENTRIES_PER_COMMAND = 1;
+    // The number of returned entries is also the index of the next entry.
     for (uint32_t& index = *returned; index < count; ++index) {
         ObjectCommand command(LIST_OBJECTS, directory, OBJECT_ENTRY_SIZE);
-        command.setWord(COUNT, index << 16 | ENTRIES_PER_COMMAND);
+        command.setWord(COUNT, index << 16 | ENTRIES_PER_COMMAND);  // two values of 16 bits in one word
         if (const RM_STATUS failed = command.sendAndConvertStatus(board, __func__, directory))
             return failed;
         const uint32_t processed = command.word(COUNT) & 0xFFFF;
@@ -196,7 +203,7 @@ RM_STATUS SLI_CFG_GetObjectSize(int board, const char* name, uint32_t* size)
 {
     if (!size)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS refused = checkObject(board, name))
+    if (const RM_STATUS refused = checkNameAndDriverSupport(board, name))
         return refused;
     ObjectCommand command(READ_OBJECT, name);
     if (const RM_STATUS failed = command.sendAndConvertStatus(board, __func__, name))
@@ -224,6 +231,7 @@ RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int buff
 
     constexpr size_t FLAGS = 4;  // offset in the response
     constexpr uint32_t END_OF_OBJECT = 1u << 31;
+    // The number of bytes read is also the offset of the next bytes.
     for (uint32_t& offset = *bytesRead; offset < size;) {
         const uint32_t wanted = std::min(size - offset, CHUNK);
         ObjectCommand command(READ_OBJECT, name, CHUNK);
@@ -335,7 +343,8 @@ static RM_STATUS convertChangeStatus(ObjectCommand& command, bool canResetPci)
 
 RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int length, int* written, int commit)
 {
-    constexpr uint32_t LAST_CHUNK = 1u << 31, NO_COMMIT = 1u << 30, CAN_RESET_PCI = 1u << 29;  // added to the length
+    // Flags in the same word as the length of the chunk
+    constexpr uint32_t LAST_CHUNK = 1u << 31, NO_COMMIT = 1u << 30, CAN_RESET_PCI = 1u << 29;
     if (!data || !written || length < 0)
         return RM_STATUS_ERROR_INVALID_ARG;
     *written = 0;
@@ -343,7 +352,7 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
         return RM_STATUS_OK;
     if (length % 4)
         return RM_STATUS_ERROR_INCOMP_IMAGE;
-    if (const RM_STATUS refused = checkObject(board, name))
+    if (const RM_STATUS refused = checkNameAndDriverSupport(board, name))
         return refused;
 
     const bool canResetPci = IsPciBusResetSupported(static_cast<uint8_t>(board));
@@ -377,6 +386,7 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
                   chunk);
         if (processed > chunk || processed == 0)  // 0 would cause an endless loop
             return RM_STATUS_ERROR;
+        // The adapter may have written only a part of the chunk. Then the next command continues there.
         offset += processed;
         *written = static_cast<int>(offset);
         if (offset == size)  // the object is complete
@@ -386,7 +396,7 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
 
 RM_STATUS SLI_CFG_DeleteObject(int board, const char* name)
 {
-    if (const RM_STATUS refused = checkObject(board, name))
+    if (const RM_STATUS refused = checkNameAndDriverSupport(board, name))
         return refused;
     return ObjectCommand(DELETE_OBJECT, name).sendAndConvertStatus(board, __func__, name);
 }
@@ -416,6 +426,7 @@ RM_STATUS SLI_CFG_GetFwVersion(int board, char versions[64])
     return RM_STATUS_OK;
 }
 
+// Reads the version of the running firmware into "first", and the version in flash into "second".
 RM_STATUS CLU_SLI_CFG_GetFwVersion(int board, char* first, char* second)
 {
     if (!first || !second)
@@ -463,7 +474,8 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V0(int board, uint8_t record[4])
     memset(record, 0, 4);
     if (!IsIssueMboxV2ExtSupported(board))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    ResetNeededCommand command(0);
+    constexpr uint8_t VERSION = 0;  // of the command
+    ResetNeededCommand command(VERSION);
     trace(TRACE_ADAPTER,
           "[SLI_CFG_GetResetNeededStatus_V0] MBX Cmd: opCode=0x%x, subSystem=0x%x, request_length=0x%x, version=0x%x\n",
           GET_RESET_NEEDED, COMMON_SUBSYSTEM, 4, 0);
@@ -492,7 +504,8 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4])
     memset(record, 0, 4);
     if (!IsIssueMboxV2ExtSupported(board))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    ResetNeededCommand command(1);
+    constexpr uint8_t VERSION = 1;  // of the command
+    ResetNeededCommand command(VERSION);
     const bool canResetPci = IsPciBusResetSupported(static_cast<uint8_t>(board));
     command.payload()[0] = canResetPci ? CAN_RESET_PCI : 0;
     // In this trace, "prc" says whether the driver can reset the PCI bus. The other two values are always 0.

@@ -52,6 +52,7 @@ try {
           board, path, objectName, size);
     constexpr int COMMIT = 1;
     int written = 0;
+    // An activation status is also a success. It says what the adapter needs before it uses the new data.
     const RM_STATUS status = SLI_CFG_WriteObject(board, objectName, content.data(), size, &written, COMMIT);
     const bool isWritten = status == RM_STATUS_OK || isActivation(status);
     if (isWritten)
@@ -65,6 +66,7 @@ try {
 
 RM_STATUS FFS_DownloadFirmware(int board, const char* path)
 {
+    // An activation status is also a success. It says how the new firmware becomes active.
     const RM_STATUS status = FFS_DownloadFile(board, FIRMWARE_OBJECT, path);
     const bool isWritten = status == RM_STATUS_OK || isActivation(status);
     if (!isWritten)

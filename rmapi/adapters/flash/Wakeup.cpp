@@ -32,7 +32,7 @@ static ProgramId* findSlot(WakeupRecord& record, uint8_t type)
 
 static bool hasExpansionRom(int board)
 {
-    return HasExpansionRom(AdapterFamily(board)) == HAS_EXPANSION_ROM;
+    return HasExpansionRom(AdapterFamily(board)) == HAS_EXPANSION_ROM;  // not a bool: 0 means yes
 }
 
 // ---- The record in the adapter
@@ -51,8 +51,8 @@ uint32_t ReadWakeupParms(int board, WakeupRecord* record)
     return 0;
 }
 
-// Writes the record to the adapter. "function" is the name of the caller for the log.
-static uint32_t writeRecord(int board, const WakeupRecord& record, const char* function)
+// Writes the wake-up record to the adapter. "function" is the name of the caller for the log.
+static uint32_t writeWakeupRecord(int board, const WakeupRecord& record, const char* function)
 {
     constexpr uint16_t LENGTH = sizeof record;  // the whole region is written
     constexpr uint32_t REGION_SIZE = sizeof record;
@@ -80,9 +80,10 @@ static uint32_t writeRecord(int board, const WakeupRecord& record, const char* f
 // programs in the new record.
 uint32_t UpdateAbsWakeupParms(int board, const WakeupRecord* record)
 {
-    return writeRecord(board, *record, __func__);
+    return writeWakeupRecord(board, *record, __func__);
 }
 
+// Returns 1 if the adapter loads this program when it starts, 0 if it does not, and otherwise an error.
 uint32_t IsWakeupImage(int board, const ProgramId* id)
 {
     WakeupRecord record;
@@ -131,9 +132,11 @@ uint32_t UpdateWakeupParms(int board, const ProgramId* id)
         return failed;
     // If the program was copied to the expansion ROM, this record is already in the adapter, and this call changes
     // nothing.
-    return writeRecord(board, record, __func__);
+    return writeWakeupRecord(board, record, __func__);
 }
 
+// Like UpdateWakeupParms(), but enters the program only into the record in memory, and not into the record of the
+// adapter (for an exception, see processLoadExpRom()). Both functions copy a boot BIOS to the expansion ROM.
 uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* record)
 {
     if (id->type() == PROGRAM_TEST)  // the record has no entry for test programs; for them, this is not a failure
@@ -150,7 +153,7 @@ uint32_t DisableBootBios(int board)
     if (const uint32_t failed = ReadWakeupParms(board, &record))
         return failed;
     record.bootBios = {};
-    return writeRecord(board, record, __func__);
+    return writeWakeupRecord(board, record, __func__);
 }
 
 bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record)
@@ -159,7 +162,8 @@ bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t f
     // In all adapters, the address of the first program is FLASH_BASE or higher. This image ends before that address.
     if (header.imagebase == 0 && size <= FLASH_BASE)
         return false;
-    // The programs follow directly after the header, or after the kernel, which ends at flashBase.
+    // With one of these base addresses, the image contains only programs, which follow directly after the header. Any
+    // other image also contains the kernel, and the programs follow after it. The size of the kernel is flashBase.
     const bool onlyPrograms = header.imagebase == FLASH_BASE || header.imagebase == LARGE_FLASH_BASE;
     ProgramWalker programs(file, sizeof header + (onlyPrograms ? 0 : flashBase), sizeof header + size);
     bool hasChanged = false;
@@ -172,16 +176,18 @@ bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t f
     return hasChanged;
 }
 
+// Reads the wake-up record of the adapter, and enters the programs of an image into the copy in memory. Returns 1 if
+// the copy was changed, 0 if the image contains no program for the record, and otherwise an error.
 uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecord* record)
 {
-    WakeupRecord found;
-    if (const uint32_t failed = ReadWakeupParms(board, &found))
+    WakeupRecord newRecord;
+    if (const uint32_t failed = ReadWakeupParms(board, &newRecord))
         return replaceAmbiguousFailure(failed);  // never 1, because 1 means that the record was changed
     if (readImageWords(file, header, sizeof *header))
         return IMAGE_FILE_ERROR;
-    if (!setWakeupProgramsFromImage(file, *header, getFlashBase(AdapterFamily(board)), found))
+    if (!setWakeupProgramsFromImage(file, *header, getFlashBase(AdapterFamily(board)), newRecord))
         return 0;
-    *record = found;
+    *record = newRecord;
     return 1;
 }
 
@@ -194,6 +200,7 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
     constexpr size_t PROGRESS = 5, STEP = 6;                  // offsets in the mailbox, in bytes
     constexpr size_t REPEATED_WORD = 2, PROGRAM_ID_WORD = 4;  // offsets in the mailbox, in 32-bit words
     constexpr int OUT_SIZE = 32;
+    // Each command requests the next step. In each reply, the adapter reports its progress (EROM_RSP_*).
     enum : uint8_t { EROM_RSP_ERASE_STARTED = 8, EROM_RSP_ERASE_COMPLETE = 9, EROM_RSP_COPY_DONE = 11 };
     enum : uint8_t { START = 8, CONTINUE_ERASE = 9, CONTINUE_COPY = 10 };
     constexpr std::chrono::minutes LIMIT{2};
@@ -238,9 +245,9 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
 
 enum { DISABLED = 0, ENABLED = 1, NONE_OR_UNKNOWN = 2 };
 
-// Returns the outcome if the list of programs could not be read, and otherwise 0. An empty list or an invalid pointer
-// in the list is not a failure.
-static uint32_t getReadFailure(uint32_t outcome)
+// Converts the outcome of a function that reads the list of programs. Returns MBX_READ_FAILED if the list could not
+// be read, and otherwise 0. An empty list or an invalid pointer in the list is not a failure.
+static uint32_t getLoadListReadFailure(uint32_t outcome)
 {
     return outcome == static_cast<uint32_t>(MBX_READ_FAILED) ? outcome : 0;
 }
@@ -256,7 +263,8 @@ static uint32_t readBootRomState(int board, int& state, BootBiosImages& images)
         return 0;
     state = record.bootBios.words[0] ? ENABLED : DISABLED;
     images.images[0] = {record.expansionRom, state == ENABLED, {}};
-    ++(state == ENABLED ? images.enabledCount : images.disabledCount);
+    uint32_t& count = state == ENABLED ? images.enabledCount : images.disabledCount;
+    ++count;
     return 0;
 }
 
@@ -266,22 +274,26 @@ static uint32_t readBootProgramsState(int board, int& state, BootBiosImages& ima
 {
     LoadList programs;
     if (const uint32_t outcome = ReadFlashLoadList(board, &programs))
-        return getReadFailure(outcome);
+        return getLoadListReadFailure(outcome);
     uint32_t failed = 0;
     for (uint32_t i = 0; i < programs.count; ++i) {
         const ProgramId& id = programs.entries[i].id;
         if (id.type() != PROGRAM_BOOT_BIOS)
             continue;
-        const uint32_t isLoaded = IsWakeupImage(board, &id);  // 1 if loaded, 0 if not, or an error
-        const bool enabled = isLoaded == 1;
-        failed = isLoaded > 1 ? isLoaded : failed;
+        const uint32_t result = IsWakeupImage(board, &id);  // 1 if the adapter loads it, 0 if not, otherwise an error
+        const bool enabled = result == 1;
+        if (result > 1)
+            failed = result;
         images.images[images.enabledCount + images.disabledCount] = {id, enabled, {}};
-        ++(enabled ? images.enabledCount : images.disabledCount);
+        uint32_t& count = enabled ? images.enabledCount : images.disabledCount;
+        ++count;
         state = enabled ? ENABLED : DISABLED;
     }
     return failed;
 }
 
+// Stores in "state" whether the boot BIOS is enabled. Returns 0, or an error if the state is not certain, because
+// something could not be read.
 uint32_t readBootBiosState(int board, int& state, BootBiosImages& images)
 {
     constexpr uint32_t ENABLED_BY_DEFAULT = 0xE131;  // a family
@@ -299,10 +311,11 @@ uint32_t readBootBiosState(int board, int& state, BootBiosImages& images)
     // whether the boot BIOS is enabled.
     LoadListEntry first;
     uint32_t cursor = 0;
-    const uint32_t outcome = GetNextFlashEntry(board, &first, &cursor);
-    return outcome ? getReadFailure(outcome) : readBootRomState(board, state, images);
+    const uint32_t outcome = GetNextFlashEntry(board, &first, &cursor);  // 0 if there is a program
+    return outcome ? getLoadListReadFailure(outcome) : readBootRomState(board, state, images);
 }
 
+// Returns ENABLED, DISABLED or NONE_OR_UNKNOWN.
 int IsBootBiosEnabled(int board, BootBiosImages* images)
 {
     int state;
@@ -322,6 +335,8 @@ int IsBootBiosEnabled2Mb(int board, BootBiosImages* images)
 
 // ---- Secure firmware
 
+// Stores in "state" whether secure firmware is enabled. Returns an error if the port does not support secure
+// firmware, or if the state cannot be read.
 RM_STATUS IsSecureFwEnabled(int board, uint32_t* state)
 {
     constexpr uint32_t NO_STATE = 0xFFFFFFFF, UNREADABLE = 2;

@@ -17,8 +17,8 @@ static constexpr size_t REQUEST = 4, REGION = 8;
 static constexpr size_t LENGTH_WORD = 4;  // the word with the length of the data
 
 // Reads a piece of a region, and appends it to the output.
-static int readPiece(int board, uint16_t region, uint32_t words, uint32_t offset, uint8_t flags, uint8_t* out,
-                     uint32_t& size)
+static int readPieceOfRegion(int board, uint16_t region, uint32_t words, uint32_t offset, uint8_t flags, uint8_t* out,
+                             uint32_t& size)
 {
     constexpr size_t POSITION = 10;  // offset in the mailbox
     SliMailbox mailbox{};
@@ -29,8 +29,9 @@ static int readPiece(int board, uint16_t region, uint32_t words, uint32_t offset
     mailbox.setWord(LENGTH_WORD, words);
     if (const int failed = sendMailboxAndRecordFailure(board, mailbox, sizeof mailbox))
         return failed;
-    const size_t returned =
-        std::min({size_t{mailbox.word(LENGTH_WORD)}, size_t{words} * 4, sizeof mailbox - SliMailbox::DATA_START});
+    // The length in the reply may be wrong. So copy no more than was requested, and no more than the mailbox contains.
+    const size_t reported = mailbox.word(LENGTH_WORD), requested = size_t{words} * 4;
+    const size_t returned = std::min({reported, requested, sizeof mailbox - SliMailbox::DATA_START});
     memcpy(out + size, mailbox.data(), returned);
     size += static_cast<uint32_t>(returned);
     return 0;
@@ -52,7 +53,8 @@ uint32_t DumpConfigurationData(int board, void* out, uint16_t region, uint32_t c
     uint32_t size = 0;
     for (uint32_t i = 0; i < pieces; ++i) {
         const uint8_t flags = i == 0 ? FIRST_PIECE : LATER_PIECE;
-        const int failed = readPiece(board, region, words, offset + size, flags, static_cast<uint8_t*>(out), size);
+        const int failed =
+            readPieceOfRegion(board, region, words, offset + size, flags, static_cast<uint8_t*>(out), size);
         if (failed)
             return static_cast<uint32_t>(failed);
     }
@@ -60,6 +62,7 @@ uint32_t DumpConfigurationData(int board, void* out, uint16_t region, uint32_t c
     return 0;
 }
 
+// Reads a part of a region of an SLI-4 adapter. "4" stands for SLI-4.
 uint32_t DumpConfigurationData4(int board, void* out, uint16_t region, uint32_t count, uint16_t offset,
                                 uint32_t* returned)
 {
@@ -99,6 +102,7 @@ uint32_t ReadNvramParamsSLI4(int board, void* buffer)
 
 // ---- Writing
 
+// Writes a region of the adapter from a file that contains its data.
 uint32_t LoadConfigImage(int board, const char* path, uint16_t region)
 {
     constexpr struct {
@@ -140,6 +144,7 @@ uint32_t InitializeRegion(int board, uint16_t region, uint32_t length)
     return sendRegionRequest(board, KDL_REGION_CREATE, region, length);
 }
 
+// Sends the clean-up request that precedes the creation of a region. What the adapter then does is not known.
 uint32_t CleanupRegionConfig(int board)
 {
     constexpr uint16_t NO_REGION = 0;

@@ -9,11 +9,13 @@
 
 // ---- Capabilities, and the state of the inventory
 
+// Reads the value of a capability of the port.
 RM_STATUS _IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
 {
     return getInventory().GetHbaFeature(port, tag, value);
 }
 
+// Reads the values of all capabilities whose tag is less than length.
 RM_STATUS _IntGetHBAFeatureList(HBA_NAME port, uint32_t length, uint8_t* values)
 {
     return getInventory().GetHbaFeatureList(port, length, values);
@@ -108,7 +110,8 @@ RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
             return RM_STATUS_OK;
         case RevisionId: {
             const ReadResult<PciIds> ids = port->Ids();
-            *value = ids ? ids->revision : *value;
+            if (ids)
+                *value = ids->revision;
             return ids.status;
         }
         case OemIndicator: {
@@ -116,8 +119,9 @@ RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
             static constexpr int32_t NOT_SET = 0;
             const HbaAdapter* adapter = port->m_pAdapter;
             const bool hasIndicator = adapter && (adapter->m_bHasDirezovFC || adapter->m_bHasZevude);
-            const ReadResult<int32_t> flag = hasIndicator ? adapter->OemFlag() : ReadResult<int32_t>{&NOT_SET};
-            *value = flag ? uint32_t(*flag) : *value;
+            const ReadResult<int32_t> flag = hasIndicator ? adapter->OemIndicatorFlag() : ReadResult<int32_t>{&NOT_SET};
+            if (flag)
+                *value = uint32_t(*flag);
             return flag.status;
         }
         default:
@@ -273,10 +277,11 @@ RM_STATUS readPortNumber(int board, uint32_t& number)
     if (!port)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     const ReadResult<int32_t> result = port->PhysicalPortNumber();
-    number = result && *result > 0 ? uint32_t(*result) : 0;
+    number = result && *result > 0 ? uint32_t(*result) : 0;  // the result is -1 if the port has no number
     return result.status;
 }
 
+// Returns 1 if the list of converged adapters contains the port as an FCoE function.
 int RizIsFCoEMapped(int board)
 {
     const HbaPort* port = getInventory().GetHbaPortObject(unsigned(board));
@@ -309,11 +314,12 @@ RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* 
         const ReadResult<PciIds> ids = port->Ids();
         return ids ? copyIds(*ids) : ids.status;
     }
+    // A board that is not in the inventory can be a function of a converged adapter.
     CRizCNAMgmt* cnaMgmt = getInventory().GetCNAMgmt();
     const CnaFunction* function = cnaMgmt ? cnaMgmt->GetCnaFunction(unsigned(board)) : nullptr;
     if (!function)
         return RM_STATUS_ERROR;
-    const auto fields = lockFields(function->m_pAdapter);
+    const auto lock = lockFields(function->m_pAdapter);
     return copyIds({
         .device = function->m_DevId,
         .vendor = function->m_VendorId,

@@ -31,6 +31,7 @@ RM_STATUS RizGetCNABoardCount(uint32_t* count)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
+// "Diza" stands for the management service of converged adapters.
 int RizIsDizaRunning()
 {
     const CRizCNAMgmt* cnaMgmt = getInventory().GetCNAMgmt();
@@ -55,19 +56,19 @@ RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, u
                        logical, index);
 }
 
-// The next two functions find the tags by which the management service identifies an adapter and its port. "Disco"
-// stands for "discovery".
-//
 // CRizCNAMgmt::GetPortDiscoConfigTags() exists twice: the caller identifies the function of the adapter by its name or
 // by its board number. getTagsBy<HBA_NAME> and getTagsBy<uint32_t> select one of the two.
 template <typename Id>
 static constexpr RM_STATUS (CRizCNAMgmt::*getTagsBy)(Id, uint32_t*, uint32_t*) = &CRizCNAMgmt::GetPortDiscoConfigTags;
 
+// Finds the tags by which the management service identifies the adapter and the port of a function. "Disco" stands for
+// "discovery".
 RM_STATUS RizGetCNAPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port)
 {
     return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, getTagsBy<HBA_NAME>, function, adapter, port);
 }
 
+// Like RizGetCNAPortDiscoConfigTags(), but identifies the function by its board number.
 RM_STATUS RizGetCNAPortDiscoConfigTagsByBoardNum(int board, uint32_t* adapter, uint32_t* port)
 {
     return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, getTagsBy<uint32_t>, board, adapter, port);
@@ -83,6 +84,7 @@ RM_STATUS RizClearCNAEventLog(HBA_NAME function)
     return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::ClearEventLogs, function);
 }
 
+// Reads a group of attributes of the function again. The group is a CnaAttributeGroup.
 RM_STATUS RizRefreshCNAAttrs(HBA_NAME function, uint32_t group)
 {
     return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_NOT_SUPPORTED}, &CRizCNAMgmt::RefreshCNAAttrs, function, group);
@@ -190,6 +192,7 @@ RM_STATUS RizCNASetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPE
                        speed, mode, cableLength);
 }
 
+// "Diza" stands for the management service of converged adapters.
 RM_STATUS RizSetDizaDebugLevel(uint32_t level)
 {
     return callCnaMgmt(IfNotCreated{RM_STATUS_ERROR_HW_NOT_SUPPORTED}, &CRizCNAMgmt::SetDIZADebugLevel, level);
@@ -218,7 +221,7 @@ int RizIsBC2(HBA_NAME name)
 RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME* permanent, HBA_NAME mac)
 {
     CRizCNAMgmt* cnaMgmt = getInventory().GetCNAMgmt();
-    const CnaFunction* function = findConvergedFunction(mac);
+    const CnaFunction* function = findConvergedFunction(mac);  // finds the function if this is its permanent address
     if (cnaMgmt && !function)
         function = cnaMgmt->GetCnaFunctionFromCurrentMAC(mac);
     if (!function)

@@ -25,9 +25,10 @@ uint32_t PortFacts::family()
 {
     if (!m_family)
         m_family = getOrReadFamily(port.m_BoardNum);
-    if (!*m_family)
-        m_failure = m_family->status;
-    return *m_family ? **m_family : 0;
+    const ReadResult<uint32_t>& result = *m_family;
+    if (!result)
+        m_failure = result.status;
+    return result ? *result : 0;
 }
 
 bool PortFacts::hasDriverFeature(uint64_t feature)
@@ -67,7 +68,7 @@ static constexpr struct {
     {FEATURE_ENABLEBFS, {1, 0, 0}},
 };
 
-static Kind findKind(PortFacts& facts)
+static Kind findPortKind(PortFacts& facts)
 {
     // The device ids of the Silvar models
     if (isOneOf(facts.port.m_DevId, {0xE180, 0xE100, 0xE10A, 0xE10C, 0xFC50, 0xE131}))
@@ -109,7 +110,7 @@ uint8_t SearchCommonHbaFeatureList(PortFacts& facts, uint32_t tag)
     // A port has all other common capabilities, unless VALUES_BY_KIND contains another value for its kind.
     const auto* row = std::find_if(std::begin(VALUES_BY_KIND), std::end(VALUES_BY_KIND),
                                    [&](const auto& row) { return row.feature == tag; });
-    const Kind kind = row == std::end(VALUES_BY_KIND) ? OTHER_KIND : findKind(facts);
+    const Kind kind = row == std::end(VALUES_BY_KIND) ? OTHER_KIND : findPortKind(facts);
     return kind == OTHER_KIND ? 1 : row->values[kind];
 }
 
@@ -159,7 +160,7 @@ static bool isComstar(PortFacts& facts)
 }
 
 // Returns true for adapters that are made for the servers of one manufacturer ("Zov").
-static bool isZovVorsta(PortFacts& facts)
+static bool isMadeForZovServers(PortFacts& facts)
 {
     return isOneOf(facts.family(), {PELLIX_KZ8000, CASKEL, CASKEL_2_PORTS, OMBREL, OMBREL_2_PORTS}) &&
            facts.vpd().isZov;
@@ -167,7 +168,7 @@ static bool isZovVorsta(PortFacts& facts)
 
 static bool supportsDynamicDPort(PortFacts& facts)
 {
-    return facts.port.IsSli4Fc() && facts.supportsCommand([](int board) {
+    return facts.port.IsSli4Fc() && facts.acceptsCommand([](int board) {
         uint8_t valid = 0, dynamic = 0;
         return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, DPORT_STOP, &valid, &dynamic);
     });
@@ -177,9 +178,9 @@ static bool supportsTrunking(PortFacts& facts)
 {
     constexpr size_t TRUNKING_OFFSET = 50;
     constexpr uint8_t TRUNKING_SUPPORTED = 0x01;
-    uint8_t topology[52] = {};
+    uint8_t topology[52] = {};  // filled by the adapter if it accepts the command
     return facts.port.m_PortType == PORT_TYPE_ZEVUDE &&
-           facts.supportsCommand([&](int board) { return RM_STATUS(ReadTopology(board, topology)); }) &&
+           facts.acceptsCommand([&](int board) { return RM_STATUS(ReadTopology(board, topology)); }) &&
            (topology[TRUNKING_OFFSET] & TRUNKING_SUPPORTED);
 }
 
@@ -225,7 +226,7 @@ static constexpr struct {
     {FEATURE_TEMPERATURE, hasTemperatureSensor},
     {FEATURE_COMSTAR, isComstar},
     {FEATURE_FCOE, hasFcoeChip},
-    {FEATURE_ZOV_VORSTA, isZovVorsta},
+    {FEATURE_ZOV_VORSTA, isMadeForZovServers},
     {FEATURE_TAMREL, hasFcoeChip},
     {FEATURE_PELLIXENTERPRISE,
      [](PortFacts& facts) {
@@ -263,7 +264,7 @@ static constexpr struct {
     {FEATURE_LOOP_TOPOLOGY_SUPPORTED,
      [](PortFacts& facts) { return isG6OrZevude(facts) && facts.hasDriverFeature(KDL_FEATURE_LOOP_TOPOLOGY); }},
     {FEATURE_NVMEBOOTFROMSAN,
-     [](PortFacts& facts) { return isG6OrZevude(facts) && facts.supportsCommand(CRM_QueryNVMeBootParamSupport); }},
+     [](PortFacts& facts) { return isG6OrZevude(facts) && facts.acceptsCommand(CRM_QueryNVMeBootParamSupport); }},
 };
 
 // Evaluates the rule of a special capability. Returns 1 if the port has the capability, otherwise 0.

@@ -28,10 +28,10 @@ public:
     }
     const KdlDrvInfo& driver() { return getOrRead(m_driver, &HbaPort::DriverInfo); }
     bool hasDriverFeature(uint64_t feature);
-    // Finds out whether the adapter supports a command. Calls sendCommand(board), which sends the command and returns
+    // Finds out whether the adapter accepts a command. Calls sendCommand(board), which sends the command and returns
     // its status; see checkCommandSupport().
     template <typename SendCommand>
-    bool supportsCommand(SendCommand sendCommand)
+    bool acceptsCommand(SendCommand sendCommand)
     {
         bool isSupported;
         if (const RM_STATUS failed = checkCommandSupport(isSupported, [&] { return sendCommand(port.m_BoardNum); }))

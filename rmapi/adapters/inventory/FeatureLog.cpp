@@ -67,11 +67,13 @@ void HBAFeatureLogFile::writeHeader(const std::string& title)
     write(line + " " + title + " \n Run date: " + todayDate() + "\n" + line);
 }
 
+// Writes a line to the log.
 void HBAFeatureLogFile::entry(const std::string& text)
 {
     write(text + "\n");
 }
 
+// Writes a text to the log, between two lines of asterisks.
 void HBAFeatureLogFile::comment(const std::string& text)
 {
     const std::string line = std::string(53, '*') + "\n";

@@ -81,12 +81,12 @@ int CRizFeatureList::InitFeatureList()
     if (IsInit())
         return 0;
     m_BuildingThread = std::this_thread::get_id();
-    m_Contents.reset(Build());
+    m_Contents.reset(BuildContents());
     m_BuildingThread = std::thread::id();
     return 0;
 }
 
-std::unique_ptr<InventoryContents> CRizFeatureList::Build()
+std::unique_ptr<InventoryContents> CRizFeatureList::BuildContents()
 {
     HBAFeatureLogFile* log = m_pLog.get();
     const uint32_t count = RizGetDovoveBoardCount();
@@ -127,7 +127,9 @@ void CRizFeatureList::RemoveEmptyInventory()
 
 int CRizFeatureList::InitCNAMgmt(uint8_t recreate)
 {
-    RemoveEmptyInventory();  // the constructor of CRizCNAMgmt builds the inventory again
+    // An empty inventory may be older than the board map. After it is removed, the constructor of CRizCNAMgmt builds a
+    // new one.
+    RemoveEmptyInventory();
     if (recreate && GetCNAMgmt()) {
         m_CNAMgmt.reset();
         for (HbaPort* port : *GetHbaPortList())
@@ -212,12 +214,12 @@ bool CRizFeatureList::IsSriovSupportedByOs() const
 
 const char* Feature_GetDizaVersion(void*)
 {
-    return "";  // on Linux, there is no management service that could report its version
+    return "";  // Diza is the management service of converged adapters, which does not exist on Linux
 }
 
 int is_Sriov_SupportedByOs()
 {
-    return 1;
+    return 1;  // Linux supports SR-IOV
 }
 
 bool is_SecureMgmt_Enabled()
@@ -233,6 +235,7 @@ bool is_Direzov_CNA(HBA_NAME name)
     return port && port->m_PortType == PORT_TYPE_DIREZOV_FCOE;
 }
 
+// Returns true for a function of an adapter of the Morvane family.
 bool is_Morvane(HBA_NAME name)
 {
     const CnaAdapter* adapter = findConvergedAdapter(name);

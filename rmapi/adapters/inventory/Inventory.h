@@ -150,7 +150,7 @@ public:
     // They are zero if the adapter has no such names.
     ReadResult<std::array<uint8_t, 4>> PortNameCodes() const;
     // Returns 1 if the OEM indicator of the adapter is set, otherwise 0.
-    ReadResult<int32_t> OemFlag() const;
+    ReadResult<int32_t> OemIndicatorFlag() const;
 
     HbaPortList m_Ports;
     HbaPort* m_pFunction0Port = nullptr;
@@ -159,7 +159,7 @@ public:
 
 private:
     mutable CachedValue<std::array<uint8_t, 4>> m_PortNameCodes;
-    mutable CachedValue<int32_t> m_OemFlag;
+    mutable CachedValue<int32_t> m_OemIndicatorFlag;
 };
 
 struct BySortKey {
@@ -241,7 +241,7 @@ public:
     static const char* ConvertTagToString(uint32_t tag);
 
 private:
-    std::unique_ptr<InventoryContents> Build();
+    std::unique_ptr<InventoryContents> BuildContents();
     bool UsesCNAMgmt(const HbaPort* port) const;
     void RemoveEmptyInventory();
 

@@ -39,11 +39,11 @@ static void createAdapters(InventoryContents& contents)
 
 static void readPortNamesAndNumbers(HbaAdapter& adapter)
 {
-    // Read these values now. PortNameCodes() and OemFlag() store them, so that later calls do not send a command to the
-    // adapter.
+    // Read these values now. PortNameCodes() and OemIndicatorFlag() store them, so that later calls do not send a
+    // command to the adapter.
     if (adapter.m_bHasDirezovFC || adapter.m_bHasZevude) {
         adapter.PortNameCodes();
-        adapter.OemFlag();
+        adapter.OemIndicatorFlag();
     }
     // SLI-3 adapters do not report the numbers of their ports, so the ports are counted.
     int32_t position = 0;

@@ -154,6 +154,7 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
         return RM_STATUS_OK;
     }
     if (UsesCNAMgmt(port)) {
+        // In spite of its name, isDrusSel() returns true for all converged adapters.
         const bool isConverged = GetCNAMgmt()->isDrusSel(name);
         if (!isConverged)
             return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
@@ -181,6 +182,7 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
 
     HbaPort* port = GetHbaPortObject(name);
     if (UsesCNAMgmt(port)) {
+        // In spite of its name, isDrusSel() returns true for all converged adapters.
         const bool isConverged = GetCNAMgmt()->isDrusSel(name);
         if (!isConverged)
             return RM_STATUS_ERROR_NOT_DOVOVE_PORT;

@@ -46,16 +46,18 @@ ReadResult<KdlDrvInfo> HbaPort::DriverInfo() const
     return m_DriverInfo.getOrRead([this](KdlDrvInfo& info) -> RM_STATUS {
         if (readDriverRecord(m_BoardNum, info) != KDL_OK)
             return RM_STATUS_ERROR_MAILBOX_FAILED;
-        m_drvFeatureList = info.features;
+        m_drvFeatureList = info.features;  // can change later; see UpdateDriverFeatures()
         return RM_STATUS_OK;
     });
 }
 
 void HbaPort::UpdateDriverFeatures()
 {
+    // DriverInfo() reads the driver's record only once, and then also sets m_drvFeatureList. Later, the record must be
+    // read again, because the features may have changed.
     KdlDrvInfo info;
     if (!m_DriverInfo.getIfCached())
-        DriverInfo();  // its first success also sets m_drvFeatureList
+        DriverInfo();
     else if (readDriverRecord(m_BoardNum, info) == KDL_OK && info.version == KDL_DRV_INFO_FEATURES)
         m_drvFeatureList = info.features;
 }
@@ -92,7 +94,7 @@ static void setPciData(HbaPort& port)
     port.m_VendorId = pci.vendor;
     port.m_PciBus = pci.bus;
     port.m_PciFunc = uint16_t(pci.slot * FUNCTIONS_PER_SLOT + pci.function);
-    port.m_OrderKey = port.m_PciFunc;
+    port.m_OrderKey = port.m_PciFunc;  // until the number of the physical port is known
     port.m_PortType = findPortType(pci.device);
 }
 
@@ -156,9 +158,9 @@ ReadResult<std::array<uint8_t, 4>> HbaAdapter::PortNameCodes() const
     });
 }
 
-ReadResult<int32_t> HbaAdapter::OemFlag() const
+ReadResult<int32_t> HbaAdapter::OemIndicatorFlag() const
 {
-    return m_OemFlag.getOrRead([this](int32_t& flag) {
+    return m_OemIndicatorFlag.getOrRead([this](int32_t& flag) {
         bool isSupported;  // ignored: if the adapter does not support the command, isSet remains false
         bool isSet = false;
         const RM_STATUS failed =
@@ -193,7 +195,7 @@ RM_STATUS HbaPort::ReadPortNameCode(int32_t& name) const
 {
     name = m_PortName;  // set only by CRizCNAMgmt for its FCoE ports; -1 for all other ports
     const ReadResult<int32_t> number = PhysicalPortNumber();
-    if (!m_pAdapter || !number)
+    if (!m_pAdapter || !number)  // the inventory has no adapters for FCoE ports
         return number.status;
     if (m_PortType == PORT_TYPE_SLI3) {
         name = *number;
@@ -292,17 +294,16 @@ ReadResult<PortVpd> HbaPort::Vpd() const
         if (noResponse && m_PortType != PORT_TYPE_SLI3)
             return noResponse;
         uint8_t data[RM_VPD_SIZE];
+        // checkCommandSupport() sets isPresent to false if the adapter refuses to return its VPD.
         const RM_STATUS failed = checkCommandSupport(vpd.isPresent, [&] {
             uint32_t length = sizeof data;
             return GetVPD(m_HbaName, data, &length);
         });
         if (failed)
             return failed;
-        // If GetVPD() has never succeeded, isPresent is false now: the adapter refuses to return its VPD. With an
-        // error, m_Vpd stores nothing, and the VPD can be read later.
         isRefused = !vpd.isPresent;
         if (isRefused)
-            return RM_STATUS_ERROR;
+            return RM_STATUS_ERROR;  // after an error, m_Vpd stores nothing, and the VPD can be read later
         copyVpdValues(data, vpd);
         return RM_STATUS_OK;
     });
@@ -316,8 +317,8 @@ ReadResult<PortVpd> HbaPort::Vpd() const
 // Reads the port number that users see.
 RM_STATUS HbaPort::ReadDisplayedPortNumber(int32_t& number) const
 {
-    // The number can come from several sources: the name of an SLI-4 port, the VPD, and the number of the physical
-    // port.
+    // The number comes from the first of these sources that contains one: the name of an SLI-4 port, the VPD, and the
+    // number of the physical port. For an SLI-3 port, only the VPD are used.
     number = -1;
     if (IsSli4Fc())
         if (const RM_STATUS failed = ReadPortNameCode(number); failed || number != -1)
@@ -368,6 +369,7 @@ std::unique_ptr<HbaPort> createHbaPort(int board, HBAFeatureLogFile* log)
     readPcieLink(*port);
     if (port->IsFcoe())
         readDefaultName(*port, log);
+    // The ports are sorted by their physical numbers, if they have such numbers.
     if (const ReadResult<int32_t> number = port->PhysicalPortNumber(); number && *number != -1)
         port->m_OrderKey = uint32_t(*number);
     nextVpdAttempt[board] = Clock::time_point{};  // a new inventory always tries to read the VPD

@@ -166,7 +166,8 @@ TEST_F(Regions, AreCreatedOnceIfMissing)
         EXPECT_EQ(readStoredRegion(adapter, 8), image8);
         EXPECT_EQ(readStoredRegion(adapter, 9), image9);
         EXPECT_EQ(sim::callCount(adapter->board, "", ERASE_SECTOR), 1u);
-        EXPECT_EQ(sim::callCount(adapter->board, CALL_WITH_DATA, UPDATE_REGION), 2u);
+        EXPECT_EQ(sim::callCount(adapter->board, CALL_WITH_DATA, UPDATE_REGION), 2u)
+            << "one command fails, and the other one writes the region";
 
         // The space now exists. So the next write must not erase it again.
         EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image8.data()), RM_STATUS_OK);
@@ -254,7 +255,7 @@ TEST_F(Regions, HaveOneStatusForEachFailure)
     };
 
     // Results of the driver library, and mailbox statuses with the reason for a failure.
-    constexpr int32_t OVERHEATED = 3, BUSY = 253;
+    constexpr int32_t OVERHEATED = 3, BUSY = 253, OTHER_FAILURE = -1;
     constexpr uint32_t FAILED = 0x01, UNKNOWN_COMMAND = 0x12, NOT_SUPPORTED = 0xE0, BUSY_REASON = 0xFD,
                        NO_SUCH_REGION = 0xFFFD;
     constexpr int32_t DUMP_FAILED = 1, DUMP_NOT_SUPPORTED = 2, DUMP_NEVER_WRITTEN = 4;
@@ -269,7 +270,7 @@ TEST_F(Regions, HaveOneStatusForEachFailure)
         RM_STATUS (*operation)(int board);
     } rows[] = {
         {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
-        {PELLIX, CALL_WITH_DATA, -1, NO_SUCH_REGION, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
+        {PELLIX, CALL_WITH_DATA, OTHER_FAILURE, NO_SUCH_REGION, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
         {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED, read},
         {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, FAILED, RM_STATUS_ERROR, read},
         {PELLIX, CALL_WITH_DATA, OVERHEATED, NEVER_WRITTEN, RM_STATUS_ERROR, read},

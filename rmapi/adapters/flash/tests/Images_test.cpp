@@ -194,8 +194,9 @@ TEST(Images, ContainProgramsUpToFirstInvalidOne)
 
 TEST(Images, HaveProgramIdsThatAreShownAsText)
 {
-    // The first word of a program id consists of the type (8 bits), the family (8 bits) and the version (16 bits). The
-    // revision is a text with the family and the version.
+    // The first word of a program id consists of the type (8 bits), the family (8 bits) and the version (16 bits).
+    // GetProgramTypeString() returns the type as a text. GetVersionString() and ShowEncodedRev() return the version,
+    // and show_encoded_rev1() returns the revision: two letters for the family, and the version.
     const struct {
         uint32_t id;
         const char *type, *version, *revision;
@@ -226,7 +227,8 @@ TEST(Images, HaveProgramIdsThatAreShownAsText)
         EXPECT_STREQ(text, row.revision);
     }
 
-    // The id contains no version, or there is no id. Then the function must not change the buffer.
+    // The id contains no version (the bits 6 to 15 are 0), or there is no id. Then the function must not change the
+    // buffer.
     strcpy(text, "untouched");
     const uint32_t testProgramWithoutVersion = 0x00F8003F;
     ShowEncodedRev(&testProgramWithoutVersion, text, ANY_BOARD);

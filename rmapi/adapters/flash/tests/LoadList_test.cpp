@@ -179,7 +179,8 @@ TEST_F(LoadLists, ReadDescriptionsOnlyFromTheirProgram)
         writeMemory(address, words);
     };
 
-    // The description ends at the new line. The lower two bits of the pointer are ignored.
+    // The description ends at the new line. The lower two bits of the pointer are ignored. The size of the program only
+    // needs to reach the start of the description.
     uint32_t body = PROGRAM + HEADER_SIZE;
     writeMemory(PROGRAM + LINK_ADDRESS, {LINK});
     writeMemory(body + POINTER, {LINK + TEXT + 2});

@@ -81,8 +81,8 @@ TEST_F(Objects, CanContainOneMegabyte)
     EXPECT_EQ(sim::callCount(board(), SEND_COMMAND, WRITE), MEGABYTE / BYTES_PER_COMMAND);
     EXPECT_EQ(readStoredObject(), content);
 
-    // The object is read. Before that, the library finds out whether the driver supports the command. This call of
-    // KDL_GetDrvInfo() fails once, and the library must repeat it.
+    // Before the library reads the object, it calls KDL_GetDrvInfo() to find out whether the driver supports the
+    // command. This call fails once. The library must repeat it, and then read the object.
     sim::injectFault({.call = "KDL_GetDrvInfo", .result = 1});
     EXPECT_EQ(read(), content);
 }
@@ -269,8 +269,9 @@ TEST_F(Objects, HaveOneStatusForEachRefusal)
     const auto writeTwoParts = [&] { return write(createContent(2 * BYTES_PER_COMMAND), "/prg"); };
 
     constexpr int32_t SENT = 0, MAILBOX_FAILED = 2, OVERHEATED = 3, BUSY = 253;  // results of the driver library
-    constexpr uint32_t FAILED = 1;                                               // a status of the adapter
-    // Reasons of the adapter. Some of them have details, in the upper byte.
+    constexpr uint32_t FAILED = 1, OTHER_STATUS = 3;                             // statuses of the adapter
+    // Reasons of the adapter, which count only together with the status FAILED. Some of them have details, in the upper
+    // byte.
     constexpr uint32_t NO_SUCH_OBJECT = 0xA0, INCOMPATIBLE = 0xA2, INVALID_SIGNATURE = 0x56, NO_SIGNATURE = 0x57,
                        PROHIBITED = 0x58, WRONG_MAGIC_NUMBER = 0xE1, WRONG_MODEL = 0xEB, PORTS_DIFFER = 0xEC,
                        UNKNOWN_REASON = 0x59;
@@ -283,12 +284,12 @@ TEST_F(Objects, HaveOneStatusForEachRefusal)
         std::function<RM_STATUS()> operation;
     } rows[] = {
         {LIST, MAILBOX_FAILED, FAILED, NO_SUCH_OBJECT, RM_STATUS_ERROR_INVALID_HANDLE, list},
-        {LIST, MAILBOX_FAILED, 2, NO_SUCH_OBJECT, RM_STATUS_ERROR, list},  // the status is not FAILED
+        {LIST, MAILBOX_FAILED, OTHER_STATUS, NO_SUCH_OBJECT, RM_STATUS_ERROR, list},
         {LIST, BUSY, 0, 0, RM_STATUS_ERROR, list},
         {READ, MAILBOX_FAILED, FAILED, NO_SUCH_OBJECT, RM_STATUS_ERROR_INVALID_HANDLE, readSize},
         {READ, MAILBOX_FAILED, FAILED, INVALID_SIGNATURE, RM_STATUS_ERROR, readSize},  // counts only for writes
         {DELETE, MAILBOX_FAILED, FAILED, NO_SUCH_OBJECT, RM_STATUS_ERROR_INVALID_HANDLE, remove},
-        {DELETE, SENT, 3, 0, RM_STATUS_ERROR, remove},
+        {DELETE, SENT, OTHER_STATUS, 0, RM_STATUS_ERROR, remove},
         {WRITE, MAILBOX_FAILED, FAILED, NO_SUCH_OBJECT, RM_STATUS_ERROR_INVALID_HANDLE, writeTwoParts},
         {WRITE, MAILBOX_FAILED, FAILED, INCOMPATIBLE, RM_STATUS_ERROR_INCOMP_IMAGE, writeTwoParts},
         {WRITE, MAILBOX_FAILED, FAILED, INCOMPATIBLE | FLASH_PART, RM_STATUS_ERROR_FLASH_PART, writeTwoParts},
@@ -303,7 +304,7 @@ TEST_F(Objects, HaveOneStatusForEachRefusal)
         {WRITE, MAILBOX_FAILED, FAILED, WRONG_MODEL, RM_STATUS_ERROR_FW_NOT_FOR_MODEL, writeTwoParts},
         {WRITE, MAILBOX_FAILED, FAILED, PORTS_DIFFER, RM_STATUS_ERROR_PORT_SYNC, writeTwoParts},
         {WRITE, MAILBOX_FAILED, FAILED, UNKNOWN_REASON, RM_STATUS_ERROR, writeTwoParts},
-        {WRITE, MAILBOX_FAILED, 3, NO_SIGNATURE, RM_STATUS_ERROR, writeTwoParts},  // the status is not FAILED
+        {WRITE, MAILBOX_FAILED, OTHER_STATUS, NO_SIGNATURE, RM_STATUS_ERROR, writeTwoParts},
         {WRITE, OVERHEATED, 0, 0, RM_STATUS_ERROR, writeTwoParts},
     };
     for (const auto& row : rows) {
@@ -376,11 +377,11 @@ TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
     ASSERT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), RM_STATUS_OK);
     EXPECT_EQ(recordBytes(), (Bytes{0, 0, 0, SUPPORTS_VERSION_1}));
 
-    // The flash contains new firmware, and the adapter needs a reset to run it. Only V1 also reports that other changes
-    // are waiting.
+    // The flash contains new firmware, and the adapter needs a reset to run it: isActivation() is true for the status
+    // of such a write. Only V1 also reports that other changes ("csf") are waiting.
     adapter.changeSetting("activation", std::to_string(RESET_OR_PCI_RESET));
     adapter.changeSetting("activation-csf", std::to_string(OTHER_CHANGES));
-    ASSERT_TRUE(isActivation(writeFirmware(1024)));
+    ASSERT_TRUE(isActivation(writeFirmware(BYTES_PER_COMMAND)));
     char running[VERSION_SIZE], stored[VERSION_SIZE];
     ASSERT_EQ(CLU_SLI_CFG_GetFwVersion(board(), running, stored), RM_STATUS_OK);
     EXPECT_STREQ(running, "14.0.326.12");

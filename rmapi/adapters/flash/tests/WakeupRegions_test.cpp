@@ -143,11 +143,11 @@ TEST_F(WakeupRegions, AreEmptyAfterTheyAreCreatedAgain)
     EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_DUMP_MEMORY, NEVER_WRITTEN}));
 }
 
-TEST_F(WakeupRegions, ContainNamesInBothKindsOfMailbox)
+TEST_F(WakeupRegions, NamesOfPortAreReadFromNvram)
 {
     constexpr size_t NAME_OFFSET = 20;  // offset of the port name in both mailboxes
 
-    // An older adapter returns each half of the name as a word.
+    // An older adapter returns each half of the name as a word. The test compares the first half.
     SliMailbox mailbox;
     EXPECT_EQ(ReadNvramParams(sli3->board, &mailbox), SUCCESS);
     EXPECT_EQ(mailbox.word(NAME_OFFSET / WORD_SIZE), loadBe<uint32_t>(sim::flashNames(sli3).wwpn));

@@ -149,7 +149,7 @@ TEST_F(Wakeup, CopiesBootBiosToExpansionRom)
 
 TEST_F(Wakeup, ReportsFailedCopyToExpansionRom)
 {
-    constexpr int WRITE_RECORD = 0;  // the argument noUpdate
+    constexpr int WRITE_RECORD = 0;  // a value of the argument noUpdate
     WakeupRecord record = read(withExpansionRom);
     const int board = withExpansionRom->board;
 
@@ -159,7 +159,8 @@ TEST_F(Wakeup, ReportsFailedCopyToExpansionRom)
     EXPECT_EQ(processLoadExpRom(board, &record, WRITE_RECORD), uint32_t{MAILBOX_STATUS_HARD_FAILURE});
     EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_EXPANSION_ROM, MAILBOX_STATUS_HARD_FAILURE}));
 
-    // All commands succeed, but the adapter makes no progress: either from the beginning, or after the first command.
+    // The commands return success, but have no effect: either all commands, or all except the first one. So the adapter
+    // makes no progress.
     for (const uint32_t effectiveCommands : {0, 1}) {
         SCOPED_TRACE("commands with an effect: " + std::to_string(effectiveCommands));
         const int fault = sim::injectFault({.board = board,

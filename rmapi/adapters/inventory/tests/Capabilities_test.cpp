@@ -193,7 +193,7 @@ TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
     char text[64] = "old";
     const sim::Port& withoutVpd = port(DRAXIL);
 
-    // The output pointer is null, or the port is unknown.
+    // The output pointer is null, or the port is unknown (m_unknown).
     EXPECT_EQ(RizGetFCAttrInt32ByWwn(m_unknown, DeviceId, nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RizGetFCAttrInt32ByWwn(m_unknown, DeviceId, &value), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 

@@ -68,6 +68,7 @@ static std::string withValue2(const std::vector<int>& capabilities)
     return createText(2, capabilities);
 }
 
+// Converts a text such as "1-3=1 9=2" into the values of all capabilities.
 static Values parseValues(const std::string& text)
 {
     Values values(FEATURE_COUNT, FEATURE_VALUE_UNNAMED);
@@ -128,8 +129,9 @@ static const std::string FCOE =
 
 TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
 {
-    // The expected values are texts. FC, SLI_4_FC and FCOE contain the values that all ports of this kind have. The
-    // rows only describe the differences: withValue1() returns a text in which the given capabilities have the value 1.
+    // A capability has the value 1 if the port has it, 0 if not, and 2 if the port has it in another form. FC, SLI_4_FC
+    // and FCOE are texts with the values that all ports of this kind have. The rows only describe the differences:
+    // withValue1() returns a text in which the given capabilities have the value 1.
     const std::string newerThanG5 =
         withValue1({FEATURE_RAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED, FEATURE_NVMEBOOTFROMSAN});
     const struct {
@@ -186,10 +188,10 @@ TEST_F(CapabilityTest, ListOfConvergedAdaptersHasSameValuesForAllUnknownPorts)
 
 TEST_F(CapabilityTest, InventoryHasItsOwnRulesForFcoePorts)
 {
-    // The capabilities of an FCoE port usually come from CRizCNAMgmt, the list of converged adapters. Here this list
-    // does not exist: ClearFeatureList() deletes it together with the inventory, and readAll() creates only the
-    // inventory again. So the inventory uses its own rules, with other results. The expected values are described by
-    // their differences from Fibre Channel ports (FC).
+    // The capabilities of an FCoE port usually come from CRizCNAMgmt, the list of converged adapters. Without this
+    // list, the inventory uses its own rules, with other results. ClearFeatureList() deletes the list and the
+    // inventory, and readAll() creates only the inventory again. The expected values are described by their differences
+    // from Fibre Channel ports (FC).
     startInventory();
     inventory.ClearFeatureList();
 

@@ -115,7 +115,8 @@ static std::string readDataOfPort(const HbaPort& port)
 
 TEST_F(InventoryTest, ReadsMissingDataLater)
 {
-    // First, all adapters reply. The test stores their data for a comparison.
+    // First, all adapters reply. The test stores their data for a comparison. port(id, 1) is the second port of an
+    // adapter.
     port(DIREZOV_G6).changeSetting("vpd.VG", "xyFD3F");  // sets PortVpd::isZov
     const sim::Port* const ports[] = {&port(DRAXIL),       &port(PELLIX),        &port(SILVAR),
                                       &port(CASKEL, 1),    &port(DIREZOV_G5, 1), &port(DIREZOV_G6),
@@ -351,7 +352,8 @@ TEST_F(InventoryTest, WritesPortsAndCapabilitiesToLogs)
     // commented out also has an effect. The logs contain the data of each port.
     ASSERT_TRUE(replaceFile(options.c_str(), "DBG_MODE=0\n#LOG_MODE=0x00008000 \n"));
     CRizFeatureList list;
-    ASSERT_EQ(list.InitCNAMgmt(0), 0);
+    constexpr uint8_t KEEP = 0;  // do not replace an existing list of converged adapters
+    ASSERT_EQ(list.InitCNAMgmt(KEEP), 0);
     const std::string entry =
         "\nm_HbaName       : " + Convert::toString(&inventoryPort(port(DIREZOV_G6)).m_HbaName) + "\n";
     EXPECT_THAT(readLog("featuremgmt.log"), testing::HasSubstr(entry));
