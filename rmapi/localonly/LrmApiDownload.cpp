@@ -18,6 +18,7 @@ RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* file, uint32_t)
     return RMDL_DownloadFirmware(&port, path.c_str());
 }
 
+// Downloads firmware to the FCoE chip of an adapter.
 RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* file, uint32_t flags)
 {
     std::string path;

@@ -10,11 +10,12 @@ RM_STATUS RM_VerifyFirmwareA(HBA_NAME, HBA_NAME port, const char* path)
     // verifyFirmware() reads the properties of the port with these functions (see PortQueries). For older adapters, it
     // calls GetSra(), which returns a description of the firmware file: an Sra (see RmFirmware.h). Converged adapters
     // use firmware files of another format, so there is a separate check for them.
-    return verifyFirmware(port, path,
-                          {.readFeature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
-                           .readAttributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },
-                           .usesCheckForConvergedAdapters = true,
-                           .sraFailureTrace = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
+    return verifyFirmware(
+        port, path,
+        {.readFeature = [&](auto... arguments) { return LRM_GetHBAFeature(port, arguments...); },
+         .readAttributes = [&](auto... arguments) { return LRM_GetHBAAttributes(port, arguments...); },
+         .usesCheckForConvergedAdapters = true,
+         .sraFailureTrace = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
 }
 
 RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
@@ -25,11 +26,13 @@ RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
 
 // ---- Not supported
 
+// Builds no address of a remote host, because libadmlocal manages only this host.
 RM_STATUS RM_RemoteOOBHostAddr(const char*, uint16_t, HBA_NAME*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
+// Builds no address of a remote host, because libadmlocal manages only this host.
 RM_STATUS RM_RemoteOOBHostAddrV2(const char*, uint16_t, RM_IP_INFO*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

@@ -9,6 +9,7 @@
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/requests/RrmApiPortControl.h"
 
+// Checks whether the host of a port replies to requests.
 RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port)
 {
     return Call(host, port).run(LRM_QueryHBA, RRM_QueryHBA);
@@ -41,8 +42,8 @@ static bool isReplyFromAgent(RM_STATUS status)
     return std::ranges::count(REPLIES, status);
 }
 
-// Sends queries to a port until its host replies, or until `maxSeconds` have passed. Returns the status of the last
-// query if the host does not reply.
+// Sends queries to a port until its host replies, or until `maxSeconds` have passed. Returns RM_STATUS_OK after any
+// reply, also after a refusal. Returns the status of the last query if the host does not reply.
 RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int maxSeconds, const AdapterPolling& polling)
 {
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(maxSeconds);

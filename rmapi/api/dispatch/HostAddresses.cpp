@@ -37,27 +37,34 @@ static RM_STATUS buildHostAddress(const char* host, uint16_t port, uint8_t flags
     return RM_STATUS_OK;
 }
 
+// Builds the address of a remote host that runs an agent. `host` is its name or its IP address. If `port` is 0, uses
+// the default TCP port of agents.
 RM_STATUS RM_RemoteOOBHostAddr(const char* host, uint16_t port, HBA_NAME* address)
 {
     return buildHostAddress(host, port ? port : DEFAULT_OOB_PORT, HOST_OUT_OF_BAND, address);
 }
 
+// Builds the address of a CIM host. `host` is its name or its IP address. If `port` is 0, uses the default TCP port of
+// CIM servers.
 RM_STATUS RM_RemoteCimHostAddr(const char* host, uint16_t port, HBA_NAME* address)
 {
     return buildHostAddress(host, port ? port : DEFAULT_CIM_PORT, HOST_CIM, address);
 }
 
+// Like RM_RemoteOOBHostAddr(), but also supports IPv6 addresses.
 RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info)
 {
     constexpr uint8_t NO_FLAGS = 0;
     return buildHostAddress(host, port ? port : DEFAULT_OOB_PORT, NO_FLAGS, info);
 }
 
+// Like RM_RemoteCimHostAddr(), but also supports IPv6 addresses.
 RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info)
 {
     return buildHostAddress(host, port ? port : DEFAULT_CIM_PORT, RM_IP_CIM, info);
 }
 
+// Finds the IP address of a host. `host` is its name, or an IPv4 or IPv6 address as text.
 RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info)
 {
     return info ? RizOBHostStr2Net6(host, info) : RM_STATUS_ERROR_INVALID_ARG;
@@ -65,11 +72,14 @@ RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info)
 
 // ---- The table of addresses
 
+// Adds the IP address of a host to the table of this process. `address` receives a short form, which other functions
+// accept.
 RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO info)
 {
     return IPAddrTbl_AddIpAddress(address, info);
 }
 
+// Removes an IP address that RM_AddOOBAddressToLookupTable() has added.
 RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO info)
 {
     return IPAddrTbl_RemoveIpAddress(info);
@@ -83,6 +93,8 @@ RM_STATUS RM_SetOOBTimeout(uint32_t seconds)
     return RM_STATUS_OK;
 }
 
+// Sets whether connections to remote hosts stay open after a request. `control` contains the new setting, and receives
+// the previous one.
 RM_STATUS RM_OOBHandleCacheControl(int32_t* control)
 {
     if (!control)

@@ -6,6 +6,7 @@
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiPorts.h"
 
+// Lists the WWPNs of a host's ports.
 RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
     if (!list)

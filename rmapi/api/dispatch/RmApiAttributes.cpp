@@ -71,27 +71,31 @@ RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
 
 // RM_SetHBAAttributes(), RM_SetPortAttributes() and RM_SetServerAttributes() return this status for a local port,
 // because its attributes cannot be set.
-static constexpr RM_STATUS NO_LOCAL_SETTER = RM_STATUS(-1);
+static constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);
 
+// Not supported: changes nothing. RRM_SetHBAAttributes() ignores its arguments, and returns RM_STATUS_OK.
 RM_STATUS RM_SetHBAAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
 {
-    return Call(host, port, block).run(NO_LOCAL_SETTER, RRM_SetHBAAttributes);
+    return Call(host, port, block).run(NOT_FOR_LOCAL_PORTS, RRM_SetHBAAttributes);
 }
 
+// Not supported: changes nothing. RRM_SetPortAttributes() ignores its arguments, and returns RM_STATUS_OK.
 RM_STATUS RM_SetPortAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
 {
-    return Call(host, port, block).run(NO_LOCAL_SETTER, RRM_SetPortAttributes);
+    return Call(host, port, block).run(NOT_FOR_LOCAL_PORTS, RRM_SetPortAttributes);
 }
 
+// Not supported: changes nothing. RRM_SetServerAttributes() ignores its arguments, and returns RM_STATUS_OK.
 RM_STATUS RM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
 {
-    return Call(host, port, block).run(NO_LOCAL_SETTER, RRM_SetServerAttributes);
+    return Call(host, port, block).run(NOT_FOR_LOCAL_PORTS, RRM_SetServerAttributes);
 }
 
 // RM_GetHBAAttributes2(), RM_GetPortAttributes2() and RM_GetPortStatistics2() send a request to the fabric, which can
 // only be about a remote port. They refuse a local port with the same status as an invalid name.
 static constexpr RM_STATUS LOCAL_PORT_REFUSED = RM_STATUS_ERROR_INVALID_WWN;
 
+// Not supported: RRM_GetHBAAttributes2() returns an error, too. RM_GetHBAAttributes() replaces this function.
 RM_STATUS RM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     if (!size)
@@ -99,6 +103,7 @@ RM_STATUS RM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t
     return dispatch(port, LOCAL_PORT_REFUSED, [&] { return RRM_GetHBAAttributes2(port, block, size); });
 }
 
+// Not supported: RRM_GetPortAttributes2() returns an error, too. RM_GetPortAttributes() replaces this function.
 RM_STATUS RM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     if (!size)
@@ -106,6 +111,7 @@ RM_STATUS RM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_
     return dispatch(port, LOCAL_PORT_REFUSED, [&] { return RRM_GetPortAttributes2(port, block, size); });
 }
 
+// Not supported: RRM_GetPortStatistics2() returns an error, too. RM_GetPortStatistics() replaces this function.
 RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     if (!size)
@@ -131,6 +137,7 @@ RM_STATUS RM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, uin
         .run(LRM_GetLunAttributes, RRM_GetLunAttributes, CIM_GetLunAttributes);
 }
 
+// Not supported: RRM_MountRemoteLun() does nothing, and returns RM_STATUS_ERROR_NOT_AVAILABLE.
 RM_STATUS RM_MountRemoteLun(HBA_NAME host, HBA_NAME port, uint32_t target, uint64_t fcpLun, uint8_t mount)
 {
     return RRM_MountRemoteLun(host, port, target, fcpLun, mount);

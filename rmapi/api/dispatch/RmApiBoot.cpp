@@ -73,6 +73,7 @@ RM_STATUS RM_SetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, const RM_BOOT_PAR
         [&] { return CIM_SetBootParamsEFI_V2(host, port, params); });
 }
 
+// Reads the boot settings for OpenBoot.
 RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* params)
 {
     return dispatch(
@@ -81,6 +82,7 @@ RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* pa
         [&] { return CIM_GetBootParamsOB(host, port, params); });
 }
 
+// Writes the boot settings for OpenBoot.
 RM_STATUS RM_SetBootParamsOB(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_OB* params)
 {
     return dispatch(

@@ -16,6 +16,7 @@ using namespace std::chrono_literals;
 
 // ---- Parameters
 
+// Reads the parameters of the adapter's FCoE chip.
 RM_STATUS RM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
 {
     // All traces of the FCoE chip go to the standard output, so do not write this one to the log with trace(). "EPT"
@@ -25,6 +26,7 @@ RM_STATUS RM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
     return Call(host, port, params).run(LRM_GetZozoviParams, RRM_GetZozoviParams, CIM_GetZozoviParams);
 }
 
+// Changes one parameter of the adapter's FCoE chip.
 RM_STATUS RM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, uint32_t value)
 {
     return Call(host, port, parameter, value).run(LRM_SetZozoviParam, RRM_SetZozoviParam, CIM_SetZozoviParam);
@@ -32,16 +34,19 @@ RM_STATUS RM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, ui
 
 // ---- DCB and FIP
 
+// Reads two further settings of the adapter's FCoE chip: its flow control and its mode of DCBX.
 RM_STATUS RM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
 {
     return Call(host, port, params).run(LRM_CEE_GetAddlParams, RRM_CEE_GetAddlParams, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
+// Reads the priority groups of the adapter's FCoE chip.
 RM_STATUS RM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
 {
     return Call(host, port, info).run(LRM_GetEtsPgInfo, RRM_GetEtsPgInfo, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
+// Changes the priority groups of the adapter's FCoE chip.
 RM_STATUS RM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups)
 {
     return Call(host, port, groups).run(LRM_SetEtsPgInfo, RRM_SetEtsPgInfo, NOT_SUPPORTED_FOR_CIM_HOSTS);
@@ -66,7 +71,7 @@ RM_STATUS RM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
 
 // ---- Firmware
 
-static std::optional<uint32_t> readFirmwareVersion(HBA_NAME host, HBA_NAME port)
+static std::optional<uint32_t> readChipFirmwareVersion(HBA_NAME host, HBA_NAME port)
 {
     ZozoviParams params;
     return RM_GetZozoviParams(host, port, &params) == RM_STATUS_OK ? std::optional(params.FwVersion) : std::nullopt;
@@ -75,7 +80,7 @@ static std::optional<uint32_t> readFirmwareVersion(HBA_NAME host, HBA_NAME port)
 // Waits until the FCoE chip of an adapter has restarted. To find this out, reads the parameters of the chip until a
 // read succeeds or the deadline has passed. If a remote host does not reply, the last read can finish long after the
 // deadline.
-static RM_STATUS waitForChip(HBA_NAME host, HBA_NAME port, ZozoviParams& params)
+static RM_STATUS waitForChipRestart(HBA_NAME host, HBA_NAME port, ZozoviParams& params)
 {
     const auto deadline = std::chrono::steady_clock::now() + (isLocalPort(port) ? 30s : 120s);
     for (;;) {
@@ -91,15 +96,15 @@ static RM_STATUS waitForChip(HBA_NAME host, HBA_NAME port, ZozoviParams& params)
 // Downloads firmware to the FCoE chip of an adapter, and waits until this chip has restarted. If the download returns
 // RM_STATUS_ERROR, its result is unclear: either the chip is restarting, or it has refused the firmware. Then this
 // function compares the firmware versions before and after the download.
-static RM_STATUS downloadAndWait(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
+static RM_STATUS downloadToChipAndWait(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
 {
-    const std::optional<uint32_t> versionBefore = readFirmwareVersion(host, port);
+    const std::optional<uint32_t> versionBefore = readChipFirmwareVersion(host, port);
     const RM_STATUS status = RM_ZozoviDownloadUNIX(host, port, file, flags);
     const bool isResultUnclear = status == RM_STATUS_ERROR;
     if (status != RM_STATUS_OK && !isResultUnclear && !canMeanLostReply(status))
         return status;
     ZozoviParams after;
-    if (const RM_STATUS failure = waitForChip(host, port, after))
+    if (const RM_STATUS failure = waitForChipRestart(host, port, after))
         return failure;
     const bool hasNewVersion = versionBefore && after.FwVersion != *versionBefore;
     const bool isDownloaded = !isResultUnclear || hasNewVersion;
@@ -120,7 +125,7 @@ RM_STATUS RM_ZozoviDownloadA(HBA_NAME host, HBA_NAME port, const char* file, uin
     flags |= DOWNLOAD_TO_CHIP;
     if (flags & DOWNLOAD_NO_WAIT)
         return RM_ZozoviDownloadUNIX(host, port, file, flags);
-    return MapZozoviFwDownloadStatus(downloadAndWait(host, port, file, flags));
+    return MapZozoviFwDownloadStatus(downloadToChipAndWait(host, port, file, flags));
 }
 
 RM_STATUS RM_ZozoviDownloadW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
@@ -131,6 +136,7 @@ RM_STATUS RM_ZozoviDownloadW(HBA_NAME host, HBA_NAME port, const char* file, uin
 
 // ---- Maintenance
 
+// Runs a command of the maintenance console of the adapter's FCoE chip.
 RM_STATUS RM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test, uint32_t address, uint32_t count, uint32_t value1,
                         uint32_t value2, uint32_t value3, uint32_t value4)
 {

@@ -10,6 +10,7 @@ int IsCimHost(HBA_NAME host)
     return isCimHost(host) ? 0 : 1;
 }
 
+// Not supported: returns a failure status for each host, and no truth value.
 RM_STATUS RM_IsCIMServerRunning(HBA_NAME host)
 {
     if (!isCimHost(host))
@@ -34,6 +35,7 @@ RM_STATUS RM_ClearCimLookupTable()
     return ClearCimLookupTable();
 }
 
+// Adds a host to the table of CIM hosts, removes the host, or replaces its credentials.
 RM_STATUS RM_HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operation)
 {
     return HandleCimHostEntry(credentials, operation);
@@ -44,11 +46,13 @@ RM_STATUS RM_GetCimHostEntry(const char* address, CIMCredentials* credentials)
     return GetCimHostEntry(address, credentials);
 }
 
+// Counts the hosts in the table of CIM hosts.
 RM_STATUS RM_GetCimCount(uint32_t* count)
 {
     return count ? GetCimCount(count) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
+// Reads the credentials of all hosts in the table of CIM hosts.
 RM_STATUS RM_GetCimEntries(uint32_t count, CIMCredentials** credentials)
 {
     return GetCimEntries(count, credentials);

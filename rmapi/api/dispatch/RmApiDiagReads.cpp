@@ -23,6 +23,7 @@ RM_STATUS RM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTE
         .run(LRM_DiagReadPCIRegistersV2, RRM_DiagReadPCIRegistersV2, CIM_DiagReadPCIRegistersV2);
 }
 
+// Lists the programs in the flash of an SLI-3 adapter.
 RM_STATUS RM_DiagGetLoadListParams(HBA_NAME host, HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list)
 {
     if (!list)
@@ -30,6 +31,7 @@ RM_STATUS RM_DiagGetLoadListParams(HBA_NAME host, HBA_NAME port, RM_FLASHLOADLIS
     return Call(host, port, list).run(LRM_DiagGetLoadListParams, RRM_DiagGetLoadListParams, CIM_DiagGetLoadListParams);
 }
 
+// Reads which programs an SLI-3 adapter loads when it starts.
 RM_STATUS RM_DiagGetWakeupParams(HBA_NAME host, HBA_NAME port, RM_WAKEUP_PARAMS* params)
 {
     if (!params)

@@ -5,7 +5,8 @@
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiDiagTests.h"
 
-static uint32_t getCycleCount(uint32_t cycles, bool infinite)
+// An infinite test ignores the number of cycles that the caller has passed.
+static uint32_t getCyclesOrUntilCanceled(uint32_t cycles, bool infinite)
 {
     return infinite ? RM_DIAG_UNTIL_CANCELED : cycles;
 }
@@ -32,7 +33,7 @@ RM_STATUS RM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t internal, 
 {
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    cycles = getCycleCount(cycles, infinite);
+    cycles = getCyclesOrUntilCanceled(cycles, infinite);
     return Call(host, port, internal, cycles, stopOnError, handle, infinite, pattern)
         .run(LRM_DiagLoopBackTestV2, RRM_DiagLoopBackTestV2);
 }
@@ -44,7 +45,7 @@ RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_TYPE ty
         return RM_STATUS_ERROR_INVALID_ARG;
     // If the test runs until it is cancelled, `count` is RM_DIAG_UNTIL_CANCELED. Only a CIM host receives the number
     // that the caller has passed.
-    const uint32_t count = getCycleCount(cycles, infinite);
+    const uint32_t count = getCyclesOrUntilCanceled(cycles, infinite);
     return dispatch(
         host, port, [&] { return LRM_DiagLoopBackTestV3(port, type, count, stopOnError, handle, infinite, pattern); },
         [&] { return RRM_DiagLoopBackTestV3(host, port, type, count, stopOnError, handle, infinite, pattern); },
@@ -73,7 +74,7 @@ RM_STATUS RM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t cycles
     constexpr uint32_t CIM_PCI_LOOPBACK = 10;  // a test type of CIM_DiagLoopBackTest()
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    cycles = getCycleCount(cycles, infinite);
+    cycles = getCyclesOrUntilCanceled(cycles, infinite);
     return dispatch(
         host, port, [&] { return LRM_DiagPciLoopBackTestV2(port, cycles, stopOnError, handle, infinite, pattern); },
         [&] { return RRM_DiagPciLoopBackTestV2(host, port, cycles, stopOnError, handle, infinite, pattern); },
@@ -96,7 +97,7 @@ RM_STATUS RM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination, 
 {
     if (!handle || !cycles || destination == HBA_NAME{})
         return RM_STATUS_ERROR_INVALID_ARG;
-    cycles = getCycleCount(cycles, infinite);
+    cycles = getCyclesOrUntilCanceled(cycles, infinite);
     return Call(host, port, destination, cycles, stopOnError, handle, infinite, pattern)
         .run(LRM_DiagEchoTestV2, RRM_DiagEchoTestV2, CIM_DiagEchoTestV2);
 }
@@ -118,6 +119,7 @@ RM_STATUS RM_DiagMDIOSelfTest(HBA_NAME host, HBA_NAME port, uint32_t* handle)
     return Call(host, port, handle).run(LRM_DiagMDIOSelfTest, RRM_DiagMDIOSelfTest);
 }
 
+// Starts a test of the cable (TDR: time-domain reflectometry).
 RM_STATUS RM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused)
 {
     if (!handle)
@@ -125,6 +127,7 @@ RM_STATUS RM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_
     return Call(host, port, handle, unused).run(LRM_DiagRunTDR, RRM_DiagRunTDR);
 }
 
+// Starts a trace route through the fabric to another port.
 RM_STATUS RM_DiagRunFTR(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t* handle)
 {
     if (!handle)
@@ -166,6 +169,7 @@ RM_STATUS RM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle)
 
 // ---- Settings of 10GBASE-T ports
 
+// Sets how fast signals travel in the cable (NVP: nominal velocity of propagation). The cable test needs this value.
 RM_STATUS RM_DiagSetNVP(HBA_NAME host, HBA_NAME port, uint32_t nvp)
 {
     return Call(host, port, nvp).run(LRM_DiagSetNVP, RRM_DiagSetNVP);

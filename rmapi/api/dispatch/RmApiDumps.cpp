@@ -29,6 +29,7 @@ template <typename Local, typename Remote, typename Cim>
 static RM_STATUS dispatchForWholeHost(const HBA_NAME& host, const HBA_NAME& port, const Local& local,
                                       const Remote& remote, const Cim& cim)
 {
+    // runByAddress makes the choice, so pass it for local and for remote ports. dispatch() still checks the port name.
     const auto runByAddress = [&] { return host == HBA_NAME{} ? local() : remote(); };
     return dispatch(host, port, runByAddress, runByAddress, cim);
 }
@@ -80,6 +81,7 @@ RM_STATUS RM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* l
         [&] { return RRM_GetDumpFileNames(host, port, list); }, [&] { return CIM_GetDumpFileNames(host, port, list); });
 }
 
+// Copies a file from the dump directory of a remote host into the dump directory of this host.
 RM_STATUS RM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name)
 {
     if (isCimHost(host))
@@ -104,6 +106,7 @@ static std::optional<FileNames> listRemoteDumps(HBA_NAME host, HBA_NAME port, bo
 {
     constexpr uint32_t USUAL_CAPACITY = 100;
     CallList<RM_DUMP_FILE_LIST, char[RM_DUMP_NAME_SIZE]> list(USUAL_CAPACITY);
+    // Each call of readDumpFileNames() also sets isRefused.
     const auto read = [&](RM_DUMP_FILE_LIST* names) { return readDumpFileNames(host, port, names, isRefused); };
     constexpr CRizTpThread* NO_WORKER = nullptr;  // Fill() can be cancelled only if it runs in a worker thread
     const RM_STATUS status = list.Fill(NO_WORKER, read);
@@ -169,16 +172,16 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefor
 // directory before it requests the dump.
 static RM_STATUS generateRemoteDump(HBA_NAME host, HBA_NAME port)
 {
-    bool isRefused;
-    std::optional<FileNames> namesBefore = listRemoteDumps(host, port, isRefused);
-    if (!namesBefore && !isRefused)
-        namesBefore = listRemoteDumps(host, port, isRefused);  // try again: the first request may have been lost
+    bool isListRefused;  // listRemoteDumps() sets this variable
+    std::optional<FileNames> namesBefore = listRemoteDumps(host, port, isListRefused);
+    if (!namesBefore && !isListRefused)
+        namesBefore = listRemoteDumps(host, port, isListRefused);  // try again: the first request may have been lost
     const RM_STATUS status = RRM_GenerateDump(host, port);
     if (!canMeanLostReply(status))
         return status;
     // If the agent refuses to list the dump directory, a new dump cannot be recognised. Then a reply of the adapter
     // counts as success.
-    if (isRefused)
+    if (isListRefused)
         return waitForAdapter(host, port, MAX_RESTART_SECONDS, {PAUSE, PAUSE});
     if (!namesBefore)
         return status;
@@ -198,19 +201,22 @@ RM_STATUS RM_GenerateDump(HBA_NAME host, HBA_NAME port)
         [&] { return CIM_GenerateDump(host, port); });
 }
 
+// Writes the failure-analysis data (FAT) of all converged adapters of this host into the dump directory.
 RM_STATUS RM_RetrieveFATDump(HBA_NAME host)
 {
     // There is no such request to a remote host. So write the dump of this host, unless `host` is a CIM host.
     return isCimHost(host) ? CIM_RetrieveFATDump(host) : LRM_RetrieveFATDump();
 }
 
+// Writes the failure-analysis data (FAT) of one converged adapter into the dump directory.
 RM_STATUS RM_RetrieveFATDump2(HBA_NAME host, HBA_NAME port)
 {
     return dispatch(
-        host, port, [&] { return LRM_RetrieveFATDump2(port); }, RM_STATUS_ERROR_LOCAL_ONLY,
+        host, port, [&] { return LRM_RetrieveFATDump2(port); }, REFUSED_FOR_REMOTE_PORTS,
         [&] { return CIM_RetrieveFATDump(host); });
 }
 
+// Writes the log of a converged adapter's processor into the dump directory.
 RM_STATUS RM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32_t unused)
 {
     return Call(host, port, mode, unused).run(LRM_GenerateEfdDump, RRM_GenerateEfdDump, CIM_GenerateEfdDump);
@@ -243,6 +249,7 @@ RM_STATUS RM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_
     return Call(host, port, state, level).run(LRM_GetFWLogConfig, RRM_GetFWLogConfig, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
+// Writes the firmware log of an adapter to a new file in the dump directory.
 RM_STATUS RM_GetFWLog(HBA_NAME host, HBA_NAME port)
 {
     return Call(host, port).run(LRM_GetFWLog, RRM_GetFWLog, NOT_SUPPORTED_FOR_CIM_HOSTS);
@@ -256,11 +263,13 @@ RM_STATUS RM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t tag, con
         .run(LRM_SetAdapterAttribute, RRM_SetAdapterAttribute, CIM_SetAdapterAttribute);
 }
 
+// Loads a configuration file for VN-Tags into a converged adapter. VN-Tags mark the frames of virtual interfaces.
 RM_STATUS RM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo* info)
 {
     return Call(host, port, info).run(LRM_SetVNTagConfigInfo, RRM_SetVNTagConfigInfo, CIM_SetVNTagConfigInfo);
 }
 
+// Reads what the firmware of a converged adapter logs, and where it writes its log.
 RM_STATUS RM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)
 {
     if (!config)
@@ -269,6 +278,7 @@ RM_STATUS RM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENT
         .run(LRM_Get_BC_EventLogConfigDataAll, RRM_Get_BC_EventLogConfigDataAll, CIM_Get_BC_EventLogConfigDataAll);
 }
 
+// Changes what one module of a converged adapter's firmware logs.
 RM_STATUS RM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_MODULE* module)
 {
     if (!module)
@@ -278,6 +288,7 @@ RM_STATUS RM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, RM_EV
              CIM_Set_BC_EventLogConfigDataModule);
 }
 
+// Sets which messages all modules of a converged adapter's firmware log.
 RM_STATUS RM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                        uint32_t nvram, uint32_t tftp)
 {
@@ -285,6 +296,7 @@ RM_STATUS RM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t le
         .run(LRM_Set_BC_EventLogTraceLevel, RRM_Set_BC_EventLogTraceLevel, CIM_Set_BC_EventLogTraceLevel);
 }
 
+// Restores the default log settings of a converged adapter's firmware.
 RM_STATUS RM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port)
 {
     return Call(host, port)

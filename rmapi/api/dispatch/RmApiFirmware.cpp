@@ -35,8 +35,8 @@ RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path)
     return verifyFirmware(
         port, path,
         {.checkPortFirst = [&] { return isCimHost(host) ? CIM_VerifyFirmwareA(host, port) : RM_STATUS_OK; },
-         .readFeature = [&](auto... out) { return RM_GetHBAFeature(host, port, out...); },
-         .readAttributes = [&](auto... out) { return RM_GetHBAAttributes(host, port, out...); },
+         .readFeature = [&](auto... arguments) { return RM_GetHBAFeature(host, port, arguments...); },
+         .readAttributes = [&](auto... arguments) { return RM_GetHBAAttributes(host, port, arguments...); },
          .usesCheckForConvergedAdapters = true,
          .sraFailureTrace = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
 }
@@ -59,6 +59,8 @@ static RM_STATUS buildLocalFileName(const char* file, std::string& name)
     return buildName(file, name);
 }
 
+// Sends a firmware file to the host of a port. `resourceName` is the new name on that host, and `localName` the name on
+// this host.
 RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceName, const char* localName)
 {
     if (isLocalPort(port))
@@ -142,7 +144,7 @@ enum : size_t { RUNNING, IN_FLASH };  // the indices of the first two VERSION_TA
 using Versions = std::array<std::string, std::size(VERSION_TAGS)>;
 
 // Reads the firmware versions of an adapter. If the adapter does not report a version, the text is empty.
-static Versions readVersions(HBA_NAME host, HBA_NAME port)
+static Versions readFirmwareVersions(HBA_NAME host, HBA_NAME port)
 {
     uint32_t block[1024], size = sizeof block;
     Versions versions;
@@ -153,7 +155,8 @@ static Versions readVersions(HBA_NAME host, HBA_NAME port)
     return versions;
 }
 
-static bool hasNewVersion(const Versions& before, const Versions& now)
+// Returns true if one of the versions has changed. An empty text is a version that could not be read, so ignore it.
+static bool hasNewFirmwareVersion(const Versions& before, const Versions& now)
 {
     for (size_t i = 0; i < now.size(); ++i)
         if (!before[i].empty() && !now[i].empty() && before[i] != now[i])
@@ -172,18 +175,18 @@ static RM_STATUS downloadWithOlderRequest(HBA_NAME host, HBA_NAME port, const ch
 {
     if (flags & DOWNLOAD_NO_WAIT)
         return RRM_DownloadFirmware(host, port, name, flags);
-    Versions before = readVersions(host, port);
+    Versions before = readFirmwareVersions(host, port);
     if (before == Versions{})
-        before = readVersions(host, port);  // try again: the first request may have been lost
+        before = readFirmwareVersions(host, port);  // try again: the first request may have been lost
     const RM_STATUS status = RRM_DownloadFirmware(host, port, name, flags);
     if (!canMeanLostReply(status))
         return waitForRestart(host, port, status, flags, MAX_REMOTE_SECONDS);
     auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_REMOTE_SECONDS);
-    bool isWritten = false;
+    bool isWritten = false;  // whether a new version has shown that the firmware is in flash
     for (;;) {
-        const Versions now = readVersions(host, port);
-        if (!isWritten && hasNewVersion(before, now)) {
-            isWritten = true;
+        const Versions now = readFirmwareVersions(host, port);
+        if (!isWritten && hasNewFirmwareVersion(before, now)) {
+            isWritten = true;  // from now on, only wait for the restart of the adapter
             deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
         }
         const bool runsNewFirmware = !now[RUNNING].empty() && now[RUNNING] == now[IN_FLASH];
@@ -244,8 +247,10 @@ RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, u
     return RM_DownloadFirmwareA(host, port, file, flags);
 }
 
+// Like RM_DownloadFirmwareA(), but does not wait after the download until the adapter replies again.
 RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags)
 {
+    // This host must find the file of a local port. A remote host only needs the name of the file in its repository.
     std::string name;
     const auto buildName = isLocalPort(port) ? buildLocalFileName : buildNameInRepository;
     if (const RM_STATUS failure = buildName(path, name))
@@ -253,8 +258,10 @@ RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path
     return Call(host, port, name.c_str(), flags).run(LRM_DownloadFirmware, RRM_DownloadFirmware);
 }
 
+// Downloads firmware to the FCoE chip of an adapter, and does not wait until the chip has restarted.
 RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags)
 {
+    // This host must find the file of a local port. A remote host only needs the name of the file in its repository.
     const bool isLocal = isLocalPort(port);
     std::string name;
     if (const RM_STATUS failure = isLocal ? buildPathInRepository(path, name) : buildNameInRepository(path, name))

@@ -31,10 +31,11 @@ RM_STATUS RM_InitLib()
     // read them.
     if (!readInstallDirectories(__func__))
         return IsPrivilegedUser() ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_PRIVILEGED;
-    RM_STATUS status = SM_Init();
+    // SM_Init() reads whether secure management is enabled. If so, users other than root can start the library.
+    RM_STATUS status = SM_Init();  // a failure that only sets `status` is reported, but the library starts nevertheless
     if (!getSecureEnabled() && !IsPrivilegedUser())
         return RM_STATUS_ERROR_NOT_PRIVILEGED;
-    if (globalUseCount > 0) {
+    if (globalUseCount > 0) {  // the library is already running, and only had to read its settings again
         ++globalUseCount;
         return RM_STATUS_OK;
     }

@@ -15,6 +15,7 @@ RM_STATUS RM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
     return Call(host, port, info).run(LRM_GetTrunkInfo, RRM_GetTrunkInfo, CIM_GetTrunkInfo);
 }
 
+// Reads the data of a port's transceiver.
 RM_STATUS RM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)
 {
     return Call(host, port, data, size).run(LRM_GetSffData, RRM_GetSffData, CIM_GetSffData);

@@ -6,6 +6,7 @@
 #include "rmapi/remote/requests/RrmApiNodeInfo.h"
 #include "rmapi/storage/Bindings.h"
 
+// Lists the SCSI targets that a port has found.
 RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 {
     return Call(host, port, list).requireNonNull(list).run(LRM_GetAllNodeInfo, RRM_GetAllNodeInfo, CIM_GetTargetInfo);
@@ -14,9 +15,10 @@ RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 static RM_STATUS getNvmeTargets(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 {
     return Call(host, port, NODES_NVME, list)
-        .run(LRM_GetAllNodeInfoV2, RM_STATUS_ERROR_LOCAL_ONLY, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .run(LRM_GetAllNodeInfoV2, REFUSED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
+// Lists the targets that a port has found. `targetKind` selects SCSI targets, NVMe targets or both.
 RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list)
 {
     if (uint8_t(targetKind) == NODES_NVME)  // only the lowest byte of targetKind is used

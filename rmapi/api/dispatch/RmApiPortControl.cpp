@@ -37,7 +37,7 @@ static RM_STATUS waitForResetAfterLostReply(HBA_NAME host, HBA_NAME port, RM_STA
     if (const RM_STATUS failure = waitForAdapter(host, port, MAX_RESTART_SECONDS))
         return failure;
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
-    bool isOffline = false;  // whether the last clear reply says that the port is offline or busy
+    bool isOffline = false;  // whether the port was offline or busy at the last read that showed its state
     for (;;) {
         std::optional<uint32_t> state;
         const RM_STATUS readStatus = readPortState(host, port, state);
@@ -62,14 +62,15 @@ RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port)
     const RM_STATUS status = Call(host, port, TYPE).run(LRM_ResetHBA, RRM_ResetHBA);
     if (canMeanLostReply(status))
         return waitForResetAfterLostReply(host, port, status);
+    // After a successful reset, the adapter needs some time to restart.
     return status ? status : waitForAdapter(host, port, MAX_RESTART_SECONDS);
 }
 
 // Finds out whether a request to enable or disable a port was successful, after its reply was lost. If the port does
 // not have the new setting, the request itself was lost. Then this function returns `status`, the result of the
 // request.
-static RM_STATUS checkPortSettingAfterLostReply(HBA_NAME host, HBA_NAME port, bool enable, uint8_t* activation,
-                                                RM_STATUS status)
+static RM_STATUS waitForPortSettingAfterLostReply(HBA_NAME host, HBA_NAME port, bool enable, uint8_t* activation,
+                                                  RM_STATUS status)
 {
     constexpr std::chrono::seconds PAUSE(1);
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
@@ -113,11 +114,12 @@ RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* a
     const RM_STATUS status =
         Call(host, port, enable, activation).run(LRM_SetPortEnabled, RRM_SetPortEnabled, CIM_SetPortEnabled);
     const bool isToBeEnabled = uint8_t(enable) != 0;  // the request contains only the lowest byte of `enable`
-    return canMeanLostReply(status) ? checkPortSettingAfterLostReply(host, port, isToBeEnabled, activation, status)
+    return canMeanLostReply(status) ? waitForPortSettingAfterLostReply(host, port, isToBeEnabled, activation, status)
                                     : status;
 }
 
-// Sends a status request to a remote host. `valueForAgent` is a part of this request. Only the agent knows its meaning.
+// Reads no status, although its name says so: sends a request to a remote host, and reports whether the host accepts
+// it. `valueForAgent` is a part of this request. Only the agent knows its meaning.
 RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t valueForAgent)
 {
     constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);

@@ -14,7 +14,7 @@ RM_STATUS RM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
     return RRM_StartDiscoveryDaemon(host, valueForAgent);
 }
 
-// Sends test data to an agent. The last three parameters have no effect.
+// Tests the connection to an agent by sending test data. The last three parameters have no effect.
 RM_STATUS RM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record, uint32_t, uint32_t, uint32_t)
 {
     return record ? RRM_Test(host, port, record) : RM_STATUS_ERROR_INVALID_ARG;
@@ -31,6 +31,7 @@ RM_STATUS RM_RegisterMgmtHost(const char* managementHost, uint16_t port, uint8_t
     return RRM_RegisterWithManagementHost(system.nodename, unregister, nullptr, address);
 }
 
+// Not supported: CIM_ProviderRefresh() also returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS RM_ProviderRefresh(HBA_NAME host)
 {
     return isCimHost(host) ? CIM_ProviderRefresh(host) : RM_STATUS_ERROR_NOT_SUPPORTED;

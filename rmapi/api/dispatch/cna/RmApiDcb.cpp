@@ -29,6 +29,7 @@ RM_STATUS RM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
         .run(LRM_CNA_SetLldp, RRM_CNA_SetLldp, CIM_CNA_SetLldp);
 }
 
+// Reads whether DCBX is enabled on a port, and its mode.
 RM_STATUS RM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx)
 {
     return Call(host, port, dcbx)
@@ -37,6 +38,7 @@ RM_STATUS RM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx
         .run(LRM_CNA_GetDcbxPortVars, RRM_CNA_GetDcbxPortVars, CIM_CNA_GetDcbxPortVars);
 }
 
+// Enables or disables DCBX on a port, and sets its mode.
 RM_STATUS RM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX* dcbx)
 {
     return Call(host, port, dcbx)
@@ -45,6 +47,7 @@ RM_STATUS RM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX
         .run(LRM_CNA_SetDcbxPortVars, RRM_CNA_SetDcbxPortVars, CIM_CNA_SetDcbxPortVars);
 }
 
+// Reads which priorities of a port have flow control (PFC).
 RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector)
 {
     return Call(host, port, pfc, selector)
@@ -54,11 +57,14 @@ RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t s
         .run(LRM_CNA_GetPFC, RRM_CNA_GetPFC, CIM_CNA_GetPFC);
 }
 
+// Sets which priorities of a port have flow control (PFC).
 RM_STATUS RM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
 {
     return Call(host, port, pfc).traceEntry().requireNonNull(pfc).run(LRM_CNA_SetPFC, RRM_CNA_SetPFC, CIM_CNA_SetPFC);
 }
 
+// Reads which priorities belong to each priority group (PG) of a port. `selector` selects the values
+// that are in force, or those that are configured.
 RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
     return Call(host, port, bitmaps, selector)
@@ -77,6 +83,7 @@ static RM_STATUS sendBitmapsWithoutGroup15(HBA_NAME host, HBA_NAME port, const u
     return RRM_CNA_SetPGPriorityBitmaps(host, port, allBitmaps);
 }
 
+// Sets which priorities belong to each priority group (PG) of a port.
 RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
     // The caller passes no bitmap for priority group 15. Only the request to a remote host needs this bitmap.
@@ -86,6 +93,7 @@ RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32
         .run(LRM_CNA_SetPGPriorityBitmaps, sendBitmapsWithoutGroup15, CIM_CNA_SetPGPriorityBitmaps);
 }
 
+// Like RM_CNA_SetPGPriorityBitmaps(), but `bitmaps` also contains the priorities of group 15.
 RM_STATUS RM_CNA_SetPGPriorityBitmapsExt(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
     return Call(host, port, bitmaps)
@@ -94,6 +102,7 @@ RM_STATUS RM_CNA_SetPGPriorityBitmapsExt(HBA_NAME host, HBA_NAME port, const uin
         .run(LRM_CNA_SetPGPriorityBitmapsExt, RRM_CNA_SetPGPriorityBitmaps, CIM_CNA_SetPGPriorityBitmaps);
 }
 
+// Reads the share of the bandwidth that each priority group (PG) of a port has.
 RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
     return Call(host, port, shares, selector)
@@ -103,6 +112,7 @@ RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, 
         .run(LRM_CNA_GetPGBandwidth, RRM_CNA_GetPGBandwidth, CIM_CNA_GetPGBandwidth);
 }
 
+// Sets the share of the bandwidth that each priority group (PG) of a port has.
 RM_STATUS RM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* shares)
 {
     return Call(host, port, shares)
@@ -111,6 +121,7 @@ RM_STATUS RM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* sh
         .run(LRM_CNA_SetPGBandwidth, RRM_CNA_SetPGBandwidth, CIM_CNA_SetPGBandwidth);
 }
 
+// Reads the priorities and the bandwidth of all priority groups (PG) of a port.
 RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t selector)
 {
     return Call(host, port, groups, selector)
@@ -120,6 +131,7 @@ RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* 
         .run(LRM_CNA_GetPGSetting, RRM_CNA_GetPGSetting, CIM_CNA_GetPGSetting);
 }
 
+// Sets the priorities and the bandwidth of all priority groups (PG) of a port.
 RM_STATUS RM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETTINGS* groups)
 {
     return Call(host, port, groups)
@@ -128,6 +140,8 @@ RM_STATUS RM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETT
         .run(LRM_CNA_SetPGSetting, RRM_CNA_SetPGSetting, CIM_CNA_SetPGSetting);
 }
 
+// Reads which priorities the frames of each application have, for example of FCoE and iSCSI. `selector`
+// selects the values that are in force, or those that are configured.
 RM_STATUS RM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector)
 {
     return Call(host, port, tlv, selector)
@@ -137,11 +151,13 @@ RM_STATUS RM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8
         .run(LRM_CNA_GetTLV, RRM_CNA_GetTLV, CIM_CNA_GetTLV);
 }
 
+// Sets which priorities the frames of each application have, for example of FCoE and iSCSI.
 RM_STATUS RM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv)
 {
     return Call(host, port, tlv).traceEntry().requireNonNull(tlv).run(LRM_CNA_SetTLV, RRM_CNA_SetTLV, CIM_CNA_SetTLV);
 }
 
+// Reads all DCB settings of a port except those for congestion notification.
 RM_STATUS RM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* params)
 {
     return Call(host, port, params)
@@ -150,6 +166,7 @@ RM_STATUS RM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* para
         .run(LRM_CNA_GetCEE_Params, RRM_CNA_GetCEE_Params, CIM_CNA_GetCEE_Params);
 }
 
+// Changes all DCB settings of a port except those for congestion notification.
 RM_STATUS RM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS* params)
 {
     return Call(host, port, params)
@@ -158,6 +175,7 @@ RM_STATUS RM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS
         .run(LRM_CNA_SetCEE_Params, RRM_CNA_SetCEE_Params, CIM_CNA_SetCEE_Params);
 }
 
+// Reads the settings of a port for congestion notification (QCN).
 RM_STATUS RM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* params)
 {
     return Call(host, port, params)
@@ -166,6 +184,7 @@ RM_STATUS RM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* para
         .run(LRM_CNA_GetQCN_Params, RRM_CNA_GetQCN_Params);
 }
 
+// Changes the settings of a port for congestion notification (QCN).
 RM_STATUS RM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTING* administered)
 {
     return Call(host, port, administered)

@@ -37,10 +37,10 @@ RM_STATUS RM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI_
         .run(LRM_iSCSI_GetSendTargetPortals, RRM_iSCSI_GetSendTargetPortals);
 }
 
-RM_STATUS RM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal, uint8_t flag,
+RM_STATUS RM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal, uint8_t isPersistent,
                                        const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth)
 {
-    return Call(host, port, portal, flag, login, auth)
+    return Call(host, port, portal, isPersistent, login, auth)
         .traceEntry()
         .requireNonNull(portal)
         .run(LRM_iSCSI_AddSendTargetPortal, RRM_iSCSI_AddSendTargetPortal);

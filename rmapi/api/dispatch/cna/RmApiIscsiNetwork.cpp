@@ -9,6 +9,7 @@ RM_STATUS RM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint8
     return Call(host, port, address, result).traceEntry().requireNonNull(address, result).run(LRM_Ping, RRM_Ping);
 }
 
+// Reads the IP addresses of an iSCSI port, its VLAN and its use of DHCP.
 RM_STATUS RM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config)
 {
     return Call(host, port, config)
@@ -17,6 +18,7 @@ RM_STATUS RM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CONF
         .run(LRM_Ini_GetNetworkProperties, RRM_Ini_GetNetworkProperties);
 }
 
+// Changes the IPv4 addresses of an iSCSI port, its VLAN and its use of DHCP.
 RM_STATUS RM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NIC_CONFIG* config)
 {
     return Call(host, port, config)
@@ -79,11 +81,13 @@ RM_STATUS RM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
     return Call(host, port, qos).traceEntry().requireNonNull(qos).run(LRM_SetQoS, RRM_SetQoS);
 }
 
+// Reads the ARP table of an iSCSI port.
 RM_STATUS RM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table)
 {
     return Call(host, port, table).traceEntry().requireNonNull(table).run(LRM_Ini_GetARPTable, RRM_Ini_GetARPTable);
 }
 
+// Adds an entry to the ARP table of an iSCSI port.
 RM_STATUS RM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
     return Call(host, port, entry)
@@ -92,6 +96,7 @@ RM_STATUS RM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TA
         .run(LRM_Ini_AddARPTableEntry, RRM_Ini_AddARPTableEntry);
 }
 
+// Deletes an entry from the ARP table of an iSCSI port.
 RM_STATUS RM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
     return Call(host, port, entry)
@@ -100,11 +105,13 @@ RM_STATUS RM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP
         .run(LRM_Ini_DeleteARPTableEntry, RRM_Ini_DeleteARPTableEntry);
 }
 
+// Reads the route table of an iSCSI port.
 RM_STATUS RM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
 {
     return Call(host, port, table).traceEntry().requireNonNull(table).run(LRM_Ini_GetRouteTable, RRM_Ini_GetRouteTable);
 }
 
+// Adds an entry to the route table of an iSCSI port.
 RM_STATUS RM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
     return Call(host, port, entry)
@@ -113,6 +120,7 @@ RM_STATUS RM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUT
         .run(LRM_Ini_AddRouteTableEntry, RRM_Ini_AddRouteTableEntry);
 }
 
+// Deletes an entry from the route table of an iSCSI port.
 RM_STATUS RM_Ini_DeleteRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
     return Call(host, port, entry)

@@ -20,23 +20,27 @@ RM_STATUS RM_SetAdapterPortConfigDefaults(HBA_NAME host, HBA_NAME port)
         .run(LRM_SetAdapterPortConfigDefaults, RRM_SetAdapterPortConfigDefaults, CIM_SetAdapterPortConfigDefaults);
 }
 
+// Changes how many PCI functions an adapter offers to its host.
 RM_STATUS RM_SetAriFuncs(HBA_NAME host, HBA_NAME port, int32_t count)
 {
     return Call(host, port, count).run(LRM_SetAriFuncs, RRM_SetAriFuncs, CIM_SetAriFuncs);
 }
 
+// Lists the ways in which an adapter can divide its connection into ports, for example "2 x 10 Gb".
 RM_STATUS RM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECONFIG_INFO* info)
 {
     return Call(host, port, info)
         .run(LRM_GetPortLinkReConfigInfo, RRM_GetPortLinkReConfigInfo, CIM_GetPortLinkReConfigInfo);
 }
 
+// Selects how an adapter divides its connection into ports. `id` comes from RM_GetPortLinkReConfigInfo().
 RM_STATUS RM_SetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, uint32_t id, uint8_t factoryDefaults)
 {
     return Call(host, port, id, factoryDefaults)
         .run(LRM_SetPortLinkReConfigInfo, RRM_SetPortLinkReConfigInfo, CIM_SetPortLinkReConfigInfo);
 }
 
+// Lists the profiles of an adapter. A profile says how many functions of each protocol the adapter has.
 RM_STATUS RM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
 {
     trace(TRACE_ENTRY, "%s", __func__);

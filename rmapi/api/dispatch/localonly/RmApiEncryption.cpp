@@ -10,9 +10,11 @@
         return LRM_##name arguments;                                   \
     }
 
+// Define a public function for each local function in the list RM_ENCRYPTION_CALLS (RmEncryption.h).
 RM_ENCRYPTION_CALLS(DEFINE_LOCAL_CALL)
 DEFINE_LOCAL_CALL(InitializeKeyManagerClient, ())  // RM_ENCRYPTION_CALLS lists only functions with arguments
 
+// Returns the text for the result of the last call to the encryption library.
 const char* RM_GetRizSecErrorString(HBA_NAME, HBA_NAME)
 {
     trace(TRACE_ENTRY, "%s:", __func__);

@@ -15,6 +15,7 @@ RM_STATUS RM_GetBoardNumber(HBA_NAME host, HBA_NAME port, uint32_t* board)
     return Call(host, port, board).run(LRM_GetBoardNumber, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
+// Reads which type of flash chip an adapter has.
 RM_STATUS RM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
 {
     return Call(host, port, id).run(LRM_GetFlashPart, NOT_SUPPORTED_FOR_REMOTE_PORTS);
@@ -29,12 +30,14 @@ RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block
 
 // ---- Services
 
+// Not supported: erases nothing. LRM_EraseAdapterConfig() always returns a failure.
 RM_STATUS RM_EraseAdapterConfig(HBA_NAME host, HBA_NAME port, int32_t kind, uint32_t unused)
 {
     return Call(host, port, kind, unused)
-        .run(LRM_EraseAdapterConfig, RM_STATUS_ERROR_LOCAL_ONLY, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .run(LRM_EraseAdapterConfig, REFUSED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
+// Prints internal data of an adapter for technical support.
 RM_STATUS RM_SecretCommand(HBA_NAME host, HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id, uint32_t count)
 {
     return Call(host, port, command, kind, id, count).run(LRM_SecretCommand, NOT_SUPPORTED_FOR_REMOTE_PORTS);
@@ -46,6 +49,7 @@ RM_STATUS RM_GetPCIConfigInfo(HBA_NAME host, HBA_NAME port, void* buffer, int32_
         .run(LRM_GetPCIConfigInfo, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
+// Not supported: LRM_GetQFPAPriorityList() always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS RM_GetQFPAPriorityList(HBA_NAME host, HBA_NAME port, void* list)
 {
     return Call(host, port, list)
@@ -81,6 +85,7 @@ RM_STATUS RM_DiagLoopBackTestV4(HBA_NAME host, HBA_NAME port, RM_LOOPBACK_PARAMS
     return Call(host, port, params).run(LRM_DiagLoopBackTestV4, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
+// Reads the port counters that a loopback test has saved.
 RM_STATUS RM_GetDiagLBPortStats(HBA_NAME host, HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size)
 {
     if (!block || !size)
@@ -106,12 +111,14 @@ RM_STATUS RM_DirezovTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* 
 
 // ---- Not supported on any host
 
+// Not supported for any port.
 RM_STATUS RM_mplCommitRouteToNonvolatileStorage(HBA_NAME, HBA_NAME port, const _RM_MPL_DEVICE_ID*)
 {
     // dispatch() also checks the name of the port, and can return RM_STATUS_ERROR_NOT_DOVOVE_PORT.
     return dispatch(port, NOT_SUPPORTED_FOR_LOCAL_PORTS, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
+// Not supported for any port.
 RM_STATUS RM_mplRemoveRouteFromNonvolatileStorage(HBA_NAME, HBA_NAME port, const _RM_MPL_DEVICE_ID*)
 {
     // dispatch() also checks the name of the port, and can return RM_STATUS_ERROR_NOT_DOVOVE_PORT.

@@ -61,16 +61,19 @@ RM_STATUS RM_RemoveAllPersistentBindings(HBA_NAME host, HBA_NAME port)
         .run(LRM_RemoveAllPersistentBindings, RRM_RemoveAllPersistentBindings, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
+// Reads which SCSI bus numbers and target numbers the bindings of a port can use.
 RM_STATUS RM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range)
 {
     return Call(host, port, range).run(LRM_GetRangeValue, RRM_GetRangeValue);
 }
 
+// Configures whether the driver creates persistent bindings (PB) automatically.
 RM_STATUS RM_AutoPBConfigure(HBA_NAME host, HBA_NAME port, uint32_t value)
 {
     return Call(host, port, value).run(LRM_AutoPBConfigure, RRM_AutoPBConfigure);
 }
 
+// Reads whether the driver creates persistent bindings (PB) automatically.
 RM_STATUS RM_AutoPBState(HBA_NAME host, HBA_NAME port, int32_t* state)
 {
     // For a CIM host, the call does nothing: it returns RM_STATUS_OK, and `state` keeps its value.

@@ -7,42 +7,44 @@
 RM_STATUS RM_GetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
     return Call(host, port, list, flag)
-        .run(LRM_GetAuthenticationConfigV2, RM_STATUS_ERROR_LOCAL_ONLY, CIM_GetAuthenticationConfigV2);
+        .run(LRM_GetAuthenticationConfigV2, REFUSED_FOR_REMOTE_PORTS, CIM_GetAuthenticationConfigV2);
 }
 
 RM_STATUS RM_SetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list)
 {
     return Call(host, port, list)
-        .run(LRM_SetAuthenticationConfigV2, RM_STATUS_ERROR_LOCAL_ONLY, CIM_SetAuthenticationConfigV2);
+        .run(LRM_SetAuthenticationConfigV2, REFUSED_FOR_REMOTE_PORTS, CIM_SetAuthenticationConfigV2);
 }
 
-RM_STATUS RM_DeleteAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
+RM_STATUS RM_DeleteAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list,
+                                          uint8_t deletesAll)
 {
-    return Call(host, port, list, flag)
-        .run(LRM_DeleteAuthenticationConfigV2, RM_STATUS_ERROR_LOCAL_ONLY, CIM_DeleteAuthenticationConfigV2);
+    return Call(host, port, list, deletesAll)
+        .run(LRM_DeleteAuthenticationConfigV2, REFUSED_FOR_REMOTE_PORTS, CIM_DeleteAuthenticationConfigV2);
 }
 
+// Deletes all DH-CHAP entries and secrets that an adapter has saved.
 RM_STATUS RM_DeleteAuthConfigObject(HBA_NAME host, HBA_NAME port)
 {
-    return Call(host, port).run(LRM_DeleteAuthConfigObject, RM_STATUS_ERROR_LOCAL_ONLY, CIM_DeleteAuthConfigObject);
+    return Call(host, port).run(LRM_DeleteAuthConfigObject, REFUSED_FOR_REMOTE_PORTS, CIM_DeleteAuthConfigObject);
 }
 
 RM_STATUS RM_GetAuthenticationSecret(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag)
 {
     return Call(host, port, secrets, flag)
-        .run(LRM_GetAuthenticationSecret, RM_STATUS_ERROR_LOCAL_ONLY, CIM_GetAuthenticationSecret);
+        .run(LRM_GetAuthenticationSecret, REFUSED_FOR_REMOTE_PORTS, CIM_GetAuthenticationSecret);
 }
 
 RM_STATUS RM_SetAuthenticationSecret(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_SECRETS_V2* secrets)
 {
     return Call(host, port, secrets)
-        .run(LRM_SetAuthenticationSecret, RM_STATUS_ERROR_LOCAL_ONLY, CIM_SetAuthenticationSecret);
+        .run(LRM_SetAuthenticationSecret, REFUSED_FOR_REMOTE_PORTS, CIM_SetAuthenticationSecret);
 }
 
 RM_STATUS RM_InitiateAuthentication(HBA_NAME host, HBA_NAME port, HBA_NAME entity)
 {
     return Call(host, port, entity)
-        .run(LRM_InitiateAuthentication, RM_STATUS_ERROR_LOCAL_ONLY, CIM_InitiateAuthentication);
+        .run(LRM_InitiateAuthentication, REFUSED_FOR_REMOTE_PORTS, CIM_InitiateAuthentication);
 }
 
 RM_STATUS RM_GetAuthenticationState(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_STATE* state)

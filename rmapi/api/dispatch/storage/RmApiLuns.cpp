@@ -11,7 +11,7 @@ RM_STATUS RM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t 
 {
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    if (list->count == 0)
+    if (list->count == 0)  // the list has no space for entries
         return RM_STATUS_ERROR_MORE_DATA;
     return Call(host, port, target, selector, list).run(LRM_GetLunList, RRM_GetLunList, CIM_GetLunList);
 }
@@ -62,6 +62,7 @@ RM_STATUS RM_RescanLuns(HBA_NAME host, HBA_NAME port, HBA_NAME target)
 
 // ---- Priorities
 
+// Lists the LUNs of a target that have priority (OAS: optimised access storage).
 RM_STATUS RM_GetOASLunList(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                            RM_OAS_LUN_LIST* list)
 {
@@ -69,6 +70,7 @@ RM_STATUS RM_GetOASLunList(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA
         .run(LRM_GetOASLunList, RRM_GetOASLunList, CIM_GetOASLunList);
 }
 
+// Lists the LUNs of a target that have priority (OAS), with their levels of priority.
 RM_STATUS RM_GetOASLunListV2(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                              RM_OAS_LUN_LIST_V2* list)
 {
@@ -76,6 +78,7 @@ RM_STATUS RM_GetOASLunListV2(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, H
         .run(LRM_GetOASLunListV2, RRM_GetOASLunListV2, CIM_GetOASLunListV2);
 }
 
+// Gives priority to a LUN (OAS: optimised access storage), or takes the priority away.
 RM_STATUS RM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun,
                             uint32_t state, uint32_t option)
 {
@@ -83,6 +86,7 @@ RM_STATUS RM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HB
         .run(LRM_SetOASLunState, RRM_SetOASLunState, CIM_SetOASLunState);
 }
 
+// Gives priority to a LUN (OAS) and sets its level of priority, or takes the priority away.
 RM_STATUS RM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                            const RM_OAS_LUN_INFO* info)
 {

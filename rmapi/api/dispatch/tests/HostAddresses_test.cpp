@@ -9,7 +9,7 @@
 #include "common/HexText.h"
 #include "rmapi/remote/transport/OobTransport.h"
 
-static std::string formatBytes(const RM_IP_INFO& info)
+static std::string formatIpInfo(const RM_IP_INFO& info)
 {
     return hexText(&info, sizeof info, " ");
 }
@@ -64,12 +64,12 @@ TEST_F(HostAddressesTest, ConvertsIpv4AndIpv6AddressesToIpInfos)
     EXPECT_EQ(RM_RemoteOOBHostAddrV2("2001:db8::5", DEFAULT, &info), RM_STATUS_OK);
     const RM_IP_INFO agentInfo{
         .address = {0x20, 0x01, 0x0D, 0xB8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5}, .port = 23333, .flags = RM_IP_V6};
-    EXPECT_EQ(formatBytes(info), formatBytes(agentInfo));
+    EXPECT_EQ(formatIpInfo(info), formatIpInfo(agentInfo));
 
     // The address of a CIM server
     EXPECT_EQ(RM_RemoteCimHostAddrV2("10.1.2.3", DEFAULT, &info), RM_STATUS_OK);
     const RM_IP_INFO cimInfo{.address = {10, 1, 2, 3}, .port = 5988, .flags = RM_IP_CIM};
-    EXPECT_EQ(formatBytes(info), formatBytes(cimInfo));
+    EXPECT_EQ(formatIpInfo(info), formatIpInfo(cimInfo));
 
     EXPECT_EQ(RM_RemoteOOBHostAddrV2("10.1.2.3", RESERVED, &info), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_RemoteOOBHostAddrV2("nobody.invalid", DEFAULT, &info), RM_STATUS_ERROR_INVALID_ARG);

@@ -40,7 +40,7 @@ static bool sendFrame(const Descriptor& socket, const auto& frame)
 }
 
 // Lets a socket send small messages at once. The returned object owns the socket, and closes it.
-static Descriptor ownSocketWithoutSendDelay(int socket)
+static Descriptor wrapSocketWithoutSendDelay(int socket)
 {
     const int on = 1;
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
@@ -87,8 +87,9 @@ static void serveConnection(Descriptor socket)
 static bool startServer()
 {
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    const sockaddr_in all{.sin_family = AF_INET, .sin_port = htons(PORT)};
-    if (bind(listener, reinterpret_cast<const sockaddr*>(&all), sizeof all) != 0 || listen(listener, SOMAXCONN) != 0)
+    const sockaddr_in anyAddress{.sin_family = AF_INET, .sin_port = htons(PORT)};
+    if (bind(listener, reinterpret_cast<const sockaddr*>(&anyAddress), sizeof anyAddress) != 0 ||
+        listen(listener, SOMAXCONN) != 0)
         return false;
     for (int i = 0; i < MAX_CONNECTIONS; ++i)
         std::thread([listener] {
@@ -97,7 +98,7 @@ static bool startServer()
                 if (socket < 0)
                     return;
                 ++acceptedConnections;
-                serveConnection(ownSocketWithoutSendDelay(socket));
+                serveConnection(wrapSocketWithoutSendDelay(socket));
             }
         }).detach();
     return true;
@@ -113,7 +114,7 @@ static bool startServerAndLibraryOnce()
 // ---- The clients
 
 // Sends a request to the address 127.0.0.x of the server, where x is the last byte.
-static bool sendRequest(uint8_t lastByte)
+static bool requestDriverType(uint8_t lastByte)
 {
     HBA_NAME host{{HOST_OUT_OF_BAND, 0, 0, 0, 127, 0, 0, lastByte}};
     storeLe(host.wwn + 2, PORT);
@@ -130,7 +131,7 @@ static void callGetDriverType(benchmark::State& state)
     constexpr uint8_t FIRST_ADDRESS = 1;  // 127.0.0.1, which replies at once
     double failed = 0;
     for (auto _ : state)
-        failed += !sendRequest(FIRST_ADDRESS);
+        failed += !requestDriverType(FIRST_ADDRESS);
     state.counters["failed"] = failed;
     state.counters["connects"] = {double(acceptedConnections.exchange(0)), benchmark::Counter::kAvgIterations};
 }
@@ -146,8 +147,11 @@ static void callGetDriverTypeWhileOtherRequestsWait(benchmark::State& state)
     otherAddressesReply = false;
     delayedRequests = 0;
     std::vector<std::jthread> others;
-    for (int i = 0; i < otherCalls; ++i)
-        others.emplace_back([i] { sendRequest(uint8_t(2 + i % 2)); });
+    for (int i = 0; i < otherCalls; ++i) {
+        const uint8_t secondOrThirdAddress = uint8_t(2 + i % 2);
+        others.emplace_back([=] { requestDriverType(secondOrThirdAddress); });
+    }
+    // Wait until all these requests have arrived at the server.
     for (int count = delayedRequests; count < otherCalls; count = delayedRequests)
         delayedRequests.wait(count);
     acceptedConnections = 0;
@@ -158,9 +162,9 @@ static void callGetDriverTypeWhileOtherRequestsWait(benchmark::State& state)
 BENCHMARK(callGetDriverTypeWhileOtherRequestsWait)->Arg(0)->Arg(32)->UseRealTime();
 
 // Sends requests and receives replies of the same size over a TCP connection, without the library.
-static void exchangeWithoutLibrary(benchmark::State& state)
+static void exchangeFramesWithoutLibrary(benchmark::State& state)
 {
-    const Descriptor client = ownSocketWithoutSendDelay(socket(AF_INET, SOCK_STREAM, 0));
+    const Descriptor client = wrapSocketWithoutSendDelay(socket(AF_INET, SOCK_STREAM, 0));
     if (!startServerAndLibraryOnce() ||
         connect(client.get(), reinterpret_cast<const sockaddr*>(&SERVER), sizeof SERVER) != 0)
         state.SkipWithError("no connection");
@@ -170,4 +174,4 @@ static void exchangeWithoutLibrary(benchmark::State& state)
         if (!sendFrame(client, request) || !receiveFrame(client, reply))
             state.SkipWithError("no reply");
 }
-BENCHMARK(exchangeWithoutLibrary)->Threads(1)->Threads(4)->Threads(MAX_THREADS)->UseRealTime();
+BENCHMARK(exchangeFramesWithoutLibrary)->Threads(1)->Threads(4)->Threads(MAX_THREADS)->UseRealTime();

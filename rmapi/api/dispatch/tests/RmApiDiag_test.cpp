@@ -90,7 +90,8 @@ TEST_F(RemoteDiagnostics, RunLoopbackUntilItIsCanceled)
 
 TEST_F(RemoteDiagnostics, ReadSameRecordsAsLocalHost)
 {
-    port(PELLIX).changeSetting("loop-map", "EF E8 01");  // the remote host has the same setting
+    // This port is in an arbitrated loop with three addresses. The remote host has the same setting.
+    port(PELLIX).changeSetting("loop-map", "EF E8 01");
     for (const uint16_t kind : {DRAXIL, PELLIX, SILVAR, DIREZOV_G5, ZEVUDE}) {
         expectSameRecordForBothHosts(RM_DiagReadPCIRegisters, kind);
         expectSameRecordForBothHosts(RM_DiagReadPCIRegistersV2, kind);

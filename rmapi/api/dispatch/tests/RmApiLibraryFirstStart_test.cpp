@@ -16,7 +16,7 @@
 #include "simulation/testing/ChildProcess.h"
 
 // Returns whether the library is started. Only then, the table of CIM hosts exists, and RM_GetCimCount() succeeds.
-static bool isStarted()
+static bool isLibraryStarted()
 {
     uint32_t count;
     return RM_GetCimCount(&count) == RM_STATUS_OK;
@@ -29,7 +29,7 @@ static bool isManagementSecure()
     return RM_GetSecureMgmtConfig(&isEnabled) == RM_STATUS_OK && isEnabled == 1;
 }
 
-static RM_STATUS startAsNobody()
+static RM_STATUS startLibraryAsNobody()
 {
     constexpr uid_t NOBODY = 65534;
     EXPECT_EQ(setuid(NOBODY), 0);
@@ -39,14 +39,15 @@ static RM_STATUS startAsNobody()
 TEST(FirstStart, NeedsRootUnlessManagementIsSecure)
 {
     // Only root may read the settings.
-    EXPECT_TRUE(ChildProcess([] { EXPECT_EQ(startAsNobody(), RM_STATUS_ERROR_NOT_PRIVILEGED); }).waitForSuccess());
+    EXPECT_TRUE(
+        ChildProcess([] { EXPECT_EQ(startLibraryAsNobody(), RM_STATUS_ERROR_NOT_PRIVILEGED); }).waitForSuccess());
 
     // All users may read the settings, and secure management is disabled.
     ASSERT_EQ(chmod(MAIN_SETTINGS_FILE, 0664), 0);
     ChildProcess userWithoutRights([] {
-        EXPECT_EQ(startAsNobody(), RM_STATUS_ERROR_NOT_PRIVILEGED);
+        EXPECT_EQ(startLibraryAsNobody(), RM_STATUS_ERROR_NOT_PRIVILEGED);
         EXPECT_EQ(RM_InitLib(), RM_STATUS_ERROR_NOT_PRIVILEGED);
-        EXPECT_FALSE(isStarted());
+        EXPECT_FALSE(isLibraryStarted());
         EXPECT_FALSE(isManagementSecure());
     });
     EXPECT_TRUE(userWithoutRights.waitForSuccess());
@@ -54,8 +55,8 @@ TEST(FirstStart, NeedsRootUnlessManagementIsSecure)
     // Secure management is enabled. Now users other than root may start the library.
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
     ChildProcess userOfSecureManagement([] {
-        EXPECT_EQ(startAsNobody(), RM_STATUS_OK);
-        EXPECT_TRUE(isStarted());
+        EXPECT_EQ(startLibraryAsNobody(), RM_STATUS_OK);
+        EXPECT_TRUE(isLibraryStarted());
         EXPECT_TRUE(isManagementSecure());
     });
     EXPECT_TRUE(userOfSecureManagement.waitForSuccess());
@@ -78,7 +79,7 @@ TEST(FirstStart, SucceedsExceptForMissingSecureManagementSetting)
     // The library runs without secure management. Only the first call reports the missing setting.
     ChildProcess starter([] {
         EXPECT_EQ(RM_InitLib(), RM_STATUS_ERROR_OPENING_RESOURCE);
-        EXPECT_TRUE(isStarted());
+        EXPECT_TRUE(isLibraryStarted());
         EXPECT_FALSE(isManagementSecure());
         EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
     });
@@ -110,7 +111,7 @@ TEST(FirstStart, SucceedsExceptForMissingHbaApi)
     ASSERT_EQ(rename("/etc/hba.conf", "/etc/hba.conf.away"), 0);
     ChildProcess starter([] {
         EXPECT_EQ(RM_InitLib(), RM_STATUS_ERROR);
-        EXPECT_TRUE(isStarted());
+        EXPECT_TRUE(isLibraryStarted());
         EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
     });
     EXPECT_TRUE(starter.waitForSuccess());

@@ -124,7 +124,7 @@ TEST_F(Library, StopsWithLastCallOfExitLib)
     // The second start reads the settings again, but it does not run the start scripts again.
     setMainSetting("InstallDir", "/opt/other/");
     EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
-    EXPECT_STREQ(DIREZE_MISC_DIR, "/opt/other//misc");
+    EXPECT_STREQ(DIREZE_MISC_DIR, "/opt/other//misc");  // "/misc" follows the whole setting
     setMainSetting("InstallDir", "/opt/dovove/vorevuzad/");
     EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), scripts);
 

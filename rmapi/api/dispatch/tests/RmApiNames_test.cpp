@@ -69,7 +69,9 @@ TEST_F(Names, ListsLocalPorts)
     constexpr uint32_t PORT_COUNT = 17;  // the simulated host has this number of ports
     const sim::Port& port = this->port(DIREZOV_G6);
 
-    uint32_t board = 99;
+    // The board number of one port. RM_GetBoardNumber() supports only ports of this host.
+    constexpr uint32_t NO_BOARD = 99;
+    uint32_t board = NO_BOARD;
     EXPECT_EQ(RM_GetBoardNumber(LOCAL_HOST, wwpnOf(port), &board), RM_STATUS_OK);
     EXPECT_EQ(board, uint32_t(port->board));
     EXPECT_EQ(RM_GetBoardNumber({{HOST_OUT_OF_BAND}}, UNKNOWN_PORT, &board), RM_STATUS_ERROR_NOT_SUPPORTED);

@@ -89,7 +89,7 @@ TEST_F(Params, ReadsChangedFirmwareParams)
 
 TEST_F(Params, ReadsChangedDriverParams)
 {
-    // The parameter is changed for one port. The global value does not change.
+    // The parameter is changed for one port. The global value is still the default, 30.
     EXPECT_EQ(RM_SetDriverParam(LOCAL_HOST, name, "nodev-tmo=17", ONLY_THIS_PORT), RM_STATUS_OK);
     EXPECT_EQ(readDriverParams(RM_GetDriverParams)["nodev-tmo"], 17);
     EXPECT_EQ(readDriverParams(RM_GetDriverParamsGlobal)["nodev-tmo"], 30);
@@ -173,7 +173,7 @@ TEST_F(Params, AreNotSupportedOnCimHosts)
     constexpr uint8_t READ = 0;
     RM_FwParam fwParam{"16G-FEC"};
     RM_DriverParam driverParam;
-    uint32_t count = 1, size = 48;
+    uint32_t count = 1, size = 48;  // the congestion statistics have 48 bytes
     EXPECT_EQ(RM_GetFwParams(CIM_HOST, name, &fwParam, &count), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_SetFwParam(CIM_HOST, name, &fwParam), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_GetDriverParams(CIM_HOST, name, &driverParam, &count), RM_STATUS_ERROR_NOT_SUPPORTED);

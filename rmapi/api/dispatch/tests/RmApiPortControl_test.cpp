@@ -330,7 +330,7 @@ TEST_F(PortControl, DoesNotDisableConvergedPortThroughDriver)
     EXPECT_EQ(setEnabled(port, ENABLE, activation), RM_STATUS_OK) << "the port is already enabled";
     EXPECT_EQ(activation, ALREADY_SET);
     setEnabled(port, DISABLE, activation);
-    EXPECT_EQ(port->persistLinkDown, 0);
+    EXPECT_EQ(port->persistLinkDown, 0) << "the port must remain enabled, whatever the call returns";
     EXPECT_EQ(CRM_isBootEnabled(wwpnOf(port), &canBoot), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 

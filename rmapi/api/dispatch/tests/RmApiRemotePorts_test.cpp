@@ -165,10 +165,10 @@ TEST_F(RemotePorts, ReportIfTheyNeedResetEvenIfReplyIsLost)
     EXPECT_EQ(setEnabledAndGetActivation(ENABLE), PARAM_AT_ONCE);
 
     // From now on, the agent reports that the link of the port is down.
-    const std::string unusedWord = "00000000", numberOfAttributes = "00000001", portState = "0306", length = "0004",
+    const std::string unusedWord = "00000000", numberOfAttributes = "00000001", portStateTag = "0306", length = "0004",
                       linkDown = "00000006";
-    agent.sendOrder(
-        formatAcceptOrder(opcodes::PORT_ATTRIBUTES, unusedWord + numberOfAttributes + portState + length + linkDown));
+    agent.sendOrder(formatAcceptOrder(opcodes::PORT_ATTRIBUTES,
+                                      unusedWord + numberOfAttributes + portStateTag + length + linkDown));
     EXPECT_EQ(setEnabledAndGetActivation(ENABLE), PARAM_AFTER_RESET);
 
     // The link comes up after some seconds.
@@ -220,8 +220,8 @@ TEST_F(RemotePorts, ReplyAgainAfterReset)
 
 TEST_F(RemotePorts, FailToResetWhileTheyRemainOffline)
 {
-    // For a reset, an SLI-3 adapter goes offline, and then online. This adapter fails to come online. Each attempt
-    // takes longer than a request waits for its reply.
+    // For a reset, the driver call SetBrdEnv brings an SLI-3 adapter offline, and then online. Only the first call
+    // succeeds (skip=1). Each further call fails, and takes longer than a request waits for its reply.
     const HBA_NAME sli3Port = remoteWwpnOf(PELLIX);
     const std::string allFurtherCalls = "times=0", delay = "delay=35000";  // in milliseconds
     agent.sendOrder("adapterctl fail SetBrdEnv skip=1 " + allFurtherCalls + " result=1 " + delay +

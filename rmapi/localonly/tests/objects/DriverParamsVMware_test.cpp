@@ -8,7 +8,7 @@ using LocalVMwareParams = DriverParamsTest;
 
 // Reads the global driver parameters in the way that is used on VMware. Returns the value of one parameter, or ~0 if
 // there is no such parameter.
-static uint32_t readGlobalValue(HBA_NAME port, const std::string& name)
+static uint32_t readGlobalDriverParam(HBA_NAME port, const std::string& name)
 {
     uint32_t count = 0;
     EXPECT_EQ(GetDriverParamsGlobalVMware(port, &count), RM_STATUS_OK);
@@ -33,7 +33,7 @@ TEST_F(LocalVMwareParams, AreReadFromTheDriverLibraryWithoutAnotherProgram)
     // read the parameter if it does not need the options.
     const AdapterLock lock(port->board);
     ASSERT_TRUE(lock);
-    auto value = std::async(std::launch::async, readGlobalValue, wwpnOf(port), "nodev-tmo");
+    auto value = std::async(std::launch::async, readGlobalDriverParam, wwpnOf(port), "nodev-tmo");
     EXPECT_EQ(value.get(), 30u);
     EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), "") << "no other program must have run";
 }

@@ -186,11 +186,12 @@ TEST_F(CnaCalls, FailForUnknownPortAfterCheckOfArguments)
 TEST_F(CnaCalls, RunLocallyForLocalPort)
 {
     // Each public function has a local function with the prefix LRM. Both must return the same for a local port.
+    const Record valid;
     for (const HBA_NAME localPort : {wwpnOf(port(DIREZOV_G5)), wwpnOf(port(BRONDEL_FCOE))}) {
         for (const Row& row : ROWS) {
             SCOPED_TRACE(row.name);
-            const RM_STATUS localStatus = row.callLocalFunction(localPort, {});
-            EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, localPort, {}), localStatus);
+            const RM_STATUS localStatus = row.callLocalFunction(localPort, valid);
+            EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, localPort, valid), localStatus);
             // Only the iSCSI functions return ILLEGAL_MAC for an unknown port.
             const bool isIscsiFunction = row.statuses.localHost == ILLEGAL_MAC;
             if (isIscsiFunction) {
@@ -203,12 +204,14 @@ TEST_F(CnaCalls, RunLocallyForLocalPort)
                 statusWithRemoteHost = RM_STATUS_ERROR_HOST_UNREACHABLE;
             if (row.name == "RM_GetPortState")  // never supports remote hosts
                 statusWithRemoteHost = NOT_SUPPORTED;
-            EXPECT_EQ(row.callPublicFunction(REMOTE_HOST, localPort, {}), statusWithRemoteHost);
+            EXPECT_EQ(row.callPublicFunction(REMOTE_HOST, localPort, valid), statusWithRemoteHost);
         }
 
         // The next two functions first check the kind of the port. The local port is neither an iSCSI port, nor a port
         // in target mode.
-        EXPECT_EQ(RM_iSCSI_SetBootSession(LOCAL_HOST, localPort, "target", Record(), 1), RM_STATUS_ERROR_ILLEGAL_MAC);
+        constexpr uint32_t BOOT_FROM_SESSION = 1;
+        EXPECT_EQ(RM_iSCSI_SetBootSession(LOCAL_HOST, localPort, "target", Record(), BOOT_FROM_SESSION),
+                  RM_STATUS_ERROR_ILLEGAL_MAC);
         EXPECT_EQ(RM_GetComstarPortStatistics(LOCAL_HOST, localPort, Record()), RM_STATUS_ERROR_TARGET_MODE);
     }
     EXPECT_EQ(LRM_GetComstarPortStatistics(UNKNOWN_PORT, Record()), RM_STATUS_ERROR_INVALID_HANDLE);

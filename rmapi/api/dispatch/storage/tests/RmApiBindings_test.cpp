@@ -15,13 +15,14 @@ using testing::ElementsAre;
 using Numbers = std::vector<uint32_t>;
 using List = EntryList<RM_BindingList>;
 
+// Returns an empty list with space for `count` bindings.
 List createList(uint32_t count)
 {
     return makeEntryList(&RM_BindingList::NumberOfEntries, count);
 }
 
 // Returns one member of each entry, for example all target numbers.
-Numbers valuesOf(const List& list, uint32_t RM_NodeInfoEntry::*member)
+Numbers getMemberOfEachEntry(const List& list, uint32_t RM_NodeInfoEntry::*member)
 {
     Numbers numbers;
     for (uint32_t i = 0; i < list->NumberOfEntries; ++i)
@@ -34,7 +35,7 @@ Numbers readBoundNumbers(HBA_NAME host, HBA_NAME port, int source)
 {
     const List list = createList(64);
     EXPECT_EQ(RM_GetPersistentBinding(host, port, source, list.get()), RM_STATUS_OK);
-    return valuesOf(list, &RM_NodeInfoEntry::targetID);
+    return getMemberOfEachEntry(list, &RM_NodeInfoEntry::targetID);
 }
 
 // The old state of each entry. When a binding is created, its status code replaces this value.
@@ -71,7 +72,8 @@ TEST_P(Bindings, AreStoredOrActiveDependingOnMode)
     // for the next start of the driver, or both.
     constexpr uint32_t NO_MODE = 0, UNKNOWN_FLAG = 4;
     const Numbers none = {}, both = {1, 9};
-    // The expected status codes of the three bindings
+    // The expected status codes of the three bindings. The HBA API refuses a stored binding, and the driver refuses a
+    // binding that only becomes active. Each of them has its own code for a number that is already bound.
     const Numbers unchanged = {UNTOUCHED, UNTOUCHED, UNTOUCHED},
                   refusedByHbaApi = {0, 0, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND},
                   refusedByDriver = {0, 0, RM_STATUS_ERROR_SCSI_ID_BOUND};
@@ -96,7 +98,7 @@ TEST_P(Bindings, AreStoredOrActiveDependingOnMode)
         // Create the bindings. After that, the driver is loaded again, and uses only the stored bindings.
         const List list = createThreeBindings(targetWwpn(port(DIREZOV_G5), 1));
         EXPECT_EQ(RM_SetPersistentBinding(host, name, row.mode, list.get()), RM_STATUS_OK);
-        EXPECT_EQ(valuesOf(list, &RM_NodeInfoEntry::nodeState), row.statuses);
+        EXPECT_EQ(getMemberOfEachEntry(list, &RM_NodeInfoEntry::nodeState), row.statuses);
         EXPECT_EQ(readRunning(), row.active);
         EXPECT_EQ(readStored(), row.activeAfterReload);
         reloadDriver();
@@ -115,7 +117,7 @@ TEST_P(Bindings, ChangeTargetNumberWhenDriverIsLoadedAgain)
     const auto readTargetNumbers = [&] {
         const List nodes = createList(8);
         EXPECT_EQ(RM_GetAllNodeInfo(host, name, nodes.get()), RM_STATUS_OK);
-        return valuesOf(nodes, &RM_NodeInfoEntry::targetID);
+        return getMemberOfEachEntry(nodes, &RM_NodeInfoEntry::targetID);
     };
 
     // Bind the third target to number 0, which the first target already has. The running driver refuses this binding,
@@ -148,6 +150,7 @@ TEST_P(Bindings, AreReadCompletelyOrNotAtAll)
     // The test runs twice: for a port of this host, and for a port of a remote host.
     constexpr uint32_t COUNT = 40;
     choosePort(DIREZOV_G5);
+    // Each binding identifies its target by the D_ID. The WWPN has no effect, but it must be returned, too.
     const List written = createList(COUNT);
     for (uint32_t i = 0; i < COUNT; ++i)
         written->entries[i] = {
@@ -225,11 +228,11 @@ TEST_P(Bindings, ReportSupportedMethods)
     EXPECT_EQ(hexText(&range, sizeof range), hexText(&expectedRange, sizeof expectedRange));
 
     // Only drivers of remote hosts can create bindings automatically.
-    constexpr int32_t NOT_SUPPORTED = 4, NEW_STATE = 2;
+    constexpr int32_t NOT_SUPPORTED = 4, ANY_NEW_STATE = 2;
     int32_t state = UNSET;
-    EXPECT_EQ(RM_AutoPBConfigure(host, name, NEW_STATE), isLocal() ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_OK);
+    EXPECT_EQ(RM_AutoPBConfigure(host, name, ANY_NEW_STATE), isLocal() ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_OK);
     EXPECT_EQ(RM_AutoPBState(host, name, &state), RM_STATUS_OK);
-    EXPECT_EQ(state, isLocal() ? NOT_SUPPORTED : NEW_STATE);
+    EXPECT_EQ(state, isLocal() ? NOT_SUPPORTED : ANY_NEW_STATE);
 
     // Null pointers are refused.
     EXPECT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
@@ -299,7 +302,7 @@ TEST_F(BindingFailures, ReportsFailureIfAgentRefusesRequest)
     };
     const auto check = [&](const sim::Outcome& outcome) {
         EXPECT_NE(outcome.status, RM_STATUS_OK);
-        EXPECT_THAT(valuesOf(list, &RM_NodeInfoEntry::nodeState), testing::Each(UNTOUCHED));
+        EXPECT_THAT(getMemberOfEachEntry(list, &RM_NodeInfoEntry::nodeState), testing::Each(UNTOUCHED));
         EXPECT_THAT(readBoundNumbers(host, name, BINDINGS_CONFIGURED), testing::IsEmpty());
     };
 
@@ -353,8 +356,9 @@ TEST_F(BindingFailures, ReturnsNoListIfReadFails)
     EXPECT_THAT(readBoundNumbers(CIM_HOST, name, BINDINGS_CONFIGURED), testing::IsEmpty());
 
     // The last of the three bindings is refused, because it conflicts with the second one. So the port has two stored
-    // bindings, but the list has a capacity of 1. The fault makes the HBA API return the number 2 and HBA_STATUS_OK in
-    // place of an error. The library must notice that the list is not complete.
+    // bindings, but the list has a capacity of 1. Then the HBA API returns the number 2
+    // and an error. The fault replaces the error by HBA_STATUS_OK. The library must notice that the list is not
+    // complete.
     constexpr uint32_t NOT_ZERO = 1;  // if `result` and `status` were both 0, the HBA API would return its usual error
     ASSERT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, BIND_STORED, createThreeBindings(targetWwpn(port, 1)).get()),
               RM_STATUS_OK);

@@ -45,7 +45,7 @@ Entry createEntry(HBA_NAME port, int number)
             .reauthInterval = 1000u + uint32_t(number)};
 }
 
-List createList(const std::vector<Entry>& entries, uint32_t selector = ALL_ENTRIES)
+List createEntryList(const std::vector<Entry>& entries, uint32_t selector = ALL_ENTRIES)
 {
     List list = makeEntryList(&_RM_DHCHAP_CONFIG_LIST::count, uint32_t(entries.size()));
     list->selector = selector;
@@ -61,7 +61,7 @@ _RM_DHCHAP_SECRET createSecret(std::string_view text)
     return secret;
 }
 
-std::string textOf(const _RM_DHCHAP_SECRET& secret)
+std::string getSecretText(const _RM_DHCHAP_SECRET& secret)
 {
     return {secret.value, secret.value + secret.length};
 }
@@ -70,8 +70,9 @@ class Dhchap : public TwoHostsTest {
 protected:
     RM_STATUS setEntries(const std::vector<Entry>& entries) const
     {
-        return RM_SetAuthenticationConfigV2(LOCAL_HOST, first, createList(entries).get());
+        return RM_SetAuthenticationConfigV2(LOCAL_HOST, first, createEntryList(entries).get());
     }
+    // Changes the secrets of the pair that consists of the first port and the remote entity with this number.
     RM_STATUS setSecrets(int number, std::string_view local, std::string_view remote = "") const
     {
         const _RM_DHCHAP_SECRETS_V2 secrets{first, getEntityName(number), createSecret(local), createSecret(remote)};
@@ -83,11 +84,11 @@ protected:
     std::vector<int> listEntities(uint32_t selector = ALL_ENTRIES, const Entry& key = {}) const
     {
         constexpr size_t CAPACITY = 48;
-        const List list = createList(std::vector(CAPACITY, key), selector);
+        const List list = createEntryList(std::vector(CAPACITY, key), selector);
         EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, second, list.get(), LOCK_THIS_PORT), RM_STATUS_OK);
         std::vector<int> numbers;
         for (const Entry& entry : std::span(list->entries, list->count))
-            numbers.push_back(entry.remoteEntity.wwn[7]);
+            numbers.push_back(entry.remoteEntity.wwn[7]);  // getEntityName() stores the number in this byte
         return numbers;
     }
     static constexpr char NO_SECRETS[] = "no secrets";
@@ -100,7 +101,7 @@ protected:
         if (status == DHCHAP_STATUS_NOT_CONFIGURED)
             return NO_SECRETS;
         return status != RM_STATUS_OK ? "status " + std::to_string(status)
-                                      : textOf(secrets.localSecret) + "/" + textOf(secrets.remoteSecret);
+                                      : getSecretText(secrets.localSecret) + "/" + getSecretText(secrets.remoteSecret);
     }
 
     // Returns whether the log contains the line that the library writes if it cannot save a change on the adapter. For
@@ -127,7 +128,7 @@ TEST_F(StorageTest, TwoProcessesCanAddDhchapEntriesAtTheSameTime)
     const HBA_NAME ports[] = {wwpnOf(port(DIREZOV_G5)), wwpnOf(port(DIREZOV_G5, 1))};
     const auto addEntries = [&](HBA_NAME port) {
         for (int i = 0; i < ENTRIES_PER_PORT; ++i) {
-            const List list = createList({createEntry(port, i)});
+            const List list = createEntryList({createEntry(port, i)});
             RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
             while (status == RM_STATUS_ERROR_HBA_BUSY)
                 status = RM_SetAuthenticationConfigV2({}, port, list.get());
@@ -147,21 +148,25 @@ TEST_F(StorageTest, TwoProcessesCanAddDhchapEntriesAtTheSameTime)
     // All entries have been saved on the adapter.
     constexpr bool COLD = true;
     sim::reboot(COLD);
-    const List list = createList(std::vector<Entry>(48));
+    const List list = createEntryList(std::vector<Entry>(48));
     EXPECT_EQ(RM_GetAuthenticationConfigV2({}, ports[0], list.get(), LOCK_ALL_PORTS), RM_STATUS_OK);
     EXPECT_EQ(list->count, 2u * ENTRIES_PER_PORT);
 }
 
 TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
 {
-    // `first` and `second` are the ports of one adapter. Three pairs of a port and a remote entity have an entry, and
-    // the first pair also has a local and a remote secret. If a new secret is empty, the old secret remains. The pair
-    // with entity 9 has a secret, but no entry. readSecrets() returns the secrets of a pair as "local/remote".
+    // `first` and `second` are the ports of one adapter. createEntry(first, 1) returns an entry for the pair that
+    // consists of the first port and the remote entity 1. Three pairs get an entry.
     Entry firstEntry = createEntry(first, 1);
     firstEntry.flags = 0xFF;  // only the lowest bit is used
     ASSERT_EQ(setEntries({firstEntry, createEntry(first, 2), createEntry(second, 3)}), RM_STATUS_OK);
+
+    // The first pair gets a local and a remote secret. If a new secret is empty, the old secret remains.
     ASSERT_EQ(setSecrets(1, "one", "two"), RM_STATUS_OK);
     ASSERT_EQ(setSecrets(1, "", "three"), RM_STATUS_OK);
+
+    // The pair with entity 9 gets a secret, but no entry. readSecrets() returns the secrets of a pair as
+    // "local/remote".
     ASSERT_EQ(setSecrets(9, "without an entry"), RM_STATUS_OK);
     EXPECT_EQ(readSecrets(9), "without an entry/");
     sim::reboot(COLD);
@@ -175,7 +180,7 @@ TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
 
     // A list that is too small receives the first entries. Some fields keep the values of the caller: bit 7 of the
     // flags, the status and the reserved field.
-    const List shortList = createList({{.flags = 0x80, .status = 7, .reserved = 8}});
+    const List shortList = createEntryList({{.flags = 0x80, .status = 7, .reserved = 8}});
     ASSERT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, shortList.get(), LOCK_ALL_PORTS), RM_STATUS_OK);
     EXPECT_EQ(shortList->count, 1u);
     Entry expected = firstEntry;
@@ -185,7 +190,7 @@ TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
     EXPECT_EQ(hexText(shortList->entries, sizeof expected), hexText(&expected, sizeof expected));
 
     // One entry is deleted, and then all others. They are still deleted after a reboot.
-    const List secondEntry = createList({createEntry(first, 2)});
+    const List secondEntry = createEntryList({createEntry(first, 2)});
     EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, secondEntry.get(), DELETE_LISTED), RM_STATUS_OK);
     sim::reboot(WARM);
     EXPECT_THAT(listEntities(), ElementsAre(1, 3));
@@ -196,8 +201,9 @@ TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
 
 TEST_F(Dhchap, SavesValidEntriesOfListWithInvalidEntry)
 {
+    // Create entries for the remote entities 1, 2 and 3. The second entry is invalid, because of its mode.
     constexpr uint8_t UNKNOWN_MODE = 9;
-    const List list = createList({createEntry(first, 1), createEntry(first, 2), createEntry(first, 3)});
+    const List list = createEntryList({createEntry(first, 1), createEntry(first, 2), createEntry(first, 3)});
     list->entries[0].status = 55;  // must be replaced
     list->entries[1].mode = UNKNOWN_MODE;
     const auto getEntryStatuses = [&] {
@@ -225,7 +231,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
     constexpr RM_STATUS UNSUPPORTED = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     _RM_DHCHAP_SECRETS_V2 secrets;
     _RM_DHCHAP_STATE state;
-    const auto createListWithOneEntry = [](HBA_NAME port) { return createList({createEntry(port, 1)}); };
+    const auto createListWithOneEntry = [](HBA_NAME port) { return createEntryList({createEntry(port, 1)}); };
     const auto secretsFor = [&](HBA_NAME port) {
         secrets = {port, getEntityName(1), createSecret(RIGHT_SECRET), createSecret("")};
         return &secrets;
@@ -335,7 +341,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
 
     // Invalid arguments
     EXPECT_EQ(setEntries(std::vector(DHCHAP_MAX_ENTRIES + 1, createEntry(first, 1))), DHCHAP_STATUS_TOO_MANY_ENTRIES);
-    const List emptyList = createList({}, DHCHAP_OF_PORT);  // the first entry would have to contain the port
+    const List emptyList = createEntryList({}, DHCHAP_OF_PORT);  // the first entry would have to contain the port
     EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, emptyList.get(), LOCK_THIS_PORT),
               RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, first, nullptr), RM_STATUS_ERROR);
@@ -348,7 +354,7 @@ TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
     // Make each change in CHANGES many times. Each time, a different call to the adapter fails. If the call reports
     // success, the change must be complete and saved. If it reports a failure, nothing must have changed. The library
     // makes three attempts to save a change, so the log must not say that the change could not be saved.
-    const List firstEntry = createList({createEntry(first, 1)});
+    const List firstEntry = createEntryList({createEntry(first, 1)});
     const std::pair<const char*, std::function<RM_STATUS()>> CHANGES[] = {
         {"new entry", [&] { return setEntries({createEntry(first, 2)}); }},
         {"new secret", [&] { return setSecrets(1, RIGHT_SECRET); }},
@@ -417,7 +423,8 @@ TEST_F(Dhchap, SavesChangeUnlessThreeAttemptsFail)
 
 TEST_F(Dhchap, RefusesToRemoveConfigurationWhileAnyPortUsesIt)
 {
-    // Two ports authenticate: the second port of this adapter, and a port of another adapter.
+    // `first` and `second` are the ports of one adapter. This adapter has an entry, for its first port. Two ports
+    // authenticate: the second port of this adapter, and a port of another adapter.
     constexpr uint32_t ONLY_THIS_PORT = 0;
     ASSERT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
     ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), "enable-auth=1", ONLY_THIS_PORT), RM_STATUS_OK);
@@ -498,7 +505,7 @@ TEST_F(Dhchap, ConfiguresRemotePortWithFirstVersionOfFunctions)
         EXPECT_EQ(hexText(&readConfig, sizeof readConfig), hexText(&config, sizeof config));
         _RM_DHCHAP_PASSWORD password{name, getEntityName(1)};
         EXPECT_EQ(RRM_GetAuthenticationPassWord(host, name, &password), RM_STATUS_OK);
-        EXPECT_EQ(textOf(password.currentLocal), RIGHT_SECRET);
+        EXPECT_EQ(getSecretText(password.currentLocal), RIGHT_SECRET);
         EXPECT_EQ(password.newLocal.kind, DHCHAP_SECRET_NONE << 8) << "the byte order of this field is not converted";
 
         // The agent lists one entity. The capacity of the list can be up to 256 entities.

@@ -20,10 +20,11 @@ protected:
         EXPECT_EQ(uint32_t(first->count), second->count);
         std::string text;
         for (uint32_t i = 0; i < second->count; ++i) {
+            // Both versions have the same fields, but only the second version also contains the priority.
             const RM_OAS_LUN_ENTRY_V2& entry = second->entries[i];
             EXPECT_EQ(memcmp(&first->entries[i], &entry, offsetof(RM_OAS_LUN_ENTRY_V2, priority)), 0);
             EXPECT_EQ(loadLe<uint64_t>(entry.fcpLun), fcpLun(uint32_t(entry.lun)));
-            if (entry.state)
+            if (entry.state)  // 0: the LUN has lost its priority
                 text += std::to_string(entry.lun) + ":" + std::to_string(entry.state) + ":" +
                         std::to_string(entry.priority) + " ";
         }
@@ -103,21 +104,21 @@ TEST_F(RemoteLuns, ReadsLongListOfPrioritiesWithSeveralRequests)
 {
     // One reply cannot contain all 600 priorities (PRIORITY_COUNT). The first version of the function needs three
     // requests.
-    const auto first = makeEntryList(&RM_OAS_LUN_LIST::count, PRIORITY_COUNT);
-    ASSERT_EQ(RM_GetOASLunList(host, name, name, m_target, OAS_CURRENT, first.get()), RM_STATUS_OK);
+    const auto listV1 = makeEntryList(&RM_OAS_LUN_LIST::count, PRIORITY_COUNT);
+    ASSERT_EQ(RM_GetOASLunList(host, name, name, m_target, OAS_CURRENT, listV1.get()), RM_STATUS_OK);
     EXPECT_EQ(agent->receivedRequests().size(), 3u);
 
     // The second version needs only two requests.
-    const auto second = makeEntryList(&RM_OAS_LUN_LIST_V2::count, PRIORITY_COUNT + 1);
-    ASSERT_EQ(RM_GetOASLunListV2(host, name, name, m_target, OAS_CURRENT, second.get()), RM_STATUS_OK);
+    const auto listV2 = makeEntryList(&RM_OAS_LUN_LIST_V2::count, PRIORITY_COUNT + 1);
+    ASSERT_EQ(RM_GetOASLunListV2(host, name, name, m_target, OAS_CURRENT, listV2.get()), RM_STATUS_OK);
     EXPECT_EQ(agent->receivedRequests().size(), 3u + 2u);
 
-    // The agent adds simulated LUNs to the list. Their numbers are above those of all real LUNs. The priorities of
-    // successive LUNs differ.
-    ASSERT_EQ(second->count, PRIORITY_COUNT);
+    // The agent adds simulated LUNs to the list. Their numbers are above those of all real LUNs. The priorities count
+    // from 0 to 126, and then begin with 0 again.
+    ASSERT_EQ(listV2->count, PRIORITY_COUNT);
     for (uint32_t i = 0; i < PRIORITY_COUNT; ++i) {
-        ASSERT_EQ(uint64_t(first->entries[i].lun), sim::MAX_LUNS + i);
-        ASSERT_EQ(second->entries[i].priority, i % 127);
+        ASSERT_EQ(uint64_t(listV1->entries[i].lun), sim::MAX_LUNS + i);
+        ASSERT_EQ(listV2->entries[i].priority, i % 127);
     }
 
     const auto smallList = makeEntryList(&RM_OAS_LUN_LIST_V2::count, PRIORITY_COUNT - 1);
@@ -175,11 +176,12 @@ TEST_F(RemoteLuns, FailUnlessAllPrioritiesArrive)
 
 TEST_F(RemoteLuns, ListChangedMasks)
 {
-    // In the current list, mask the second LUN. In the stored list, mask the whole target except its first two LUNs.
+    // In the current list, mask the second LUN. In the stored list, mask the whole target except its first two LUNs. A
+    // mask for a whole target needs no count of LUNs.
     constexpr uint32_t CHANGE_STORED = 1, CHANGE_CURRENT = 2;
-    constexpr uint32_t FIRST_LUN = 0, SECOND_LUN = 1, ALL_LUNS = 0;
+    constexpr uint32_t FIRST_LUN = 0, SECOND_LUN = 1, NO_COUNT = 0;
     ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_CURRENT, SECOND_LUN, 1, RM_MASKFLAG_MASK_LUN), RM_STATUS_OK);
-    ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_STORED, FIRST_LUN, ALL_LUNS, RM_MASKFLAG_MASK_TARGET),
+    ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_STORED, FIRST_LUN, NO_COUNT, RM_MASKFLAG_MASK_TARGET),
               RM_STATUS_OK);
     ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_STORED, FIRST_LUN, 2, RM_MASKFLAG_UNMASK_LUN), RM_STATUS_OK);
     // readMasks() returns one character for each of the three LUNs of the target: 'm' if the LUN is masked.
@@ -199,8 +201,9 @@ TEST_F(RemoteLuns, ListChangedMasks)
     EXPECT_EQ(RM_RescanLuns(host, name, m_target), RM_STATUS_OK);
     EXPECT_EQ(readMasks(CURRENT), "--m");
 
-    // The agent reports that there are four LUNs, but its reply contains only three. With a capacity of four, this is
-    // an error. With a capacity of three, the list is too small, and receives the number four.
+    // After the order "surplus 1", the agent reports one LUN more than its reply contains: four, and not three. With a
+    // capacity of four, this is an error. With a capacity of three, the list is too small, and receives the number
+    // four.
     const auto list = makeEntryList(&RM_LUN_LIST::count, 4);
     agent->sendOrder("surplus 1");
     EXPECT_EQ(RM_GetLunList(host, name, m_target, CURRENT, list.get()), RM_STATUS_ERROR_BAD_DATA);
@@ -208,7 +211,7 @@ TEST_F(RemoteLuns, ListChangedMasks)
     EXPECT_EQ(RM_GetLunList(host, name, m_target, CURRENT, list.get()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(list->count, 4u);
 
-    // For a CIM host, RM_GetLunList() always reports that the list is too small.
+    // If the capacity is 0, RM_GetLunList() reports that the list is too small, and does not check the host.
     list->count = 0;
     EXPECT_EQ(RM_GetLunList(CIM_HOST, name, m_target, CURRENT, list.get()), RM_STATUS_ERROR_MORE_DATA);
 }

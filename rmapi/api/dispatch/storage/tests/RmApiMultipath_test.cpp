@@ -24,7 +24,7 @@ PathList createPathList(const mplIdentifier& owner, const Paths& paths)
     return list;
 }
 
-std::string textOf(const mplIdentifier& id)
+std::string getIdentifierText(const mplIdentifier& id)
 {
     return reinterpret_cast<const char*>(id.value);
 }
@@ -171,16 +171,17 @@ TEST_F(Multipath, ReadsLongListOfRoutesWithTwoRequests)
     const auto list = makeEntryList(&mplRouteList::routeCount, ROUTES);
     ASSERT_EQ(RM_mplGetRouteList(host, name, list.get()), RM_STATUS_OK);
     for (uint32_t i = 0; i < ROUTES; ++i) {
-        EXPECT_EQ(textOf(list->entries[i].routeId), "route " + std::to_string(i));
-        EXPECT_EQ(textOf(list->entries[i].validationId), "device " + std::to_string(i));
+        EXPECT_EQ(getIdentifierText(list->entries[i].routeId), "route " + std::to_string(i));
+        EXPECT_EQ(getIdentifierText(list->entries[i].validationId), "device " + std::to_string(i));
     }
 
     // The second request reads the bytes from 0x2390 on. The 62nd route begins shortly before this offset. The rest of
     // the request is not used.
+    const std::string offset = "00002390";
     constexpr size_t PAYLOAD = 108, UNUSED_BYTES = 156;
     const auto received = agent->receivedRequests();
     ASSERT_EQ(received.size(), 2u);
-    EXPECT_EQ(formatHex(received[1].substr(PAYLOAD)), "00002390" + formatHex(std::string(UNUSED_BYTES, '\0')));
+    EXPECT_EQ(formatHex(received[1].substr(PAYLOAD)), offset + formatHex(std::string(UNUSED_BYTES, '\0')));
 
     EXPECT_EQ(RM_mplGetFreeRouteList(host, name, list.get()), RM_STATUS_ERROR_BAD_DATA)
         << "this function reads only one reply";
@@ -267,16 +268,17 @@ TEST_F(Multipath, ReadsVersionAndParametersOfDriver)
     constexpr uint32_t HEARTBEAT_INTERVAL = 255, HEARTBEAT_FAILURES = 7;
     constexpr RM_STATUS LIST_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
     EXPECT_EQ(RM_mplSetCfgParam(host, name, HEARTBEAT_INTERVAL, HEARTBEAT_FAILURES), RM_STATUS_OK);
+    constexpr size_t INTERVAL = 1, FAILURES = 3, LAST = 8;  // the indices of three parameters
     mplCfgParamEntry params[9];
     uint32_t count = 8;
     EXPECT_EQ(RM_mplGetCfgParam(host, name, params, &count), LIST_TOO_SMALL);
     count = std::size(params);
     ASSERT_EQ(RM_mplGetCfgParam(host, name, params, &count), RM_STATUS_OK);
-    EXPECT_STREQ(params[1].name, "hbeat-interval");
-    EXPECT_EQ(params[1].value, HEARTBEAT_INTERVAL);
-    EXPECT_STREQ(params[3].name, "hbeat-fail");
-    EXPECT_EQ(params[3].value, HEARTBEAT_FAILURES);
-    EXPECT_STREQ(params[8].name, "queue-depth");
+    EXPECT_STREQ(params[INTERVAL].name, "hbeat-interval");
+    EXPECT_EQ(params[INTERVAL].value, HEARTBEAT_INTERVAL);
+    EXPECT_STREQ(params[FAILURES].name, "hbeat-fail");
+    EXPECT_EQ(params[FAILURES].value, HEARTBEAT_FAILURES);
+    EXPECT_STREQ(params[LAST].name, "queue-depth");
 
     // The adapter driver numbers its ports. This port is its third instance, on the remote host and on this host.
     constexpr int32_t THIRD_INSTANCE = 3, UNKNOWN_INSTANCE = 99;
@@ -294,7 +296,7 @@ TEST_F(Multipath, ReadsVersionAndParametersOfDriver)
     agent->replyNormally();
     const PathList list = createPathList(route, {});
     EXPECT_EQ(RM_mplGetFreePathList(host, wwpnOf(port(DIREZOV_G5)), list.get()), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(textOf(list->routeId), "") << "the list must be cleared";
+    EXPECT_EQ(getIdentifierText(list->routeId), "") << "the list must be cleared";
 
     // This function is not supported for any port. So it sends no request for a remote port either.
     EXPECT_EQ(RM_mplCommitRouteToNonvolatileStorage(host, name, &route), RM_STATUS_ERROR_NOT_SUPPORTED);

@@ -80,7 +80,8 @@ TEST_P(PriorityLevels, AreReadTogetherWithSettingOfDriver)
 TEST_P(PriorityLevels, AreMissingIfSwitchDoesNotSupportThem)
 {
     // The switch does not support the request for the priority levels. The setting of the driver can still be read.
-    choosePort(DIREZOV_G5, {"set 0 fabric.objects 0"});
+    constexpr char USE_OLDER_SWITCH[] = "set 0 fabric.objects 0";
+    choosePort(DIREZOV_G5, {USE_OLDER_SWITCH});
     ASSERT_EQ(RM_SetDriverParam(host, name, "VOzudPriority=5", ONLY_THIS_PORT), RM_STATUS_OK);
     EXPECT_EQ(readLevels(name), (Levels{.status = RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH, .setting = 5}));
 }
@@ -224,10 +225,10 @@ TEST_F(PortServices, SupportsSomeCallsOnlyForLocalPorts)
 
     // The traces of the management service have the kind 'j' and the levels up to 6. Only the lowest byte of the kind
     // is used. Valid arguments reach the management service, which does not exist on this host.
-    constexpr uint32_t UNUSED_BIT = 0x100;
-    EXPECT_EQ(RM_SetDebugTraces(LOCAL_HOST, 'j', 7), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_SetDebugTraces(LOCAL_HOST, 'k', 6), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_SetDebugTraces(LOCAL_HOST, UNUSED_BIT | 'j', 6), RM_STATUS_ERROR_MAL);
+    constexpr uint32_t MANAGEMENT_SERVICE = 'j', UNKNOWN_KIND = 'k', MAX_LEVEL = 6, UNUSED_BIT = 0x100;
+    EXPECT_EQ(RM_SetDebugTraces(LOCAL_HOST, MANAGEMENT_SERVICE, MAX_LEVEL + 1), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_SetDebugTraces(LOCAL_HOST, UNKNOWN_KIND, MAX_LEVEL), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_SetDebugTraces(LOCAL_HOST, UNUSED_BIT | MANAGEMENT_SERVICE, MAX_LEVEL), RM_STATUS_ERROR_MAL);
 }
 
 TEST_F(PortServices, ListsNvmeSubsystemsAndNamespaces)

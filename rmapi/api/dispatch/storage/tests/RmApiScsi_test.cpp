@@ -19,6 +19,7 @@ constexpr uint32_t VIRTUAL_PORT_DISK = 301;  // a LUN that only the virtual port
 // Sends SCSI commands through a port, and through a virtual port of this port. The two ports reach different targets.
 class Scsi : public EitherHostTest {
 protected:
+    // Chooses the port with the board number 0, and gives it a virtual port with the name VIRTUAL_PORT.
     void choosePortWithVirtualPort(std::vector<std::string> changes = {})
     {
         changes.push_back("add-virtual-port 0 2f:00:00:00:00:00:00:01");
@@ -102,7 +103,8 @@ TEST_P(Scsi, ReachesLunAbove255)
     const std::string lastBlock = "000003e7", blockSize = "00000200";
     EXPECT_EQ(receivedHex(CAPACITY_SIZE), lastBlock + blockSize + "0000000000000000");
 
-    // REPORT LUNS returns the size of the list, and the LUNs 0, 1 and 300. The byte after the list is unchanged.
+    // REPORT LUNS returns the size of the list, and the LUNs 0, 1 and 300. A LUN above 255 begins with 4 (300 is
+    // 0x12c). The byte after the list is unchanged.
     const std::string listSize = "00000018", reserved = "00000000";
     const std::string lun0 = "0000000000000000", lun1 = "0001000000000000", lun300 = "412c000000000000";
     const std::string list = parseHex(listSize + reserved + lun0 + lun1 + lun300);
@@ -126,7 +128,8 @@ TEST_P(Scsi, ReachesTargetsOfVirtualPort)
     const std::string lastBlock = "000007cf", blockSize = "00000200";
     EXPECT_EQ(receivedHex(CAPACITY_SIZE), lastBlock + blockSize + "0000000000000000");
 
-    // The target has the LUNs 0 and 301. For a virtual port, the buffer must be large enough for the whole list.
+    // The target has the LUNs 0 and 301 (0x12d). A LUN above 255 begins with 4. For a virtual port, the buffer must be
+    // large enough for the whole list.
     constexpr uint32_t LIST_SIZE = 24;
     const std::string listSize = "00000010", reserved = "00000000";
     const std::string lun0 = "0000000000000000", lun301 = "412d000000000000";

@@ -21,6 +21,8 @@
 
 namespace {
 
+constexpr uint32_t ROUTE_COUNT = 2048, PRIORITY_COUNT = 10000;  // the lengths of the lists of the remote host
+
 // The remote host, and the ports and the target that all benchmarks use.
 struct Environment {
     Environment()
@@ -28,25 +30,26 @@ struct Environment {
         RM_InitLib();
         constexpr size_t HOST_NUMBER = 5;
         remotePort.wwn[HOST_NUMBER] = 0x20;
-        agent.sendOrder("routes 2048");
+        agent.sendOrder("routes " + std::to_string(ROUTE_COUNT));
     }
 
-    sim::TestAgent agent{"storage=10.60.0.2", "adapterctl set 0 oas.entries 10000", "storage_2.scn"};
+    sim::TestAgent agent{"storage=10.60.0.2", "adapterctl set 0 oas.entries " + std::to_string(PRIORITY_COUNT),
+                         "storage_2.scn"};
     const HBA_NAME localPort = sim::wwpnOf(*sim::Store::get()->findPortByBoard(0));
     const HBA_NAME target = loadLe<HBA_NAME>(sim::targets(*sim::Store::get()->findPortByBoard(0))[2].wwpn);
     HBA_NAME remotePort = localPort;
 };
 
-Environment& environment()
+Environment& getEnvironment()
 {
     static Environment environment;
     return environment;
 }
 
 template <typename Call>
-void repeat(benchmark::State& state, Call call)
+void measureCalls(benchmark::State& state, Call call)
 {
-    environment();  // the first call starts the remote host, which must happen before the measurement
+    getEnvironment();  // the first call starts the remote host, which must happen before the measurement
     for (auto _ : state)
         if (call() != RM_STATUS_OK)
             state.SkipWithError("the call failed");
@@ -54,47 +57,49 @@ void repeat(benchmark::State& state, Call call)
 
 // ---- Lists
 
-RM_STATUS readRoutes()
+// Reads the routes of the remote host. The benchmarks only need the status.
+RM_STATUS readAllRoutes()
 {
-    return RM_mplGetRouteList(environment().agent.host(), environment().remotePort,
-                              makeEntryList(&mplRouteList::routeCount, 2048).get());
+    return RM_mplGetRouteList(getEnvironment().agent.host(), getEnvironment().remotePort,
+                              makeEntryList(&mplRouteList::routeCount, ROUTE_COUNT).get());
 }
 
-RM_STATUS readPriorities()
+// Reads the LUNs with priority from the remote host. The benchmarks only need the status.
+RM_STATUS readAllPriorities()
 {
-    const auto list = makeEntryList(&RM_OAS_LUN_LIST_V2::count, 10000);
-    const HBA_NAME& initiator = environment().remotePort;  // the port itself, and not one of its virtual ports
-    return RM_GetOASLunListV2(environment().agent.host(), environment().remotePort, initiator, environment().target,
-                              OAS_CURRENT, list.get());
+    const auto list = makeEntryList(&RM_OAS_LUN_LIST_V2::count, PRIORITY_COUNT);
+    const HBA_NAME& initiator = getEnvironment().remotePort;  // the port itself, and not one of its virtual ports
+    return RM_GetOASLunListV2(getEnvironment().agent.host(), getEnvironment().remotePort, initiator,
+                              getEnvironment().target, OAS_CURRENT, list.get());
 }
 
-void readWholeList(benchmark::State& state, RM_STATUS (*read)())
+void measureReadFunction(benchmark::State& state, RM_STATUS (*read)())
 {
-    repeat(state, read);
+    measureCalls(state, read);
 }
 
 // Reads a list once, and then measures how long the same requests take through IssueMgmtCmd() alone.
-void sendSameRequests(benchmark::State& state, RM_STATUS (*read)())
+void measureRequestsAlone(benchmark::State& state, RM_STATUS (*read)())
 {
     constexpr size_t OPCODE_OFFSET = 8;
     constexpr uint32_t TIMEOUT_SECONDS = 4;
-    environment().agent.sendOrder("normal");
+    getEnvironment().agent.sendOrder("normal");
     read();
-    std::vector<std::string> requests = environment().agent.receivedRequests();
+    std::vector<std::string> requests = getEnvironment().agent.receivedRequests();
     // The requests have arrived in network byte order. IssueMgmtCmd() expects the header and the first words of the
     // payload in host byte order.
     for (std::string& request : requests) {
-        uint32_t words, replyWords;
+        uint32_t words, replyWords;  // the number of payload words in host byte order; only the first one is used
         getSwapCounts(loadBe<uint16_t>(&request[OPCODE_OFFSET]), &words, &replyWords);
         convertCtByteOrder(request.data(), CT_GS3_HEADER_SIZE / sizeof(uint32_t) + words);
     }
     state.counters["requests"] = double(requests.size());
     std::vector<uint8_t> reply(CT_REPLY_SIZE);
-    repeat(state, [&] {
+    measureCalls(state, [&] {
         RM_STATUS failure = RM_STATUS_OK;
         for (std::string& request : requests) {
             uint32_t size = CT_REPLY_SIZE;
-            failure |= IssueMgmtCmd(environment().agent.host(), environment().remotePort,
+            failure |= IssueMgmtCmd(getEnvironment().agent.host(), getEnvironment().remotePort,
                                     reinterpret_cast<CT_Req*>(request.data()), uint32_t(request.size()),
                                     reinterpret_cast<CT_Rsp*>(reply.data()), &size, TIMEOUT_SECONDS);
         }
@@ -102,54 +107,56 @@ void sendSameRequests(benchmark::State& state, RM_STATUS (*read)())
     });
 }
 
-BENCHMARK_CAPTURE(readWholeList, routes, readRoutes)->UseRealTime();
-BENCHMARK_CAPTURE(sendSameRequests, routes, readRoutes)->UseRealTime();
-BENCHMARK_CAPTURE(readWholeList, priorities, readPriorities)->UseRealTime();
-BENCHMARK_CAPTURE(sendSameRequests, priorities, readPriorities)->UseRealTime();
+BENCHMARK_CAPTURE(measureReadFunction, routes, readAllRoutes)->UseRealTime();
+BENCHMARK_CAPTURE(measureRequestsAlone, routes, readAllRoutes)->UseRealTime();
+BENCHMARK_CAPTURE(measureReadFunction, priorities, readAllPriorities)->UseRealTime();
+BENCHMARK_CAPTURE(measureRequestsAlone, priorities, readAllPriorities)->UseRealTime();
 
 // ---- Commands
 
 constexpr uint32_t INQUIRY_SIZE = 252;
 uint8_t data[16384], sense[255];
 
-void inquiry(benchmark::State& state)
+void sendInquiry(benchmark::State& state)
 {
-    repeat(state, [] {
-        return RM_ScsiInquiry({}, environment().localPort, environment().target, 0, data, INQUIRY_SIZE, sense,
+    measureCalls(state, [] {
+        return RM_ScsiInquiry({}, getEnvironment().localPort, getEnvironment().target, 0, data, INQUIRY_SIZE, sense,
                               sizeof sense);
     });
 }
 // The simulated adapters record all calls until their journal is full. So the first calls are slower. The warm-up
 // excludes them from the measurement.
-BENCHMARK(inquiry)->MinWarmUpTime(1)->MinTime(0.5);
+BENCHMARK(sendInquiry)->MinWarmUpTime(1)->MinTime(0.5);
 
-void inquiryThroughHbaApi(benchmark::State& state)
+void sendInquiryThroughHbaApi(benchmark::State& state)
 {
-    repeat(state, [] {
-        const LocalAdapterHandle adapter(environment().localPort);
-        return HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(environment().target), 0, 0, 0, data, INQUIRY_SIZE, sense,
-                                   sizeof sense);
+    measureCalls(state, [] {
+        const LocalAdapterHandle adapter(getEnvironment().localPort);
+        constexpr uint64_t LUN = 0;
+        constexpr uint8_t NO_EVPD = 0, NO_PAGE = 0;  // request the usual data
+        return HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(getEnvironment().target), LUN, NO_EVPD, NO_PAGE, data,
+                                   INQUIRY_SIZE, sense, sizeof sense);
     });
 }
-BENCHMARK(inquiryThroughHbaApi);
+BENCHMARK(sendInquiryThroughHbaApi);
 
-void reportLuns(benchmark::State& state)
+void sendReportLuns(benchmark::State& state)
 {
-    repeat(state, [] {
-        return RM_ScsiReportLUNs({}, environment().localPort, environment().target, data, sizeof data, sense,
+    measureCalls(state, [] {
+        return RM_ScsiReportLUNs({}, getEnvironment().localPort, getEnvironment().target, data, sizeof data, sense,
                                  sizeof sense);
     });
 }
-BENCHMARK(reportLuns);
+BENCHMARK(sendReportLuns);
 
-void reportLunsThroughHbaApi(benchmark::State& state)
+void sendReportLunsThroughHbaApi(benchmark::State& state)
 {
-    repeat(state, [] {
-        const LocalAdapterHandle adapter(environment().localPort);
-        return HBA_SendReportLUNs(adapter.handle(), toHbaWwn(environment().target), data, sizeof data, sense,
+    measureCalls(state, [] {
+        const LocalAdapterHandle adapter(getEnvironment().localPort);
+        return HBA_SendReportLUNs(adapter.handle(), toHbaWwn(getEnvironment().target), data, sizeof data, sense,
                                   sizeof sense);
     });
 }
-BENCHMARK(reportLunsThroughHbaApi);
+BENCHMARK(sendReportLunsThroughHbaApi);
 
 }  // namespace
