@@ -62,10 +62,9 @@ RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t
     PortKind kind;
     readPortKindAndRefreshAttributes(*port, CNA_GROUP_DISCOVERY, kind);
     FcPort fc;
-    // readFcPort() reads the port state only for Fibre Channel ports. For FCoE functions, it comes from
-    // CONVERGED_MODEL.
+    const bool withState = kind == PortKind::Fc;  // the state of an FCoE function comes from CONVERGED_MODEL
     if (!isNicOrIscsi(kind))
-        if (const RM_STATUS failed = readFcPort(*port, __func__, kind == PortKind::Fc, fc))
+        if (const RM_STATUS failed = readFcPort(*port, __func__, withState, fc))
             return failed;
 
     CallerBlockWriter block(entries, count, used, size);

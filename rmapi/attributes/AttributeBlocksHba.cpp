@@ -121,9 +121,10 @@ static void appendBootImages(AttributeWriter& block, const HBA_NAME& port, const
 
 static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
+    constexpr ControllerBootAttributes* NO_VERSIONS = nullptr;  // read only the state
     uint8_t state = 0;
     // The handle is already closed, and appears only in traces.
-    if (block.ok() && getBootAttributesSLI4(&port, fc.closedHandle, nullptr, &state) == RM_STATUS_OK)
+    if (block.ok() && getBootAttributesSLI4(&port, fc.closedHandle, NO_VERSIONS, &state) == RM_STATUS_OK)
         block.addNumber32(BootBiosState, state);
 }
 
@@ -156,6 +157,7 @@ static void appendResetNeeded(AttributeWriter& block, const HBA_NAME& port)
 
 static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc, uint32_t type)
 {
+    // Each row consists of a tag and a value. If the value can be missing, a flag says whether it was read.
     using Firmware = AddlHbaAttributesSLI4;
     static constexpr RecordField<Firmware> PROCESSORS[] = {
         {SpFwVersion, appendMember<&Firmware::spRevisionText>, &Firmware::hasRevisions},
@@ -170,10 +172,11 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
         {FirmwareVersionOnFlash, appendMember<&Firmware::flashFwVersion>, &Firmware::hasFirmwareVersions},
     };
     constexpr uint32_t ENABLED = 1;
+    constexpr void* UNUSED = nullptr;
     const bool isFc = isSli4FcType(type);
     Firmware firmware;
     // The handle is already closed, and appears only in traces.
-    if (!block.ok() || getAddlHbaAttributesSLI4(&port, fc.closedHandle, &firmware, nullptr, int(type)) != RM_STATUS_OK)
+    if (!block.ok() || getAddlHbaAttributesSLI4(&port, fc.closedHandle, &firmware, UNUSED, int(type)) != RM_STATUS_OK)
         return;
 
     appendFields(block, firmware, PROCESSORS);
@@ -197,7 +200,7 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
 // Appends the type of the port. Returns the same type, or FUNCTION_TYPE_DIREZOV_FCOE for an FCoE function of a Direzov
 // adapter, because its other attributes differ. If the type cannot be read, appends nothing and returns
 // FUNCTION_TYPE_FC, so that the block gets the attributes of an SLI-3 adapter.
-static uint32_t appendFunctionType(AttributeWriter& block, const HBA_NAME& port)
+static uint32_t appendAndReturnFunctionType(AttributeWriter& block, const HBA_NAME& port)
 {
     uint32_t type = 0;
     if (readPortFunctionType(port, type) != RM_STATUS_OK)
@@ -215,7 +218,7 @@ static void appendPciIds(AttributeWriter& block, const PciIds& ids)
 }
 
 // Appends the attributes that identify an FCoE function. CnaHbaAttr559 and CnaHbaAttr595 are two numbers of its
-// physical port (see appendFunctionAttributes()).
+// physical port, which the management service calls PortName and PortNumber.
 static void appendFcoeIdentity(AttributeWriter& block, const HBA_NAME& port)
 {
     appendAvailableAttributes(
@@ -240,7 +243,7 @@ static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, 
 // missing. The block is still valid.
 static RM_STATUS appendFirmwareAndState(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
 {
-    const uint32_t type = appendFunctionType(block, port);
+    const uint32_t type = appendAndReturnFunctionType(block, port);
     appendAvailableAttributes(block, port, INVENTORY, {OemIndicator});
     block.addNumber32(NumberOfPorts, fc.adapter.NumberOfPorts);
     appendValue(block, FabricName, fc.port.FabricName);

@@ -38,8 +38,10 @@ static bool supportsForcedSpeed(const HBA_NAME& port)
 
 static void appendFecState(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle)
 {
+    constexpr void* UNUSED = nullptr;
+    constexpr int UNUSED2 = 0;
     int32_t state;
-    if (block.ok() && getAddlPortAttributesSLI4(&port, handle, &state, nullptr, 0) == RM_STATUS_OK)
+    if (block.ok() && getAddlPortAttributesSLI4(&port, handle, &state, UNUSED, UNUSED2) == RM_STATUS_OK)
         block.addNumber32(FecEnabled, uint32_t(state));
 }
 
@@ -157,6 +159,7 @@ RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* cou
 
 // ---- Only the state of the port
 
+// Although the name says "CNA", also supports Fibre Channel ports.
 RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint16_t size)
 {
     static constexpr struct {

@@ -53,7 +53,7 @@ static void appendLinkAttributes(AttributeWriter& block, const HBA_NAME& functio
 }
 
 // Reads the speed or bandwidth with the tag `sourceTag`, and appends it with the tag `tag`.
-static void appendSpeedAs(AttributeWriter& block, const HBA_NAME& function, uint16_t tag, uint16_t sourceTag)
+static void readAndAppendSpeed(AttributeWriter& block, const HBA_NAME& function, uint16_t tag, uint16_t sourceTag)
 {
     char text[256] = "";
     uint32_t unused = 0;
@@ -61,9 +61,9 @@ static void appendSpeedAs(AttributeWriter& block, const HBA_NAME& function, uint
         appendValue(block, tag, text);
 }
 
-static void appendSpeed(AttributeWriter& block, const HBA_NAME& function, uint16_t tag)
+static void appendSpeedOrBandwidth(AttributeWriter& block, const HBA_NAME& function, uint16_t tag)
 {
-    appendSpeedAs(block, function, tag, tag);
+    readAndAppendSpeed(block, function, tag, tag);
 }
 
 static void appendBandwidth(AttributeWriter& block, uint16_t tag, uint16_t value)
@@ -88,7 +88,7 @@ static void appendIscsiBandwidth(AttributeWriter& block, const HBA_NAME& functio
     if (hasLimit)
         appendBandwidth(block, MaxBandwidthText, qos.MaxBitsPerSecond);
     else
-        appendSpeedAs(block, function, MaxBandwidthText, PortSpeedText);  // the maximum is the speed of the port
+        readAndAppendSpeed(block, function, MaxBandwidthText, PortSpeedText);  // the maximum is the speed of the port
 }
 
 void appendConvergedPortAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
@@ -96,7 +96,7 @@ void appendConvergedPortAttributes(AttributeWriter& block, const HBA_NAME& funct
     if (isNicOrIscsi(kind))
         appendFunctionAttributes(block, function, kind);
     appendLinkAttributes(block, function);
-    appendSpeed(block, function, PortSpeedText);
+    appendSpeedOrBandwidth(block, function, PortSpeedText);
     if (kind == PortKind::Iscsi) {
         appendIscsiBandwidth(block, function);
         return;
@@ -104,6 +104,6 @@ void appendConvergedPortAttributes(AttributeWriter& block, const HBA_NAME& funct
     uint32_t throttle = 0;
     if (kind == PortKind::Fcoe && RizCNAGetPfcThrottle(function, &throttle) == RM_STATUS_OK)
         block.addNumber32(PfcThrottleState, throttle);
-    appendSpeed(block, function, MinBandwidthText);
-    appendSpeed(block, function, MaxBandwidthText);
+    appendSpeedOrBandwidth(block, function, MinBandwidthText);
+    appendSpeedOrBandwidth(block, function, MaxBandwidthText);
 }

@@ -56,6 +56,7 @@ static constexpr Setting SETTINGS[] = {
 
 RM_STATUS LocalSetAdapterAttribute(const HBA_NAME* port, uint32_t tag, const void* value, uint32_t size)
 {
+    // Tags have 16 bits. Ignore the other bits of `tag`.
     const Setting* setting = std::find_if(std::begin(SETTINGS), std::end(SETTINGS),
                                           [=](const Setting& candidate) { return candidate.tag == uint16_t(tag); });
     if (!value || setting == std::end(SETTINGS) || size < setting->sizes.min || size > setting->sizes.max)

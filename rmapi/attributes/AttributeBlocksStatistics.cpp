@@ -24,10 +24,10 @@ static uint64_t getCounter(const Record& record)
     return uint64_t(record.*MEMBER);
 }
 
-// Returns the number of kilobytes for a counter of 4-byte words. A negative number is returned unchanged: it means that
-// the driver does not have this counter.
+// Converts a counter of 4-byte words to kilobytes. WORDS is the member of the record that contains this counter. A
+// negative number is returned unchanged: it means that the driver does not have this counter.
 template <auto WORDS>
-static uint64_t getKilobytes(const HBA_PORTSTATISTICS& record)
+static uint64_t convertWordsToKilobytes(const HBA_PORTSTATISTICS& record)
 {
     constexpr int64_t WORDS_PER_KILOBYTE = 256;
     const int64_t words = record.*WORDS;
@@ -65,8 +65,8 @@ static constexpr Counter<Adapter> EXCHANGE_COUNTERS[] = {
 };
 
 static constexpr Counter<Port> KILOBYTES[] = {
-    {{TxKBCount, 10}, getKilobytes<&Port::TxWords>},
-    {{RxKBCount, 11}, getKilobytes<&Port::RxWords>},
+    {{TxKBCount, 10}, convertWordsToKilobytes<&Port::TxWords>},
+    {{RxKBCount, 11}, convertWordsToKilobytes<&Port::RxWords>},
 };
 
 static constexpr Counter<Adapter> EXTENDED_COUNTERS[] = {
@@ -92,9 +92,10 @@ static void appendCounters(AttributeWriter& block, const Record& record, Version
     }
 }
 
-// Reads the counters of the HBA API. `caller` and `separator` appear only in traces (see PortSemaphore).
-static RM_STATUS readPort(const HBA_NAME& port, const char* caller, const char* separator, HBA_HANDLE& handle,
-                          Port& counters)
+// Reads the counters of the HBA API. `handle` receives its handle for the port. `caller` and `separator` appear only in
+// traces (see PortSemaphore).
+static RM_STATUS readPortCounters(const HBA_NAME& port, const char* caller, const char* separator, HBA_HANDLE& handle,
+                                  Port& counters)
 {
     HbaApiPort api(port, caller, separator);
     if (const RM_STATUS failed = api.status())
@@ -181,7 +182,7 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
         Port counters{};
         HBA_HANDLE handle = 0;
         constexpr char TRACE_SEPARATOR[] = " ";  // appears only in the trace, before a number in brackets
-        if (const RM_STATUS failed = readPort(*port, __func__, TRACE_SEPARATOR, handle, counters))
+        if (const RM_STATUS failed = readPortCounters(*port, __func__, TRACE_SEPARATOR, handle, counters))
             return failed;
         // The block of a port with converged counters does not contain ErrorFrames.
         constexpr uint16_t NO_TAG = 0;
@@ -205,7 +206,7 @@ RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* co
     Port counters{};
     HBA_HANDLE handle = 0;
     constexpr char NO_TRACE_SEPARATOR[] = "";  // only for the trace: "(5)", where buildPortStatistics() writes " (5)"
-    if (const RM_STATUS failed = readPort(*port, __func__, NO_TRACE_SEPARATOR, handle, counters))
+    if (const RM_STATUS failed = readPortCounters(*port, __func__, NO_TRACE_SEPARATOR, handle, counters))
         return failed;
     CallerBlockWriter block(entries, count, used, size);
     appendCounters(block, counters, VERSION_2, PORT_COUNTERS);

@@ -56,9 +56,9 @@ static constexpr RecordField<Firmware> REVISIONS[] = {
     {0x1013, appendMember<&Firmware::kernelRevision>, &Firmware::hasRevisions},
 };
 
-static void appendVpd(AttributeWriter& block, int board)
+static void appendProductData(AttributeWriter& block, int board)
 {
-    KdlVpdInfo vpd{.version = 1};
+    KdlVpdInfo vpd{.version = 1};  // the version of this record
     if (TVXKDLGetVPD(board, &vpd, sizeof vpd) != KDL_OK || !*vpd.model)
         return;
     vpd.model[sizeof vpd.model - 1] = '\0';
@@ -101,7 +101,7 @@ RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* cou
     if (board < 0)
         return block.finalStatus(RM_STATUS_ERROR_INVALID_HANDLE);
     if (block.ok())
-        appendVpd(block, board);
+        appendProductData(block, board);
     block.addNumber32(FAMILY_CODE, AdapterFamily(board));
     uint32_t diagVersion = 0;
     if (_IntDiagAvailable(*port, &diagVersion) == RM_STATUS_OK)
@@ -130,19 +130,20 @@ static constexpr RecordField<Port> PORT[] = {
     {0x1009, appendMember<&Port::NumberofDiscoveredPorts>},
 };
 
-static RM_STATUS readPort(const HBA_NAME& port, const char* caller, Port& attributes)
+static RM_STATUS readPortAttributes(const HBA_NAME& port, const char* caller, Port& attributes)
 {
     HbaApiPort api(port, caller);
     if (const RM_STATUS failed = api.status())
         return failed;
-    return api.readNamed(attributes);  // accepts stale attributes only if they contain the name of the port
+    // Unlike api.read(), this function accepts out-of-date attributes only if they contain the name of the port.
+    return api.readNamed(attributes);
 }
 
 // Builds version 2 of the attribute block of a port. buildPortAttributes() builds version 1.
 RM_STATUS buildPortAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
 {
     Port attributes{};
-    if (const RM_STATUS failed = readPort(*port, __func__, attributes))
+    if (const RM_STATUS failed = readPortAttributes(*port, __func__, attributes))
         return failed;
     CallerBlockWriter block(entries, count, used, size);
     appendFields(block, attributes, PORT);

@@ -13,6 +13,7 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/mal/MalVpd.h"
 
+// Reads the product data (VPD) of an adapter.
 RM_STATUS CRM_GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
 {
     if (!buffer || !length)
@@ -33,6 +34,8 @@ static void tracePort(const char* step, const HBA_NAME& port)
 static RM_STATUS readFruImage(const HBA_NAME& port, int board, uint8_t (&image)[RM_VPD_SIZE])
 {
     uint32_t length = sizeof image;
+    // Board numbers from MAX_BOARDS on are NIC and iSCSI functions. The management service reads the data of their
+    // adapters.
     if (board >= MAX_BOARDS && isBandcoreBoard(AdapterFamily(board))) {
         trace(TRACE_ADAPTER, "[CRM_GetFRUVPD] Calling MAL_GetFRUVPD\n");
         uint32_t adapterTag = 0, portTag = 0;
@@ -45,6 +48,7 @@ static RM_STATUS readFruImage(const HBA_NAME& port, int board, uint8_t (&image)[
     return sliMode < 4 ? GetFRUVPD(board, image, &length) : SC_GetFRUVPD(board, image, &length);
 }
 
+// Reads the product data (VPD) of a field-replaceable unit (FRU), which is a whole adapter.
 RM_STATUS CRM_GetFRUVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
 {
     if (!buffer || !length)
@@ -52,8 +56,9 @@ RM_STATUS CRM_GetFRUVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
     std::fill_n(buffer, *length, 0);
     tracePort("FRU VPD requested", port);
 
-    // Only PCI function 0 of the adapter can access the memory of the field-replaceable unit.
+    // Read this number before `port` changes.
     const uint32_t asic = RizGetAsicNumber(port);
+    // Only PCI function 0 of the adapter can access the memory of the field-replaceable unit.
     HBA_NAME function0;
     if (RizGetFunction0(port, &function0) == RM_STATUS_OK) {
         port = function0;

@@ -10,7 +10,7 @@
 
 // ---- Descriptions
 
-void clearPortInfo(HBA_info_v4& info)
+void initializePortInfo(HBA_info_v4& info)
 {
     constexpr uint16_t UNKNOWN = 0xFFFF;
     info = {};

@@ -17,8 +17,8 @@ bool hasRequiredWord2(const Port& port)
     return port.word2 != 0;
 }
 
-// Clears a description, and marks the PCI function and the PCI bus as unknown.
-void clearPortInfo(HBA_info_v4& info);
+// Makes a description empty, and marks the PCI function and the PCI bus as unknown.
+void initializePortInfo(HBA_info_v4& info);
 
 // Fills the description and the state of a port of this host, except the WWPN, which the caller must set. `version` is
 // the version of HBA_info that the caller needs: only versions 3 and 4 contain flags, and only version 4 contains the

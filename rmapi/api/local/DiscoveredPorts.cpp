@@ -38,7 +38,7 @@ RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attribut
 {
     if (!port || !attributes)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // Callers must set the field word2 to 1. RmAdapterInfo.h defines this status for the value 0.
+    // Callers must set the field word2 to 1, which has no meaning. RmAdapterInfo.h defines this status for the value 0.
     if (!hasRequiredWord2(*port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_HANDLE handle;
@@ -114,8 +114,8 @@ static RM_STATUS readPhysicalPort(int hbaIndex, uint32_t index, HBA_PORTATTRIBUT
 // description.
 static RM_STATUS describeDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& port, HBA_info_v4& info)
 {
-    clearPortInfo(info);
-    // Callers must set the field word2 to 1. RmAdapterInfo.h defines this status for the value 0.
+    initializePortInfo(info);
+    // Callers must set the field word2 to 1, which has no meaning. RmAdapterInfo.h defines this status for the value 0.
     if (!hasRequiredWord2(port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     if (hbaIndex < 0)

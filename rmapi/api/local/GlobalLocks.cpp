@@ -10,7 +10,7 @@ static RM_STATUS convertSemaphoreResult(int result)
 
 RM_STATUS RM_OpenGlobalLock(const char* name, int32_t* handle)
 {
-    constexpr int UNUSED = 0;
+    constexpr int UNUSED = 0;  // RM_createSemaphore() ignores its first argument
     return name && handle ? convertSemaphoreResult(RM_createSemaphore(UNUSED, name, handle)) : RM_STATUS_ERROR;
 }
 

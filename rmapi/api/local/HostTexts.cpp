@@ -13,6 +13,7 @@ char* RM_IPtoStrA(const RM_IP_INFO* info, char* text)
     return info && text ? CRM_IPtoStrA(info, text) : nullptr;
 }
 
+// Not supported: CRM_IPtoStrW() ignores the address, and stores an empty text.
 wchar_t* RM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text)
 {
     return text ? CRM_IPtoStrW(info, text) : nullptr;

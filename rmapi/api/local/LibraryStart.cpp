@@ -28,7 +28,7 @@ static std::atomic<int32_t*> gChangedUseCount;
 // therefore be incomplete.
 static bool gWasForkedDuringChange;
 
-static void resetLibraryInChild()
+static void resetLibraryInForkedChild()
 {
     // A thread of the parent may have locked the mutex. This thread does not exist in the child, so it can never unlock
     // the mutex. Therefore create the mutex again.
@@ -39,13 +39,15 @@ static void resetLibraryInChild()
     }
 }
 
-static const int gForkHandlerResult = pthread_atfork(nullptr, nullptr, resetLibraryInChild);
+static const int gForkHandlerResult = pthread_atfork(nullptr, nullptr, resetLibraryInForkedChild);
 
 LibraryChange::LibraryChange(int32_t& useCount)
 {
-    // Another thread can call fork() at any time. In the child process, resetLibraryInChild() then sets this use count
-    // to 0. So first store the pointer, and then begin to change the library.
+    // Another thread can call fork() at any time. In the child process, resetLibraryInForkedChild() then sets this use
+    // count to 0. So first store the pointer, and then begin to change the library.
     gChangedUseCount = &useCount;
+
+    // This process itself may be such a child.
     if (gWasForkedDuringChange) {
         gWasForkedDuringChange = false;
         // Threads of the parent process may have been changing these data during fork(). So this process needs new
@@ -57,6 +59,7 @@ LibraryChange::LibraryChange(int32_t& useCount)
 
 LibraryChange::~LibraryChange()
 {
+    // The change is complete. So a child that is forked from now on keeps its use count.
     gChangedUseCount = nullptr;
 }
 
@@ -89,6 +92,7 @@ bool readInstallDirectories(const char* callerName)
 
 // ---- Steps that run only at the first start
 
+// Sets clientRepository, the path of the directory for firmware files.
 bool readRepositoryPath(const char* callerName)
 {
     return readPathFromSettings(callerName, getRepository, "getRepository", clientRepository);
@@ -96,7 +100,7 @@ bool readRepositoryPath(const char* callerName)
 
 void openLog()
 {
-    restoreDefaultOptions();
+    restoreDefaultOptions();  // the ini file need not contain all options
     const bool hasIniFile = OpenIniFile() == 1;
     if (hasIniFile)
         ProcessIniFile();

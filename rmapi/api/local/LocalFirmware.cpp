@@ -52,7 +52,7 @@ static RM_STATUS printImportError(const char* step, RM_STATUS status)
     return status;
 }
 
-static RM_STATUS readSource(const char* path, std::string& content)
+static RM_STATUS readFirmwareFile(const char* path, std::string& content)
 {
     // Without O_NONBLOCK, open() could wait endlessly if the path belongs to a named pipe.
     const Descriptor file(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
@@ -95,7 +95,7 @@ RM_STATUS RM_ImportHBAFileUNIX(const char* path)
     const bool isAlreadyInRepository = copyPath == path;
     if (isAlreadyInRepository)
         return RM_STATUS_OK;
-    if (const RM_STATUS failed = readSource(path, content))
+    if (const RM_STATUS failed = readFirmwareFile(path, content))
         return failed;
     if (!createRepository())
         return printImportError("creating client repo", RM_STATUS_ERROR_OPENING_RESOURCE);
@@ -121,6 +121,7 @@ RM_STATUS RM_LocalDownloadFirmware(HBA_NAME port, const char* path)
 {
     if (!path)
         return RM_STATUS_ERROR_INVALID_ARG;
+    // The name in this text is wrong, but the texts of the log must stay.
     trace(TRACE_ADAPTER, "[RM_LocalDownloadFirmwareW] Filename: '%s'\n", path);
     if (RizGetBoardNumber(&port) < 0)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;

@@ -22,6 +22,7 @@ uint32_t RM_GetNumberOfLocalAdapters()
     return GetNumberOfHbaAdapters();
 }
 
+// Lists the board numbers of the ports of this host.
 RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
 {
     return GetAllLocalHBAInstances(count, boards);
@@ -60,6 +61,7 @@ RM_STATUS LRM_GetBoardNumber(HBA_NAME port, uint32_t* board)
     return RM_STATUS_OK;
 }
 
+// Lists the WWPNs of this host's ports.
 RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
     return list ? GetAllNodeAddr(host, list) : RM_STATUS_ERROR_INVALID_ARG;
@@ -75,7 +77,7 @@ RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list)
 
 // Sets hasFlag to true if the description of a port needs the flag FUNCTION_NVME. The flag means that the driver uses
 // the port for NVMe in addition to FCP. So a port that is used only for NVMe does not have this flag.
-static RM_STATUS readNvmeFlag(HBA_NAME port, bool& hasFlag)
+static RM_STATUS checkNvmeFlag(HBA_NAME port, bool& hasFlag)
 {
     constexpr uint32_t FCP_AND_NVME = 3;  // a value of the driver parameter enable-fc4-type
     uint32_t supported = 0, types = 0;
@@ -94,10 +96,10 @@ static RM_STATUS readNvmeFlag(HBA_NAME port, bool& hasFlag)
 // and 2 do not contain flags.
 static RM_STATUS readLocalPort(InfoVersion version, int board, RM_LocalPort& port, HBA_info_v4& info)
 {
-    port.word0 = 0;
+    port.word0 = 0;  // not used
     port.discoveredPorts = 0;
     port.portState = port.physicalState = port.reserved = port.overheated = 0;
-    clearPortInfo(info);
+    initializePortInfo(info);
     if (RizGetWwpn(board, &info.wwpn) != RM_STATUS_OK)
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
 
@@ -112,11 +114,12 @@ static RM_STATUS readLocalPort(InfoVersion version, int board, RM_LocalPort& por
     fillLocalPortInfo(block, version, port, info);
     if (!block.findNumber32(FamilyCode))
         return RM_STATUS_ERROR;
+    // Versions 1 and 2 have no flags, and only Fibre Channel ports can have the flag for NVMe.
     if (version < INFO_V3 || info.functionFlags & FUNCTION_CNA)
         return RM_STATUS_OK;
 
     bool hasNvmeFlag = false;
-    const RM_STATUS nvmeStatus = readNvmeFlag(info.wwpn, hasNvmeFlag);
+    const RM_STATUS nvmeStatus = checkNvmeFlag(info.wwpn, hasNvmeFlag);
     if (hasNvmeFlag)
         info.functionFlags |= FUNCTION_NVME;
     return nvmeStatus;
@@ -187,7 +190,7 @@ RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)
 {
     if (!port || !info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // Callers must set the field word2 to 1. RmAdapterInfo.h defines this status for the value 0.
+    // Callers must set the field word2 to 1, which has no meaning. RmAdapterInfo.h defines this status for the value 0.
     if (!hasRequiredWord2(*port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_ADAPTERATTRIBUTES adapter{};

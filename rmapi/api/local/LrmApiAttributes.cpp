@@ -38,15 +38,15 @@ static RM_STATUS truncateStatusLikeAgent(RM_STATUS status)
 
 // Replaces every failure by RM_STATUS_ERROR, the only failure that the public headers describe for these functions. A
 // status whose lowest byte is 0 counts as success, as it does for a remote port.
-static RM_STATUS convertToOkOrError(RM_STATUS status)
+static RM_STATUS convertStatusToOkOrError(RM_STATUS status)
 {
     return truncateStatusLikeAgent(status) ? RM_STATUS_ERROR : RM_STATUS_OK;
 }
 
 RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return fillAttributeBlock(block, size,
-                              [&](auto... out) { return convertToOkOrError(buildServerAttributes(&port, out...)); });
+    return fillAttributeBlock(
+        block, size, [&](auto... out) { return convertStatusToOkOrError(buildServerAttributes(&port, out...)); });
 }
 
 RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -61,8 +61,8 @@ RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_
     HBA_NAME permanentAddress;
     if (RizGetPermanentMACFromCurrentMAC(&permanentAddress, port) == RM_STATUS_OK)
         port = permanentAddress;
-    return fillAttributeBlock(block, size,
-                              [&](auto... out) { return convertToOkOrError(buildPortAttributes(&port, out...)); });
+    return fillAttributeBlock(
+        block, size, [&](auto... out) { return convertStatusToOkOrError(buildPortAttributes(&port, out...)); });
 }
 
 RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -83,8 +83,9 @@ RM_STATUS LRM_GetLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, 
 {
     if (!block || !size)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return fillAttributeBlock(
-        block, size, [&](auto... out) { return convertToOkOrError(buildLunAttributes(port, target, fcpLun, out...)); });
+    return fillAttributeBlock(block, size, [&](auto... out) {
+        return convertStatusToOkOrError(buildLunAttributes(port, target, fcpLun, out...));
+    });
 }
 
 RM_STATUS LRM_GetDriverType(HBA_NAME port, uint32_t* type)

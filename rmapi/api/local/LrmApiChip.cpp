@@ -39,16 +39,19 @@ static RM_STATUS callForFibreChannelPort(const HBA_NAME& port, Record* record, C
     return call(board, record);
 }
 
+// Reads two settings of the FCoE chip: whether priority flow control is enabled, and the mode of DCBX.
 RM_STATUS LRM_CEE_GetAddlParams(HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
 {
     return callForFibreChannelPort(port, params, CRM_GetAddlParams);
 }
 
+// Reads the priority groups (PG) of the FCoE chip, and their shares of the bandwidth.
 RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info)
 {
     return callForFibreChannelPort(port, info, CRM_GetEtsPgInfo);
 }
 
+// Changes the priority groups (PG) of the FCoE chip.
 RM_STATUS LRM_SetEtsPgInfo(HBA_NAME port, const RM_ETS_PG* groups)
 {
     return callForFibreChannelPort(port, groups, CRM_SetEtsPgInfo);
@@ -82,6 +85,7 @@ RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t flags)
 
 // ---- Test functions
 
+// Runs a command of the test console for the FCoE chip. RmChip.h describes the arguments.
 RM_STATUS LRM_ZozoviTest(HBA_NAME port, uint32_t test, uint32_t address, uint32_t count, uint32_t value1,
                          uint32_t value2, uint32_t value3, uint32_t value4)
 {

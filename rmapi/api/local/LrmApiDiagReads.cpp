@@ -34,12 +34,14 @@ RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* registe
     const RM_STATUS status =
         _IntDiagReadPCIRegistersV2(port, FIRST_REGISTER, registers->words, getRegistersSize(registers->expressKind));
 
-    // After a failure, read the first version of the record instead, except for NIC and iSCSI functions.
+    // If the read has failed, readOlderRegistersOnFailure() reads the first version of the record instead, except for
+    // NIC and iSCSI functions. The lambdas are the calls that it needs.
     const auto isNicOrIscsi = [&] { return hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI); };
     const auto readFirstVersion = [&](RM_PCI_REGISTERS* older) { return LRM_DiagReadPCIRegisters(port, older); };
     return readOlderRegistersOnFailure(status, registers, isNicOrIscsi, readFirstVersion);
 }
 
+// Lists the programs in the flash of an SLI-3 adapter.
 RM_STATUS LRM_DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list)
 {
     return list ? _IntDiagGetLoadListParams(port, list) : RM_STATUS_ERROR_INVALID_ARG;
@@ -61,12 +63,14 @@ RM_STATUS LRM_DiagBeacon(HBA_NAME port, RM_BEACON_STATE state)
     return _IntDiagBeacon(port, state, NO_TIME_LIMIT);
 }
 
+// Switches the beacon of a port on or off. It can be switched on for a limited time.
 RM_STATUS LRM_DiagBeaconV2(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
 {
     LogMessage2(LogFp, "LRM_DiagBeaconV2 : Duration %us", seconds);
     return _IntDiagBeacon(port, state, seconds);
 }
 
+// Reads whether the beacon of a port is on.
 RM_STATUS LRM_DiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state)
 {
     return state ? _IntDiagBeaconState(port, state) : RM_STATUS_ERROR_INVALID_ARG;

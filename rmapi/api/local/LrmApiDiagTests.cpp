@@ -60,6 +60,7 @@ RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_t lane,
                                        infinite != 0, pattern);
 }
 
+// Starts the test. It runs in the background.
 RM_STATUS LRM_DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
     return handle ? _IntDiagPciLoopBackTest(port, cycles, stopOnError, handle) : RM_STATUS_ERROR_INVALID_ARG;
@@ -95,16 +96,19 @@ RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t, uint32_t* handle)
     return status;
 }
 
+// Starts the self test of the chip that drives the cable of a 10GBASE-T port.
 RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle)
 {
     return handle ? _IntDiagRunMDIOSelfTest(port, handle) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
+// Starts a cable test (time-domain reflectometry) on a 10GBASE-T port.
 RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused)
 {
     return handle ? _IntDiagRunTDRTest(port, handle, unused) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
+// Starts a trace route: the fabric reports the switches between the port and the destination.
 RM_STATUS LRM_DiagRunFTR(HBA_NAME port, HBA_NAME destination, uint32_t* handle)
 {
     return handle ? _IntDiagRunFTRTest(port, destination, handle) : RM_STATUS_ERROR_INVALID_ARG;
@@ -165,6 +169,7 @@ RM_STATUS LRM_DiagCancelDiagnostic(HBA_NAME port, uint32_t handle)
 
 // ---- Settings of 10GBASE-T ports
 
+// Sets how fast signals travel in the cable (nominal velocity of propagation), for the cable test.
 RM_STATUS LRM_DiagSetNVP(HBA_NAME port, uint32_t nvp)
 {
     return CRM_DiagSetNVP(port, int(nvp));

@@ -6,6 +6,7 @@
 #include "rmapi/firmware/Download.h"
 #include "rmapi/firmware/Repository.h"
 
+// `name` is the name of a file in the repository. The last parameter has no effect.
 RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t)
 {
     std::string path;
@@ -14,6 +15,7 @@ RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t)
     return RMDL_DownloadFirmware(&port, path.c_str());
 }
 
+// Downloads firmware to the FCoE chip.
 RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t flags)
 {
     return CRM_ZozoviDownload(RizGetBoardNumber(&port), path, flags);

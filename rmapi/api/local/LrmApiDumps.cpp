@@ -50,7 +50,8 @@ RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list)
     uint32_t storedCount = 0;
     if (const RM_STATUS failed = CRM_GetDumpFileNames(port, list, capacity, SKIP_NONE, &storedCount))
         return failed;
-    const uint32_t fileCount = list->count;  // the number of all dump files, also of those that are not in the list
+    // CRM_GetDumpFileNames() has replaced the capacity in list->count by the number of all dump files.
+    const uint32_t fileCount = list->count;
     return fileCount > storedCount ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK;
 }
 
@@ -61,19 +62,22 @@ RM_STATUS LRM_GenerateDump(HBA_NAME host, HBA_NAME port)
     return CRM_GenerateDump(host, port);
 }
 
+// Writes the failure data (FAT) of all converged adapters into the dump directory.
 RM_STATUS LRM_RetrieveFATDump()
 {
     trace(TRACE_ENTRY, "LRM_RetrieveFATDump");
-    Dump_Drussels();  // saves the failure data (FAT) of all converged adapters
+    Dump_Drussels();
     return RM_STATUS_OK;
 }
 
+// Writes the failure data (FAT) of one converged adapter into the dump directory.
 RM_STATUS LRM_RetrieveFATDump2(HBA_NAME port)
 {
     trace(TRACE_ENTRY, "LRM_RetrieveFATDump2");
     return Dump_GenerateFATDump(port);
 }
 
+// Writes the log of a converged adapter's processor into the dump directory.
 RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unused)
 {
     return CRM_GenerateEfdDump(port, int32_t(mode), int32_t(unused));
@@ -89,6 +93,7 @@ RM_STATUS LRM_GenerateCoreDump(HBA_NAME port, const char* reason)
 
 // ---- The firmware log
 
+// Starts or stops a capture of the firmware log.
 RM_STATUS LRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level)
 {
     trace(TRACE_ENTRY, "LRM_SetFWLog:");
@@ -120,16 +125,19 @@ RM_STATUS LRM_SetVNTagConfigInfo(HBA_NAME port, rmvntagconfigInfo* info)
     return refused ? refused : RizCNASetVNTagConfigInfo(port, info);
 }
 
+// Reads what the firmware of a converged adapter (BC) logs, and where.
 RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)
 {
     return CRM_Get_BC_EventLogConfigDataAll(port, config);
 }
 
+// Changes what one module of a converged adapter's firmware logs.
 RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE* module)
 {
     return CRM_Set_BC_EventLogConfigDataModule(port, module);
 }
 
+// Sets the trace level for all modules of a converged adapter's firmware.
 RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram, uint32_t nvram,
                                         uint32_t tftp)
 {
@@ -137,6 +145,7 @@ RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, uint32_t 
                                          int32_t(tftp));
 }
 
+// Restores the default log settings of a converged adapter's firmware.
 RM_STATUS LRM_Set_BC_DefaultLoggingConfig(HBA_NAME port)
 {
     return CRM_Set_BC_DefaultLoggingConfig(port);

@@ -6,6 +6,7 @@
 RM_STATUS LRM_RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port, const CNA_PortEventType_s* type,
                                            void** handle)
 {
+    // RegisterForAdapterPortEvents() refuses a null callback with a status of its own.
     if (callback && (!type || !handle))
         return RM_STATUS_ERROR_INVALID_ARG;
     return RegisterForAdapterPortEvents(callback, port, type, handle);

@@ -98,8 +98,9 @@ void bringPortBack(int board, uint8_t marks)
     // The mark KERNEL_WRITTEN does not mean that the port is out of service. It is a note for the next firmware
     // download: the last download has written the kernel, a part of the firmware, but the adapter may not have started
     // it yet. So the port needs no recovery if it has only this mark.
+    const bool needsRecovery = marks & ~KERNEL_WRITTEN;
     Clock::time_point& nextTry = nextTries[board];
-    if (!(marks & ~KERNEL_WRITTEN) || Clock::now() < nextTry)
+    if (!needsRecovery || Clock::now() < nextTry)
         return;
     // A process that tests the link of a port holds a lock until the test ends. Try to get this lock. This succeeds
     // only if the process was killed (HolderLock::State::Held: this process now holds the lock).

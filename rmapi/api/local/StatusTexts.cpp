@@ -15,6 +15,7 @@ struct StatusText {
 static constexpr StatusText RM_Status_Str[] = {RM_STATUS_TABLE(STATUS_TEXT)};
 #undef STATUS_TEXT
 
+// Copies the text of a status code into the buffer.
 RM_STATUS CRM_StatusString(RM_STATUS status, char* text, uint32_t size)
 {
     if (!text || size == 0)
@@ -28,6 +29,7 @@ RM_STATUS CRM_StatusString(RM_STATUS status, char* text, uint32_t size)
     return RM_STATUS_OK;
 }
 
+// Copies the text of a status code into the buffer.
 RM_STATUS RM_StatusString(RM_STATUS status, char* text, uint32_t size)
 {
     return CRM_StatusString(status, text, size);

@@ -37,7 +37,7 @@ static std::string readDriverLibraryVersion()
     return version;
 }
 
-static std::string readServiceVersion()
+static std::string readManagementServiceVersion()
 {
     return Feature_GetDizaVersion(nullptr);
 }
@@ -52,7 +52,7 @@ static constexpr Component COMPONENTS[] = {
     {VERSION_API, "Management API", getProductVersion},
     {VERSION_DISCOVERY, "Discovery", getProductVersion},
     {VERSION_DRIVER_LIBRARY, "Driver library", readDriverLibraryVersion},
-    {VERSION_CNA_SERVICE, "CNA service", readServiceVersion},
+    {VERSION_CNA_SERVICE, "CNA service", readManagementServiceVersion},
     {VERSION_CNA_LIBRARY, "CNA library", nullptr},
     {VERSION_AGENT, "Remote manager", nullptr},
     {VERSION_AUTO_CONFIGURATION, "Auto-configuration", getAutoConfigurationVersion},
@@ -82,7 +82,7 @@ static RM_STATUS getVersion(uint32_t type, char* text, uint32_t* size)
 
     const std::string version = component->getVersion();
     const uint32_t capacity = *size;
-    *size = uint32_t(version.size());
+    *size = uint32_t(version.size());  // the caller also receives the length if the buffer is too small
     if (const RM_STATUS failed = copyVersion(version, text, capacity))
         return failed;
     trace(TRACE_LIBRARY_VERSION, "RM_GetVersion OK: [%u] %s %s VerStrSize=%u returnedSize=%zu", type, component->name,
@@ -112,6 +112,7 @@ RM_STATUS LRM_GetAllVersions(char texts[448])
     return RM_STATUS_OK;
 }
 
+// Returns the version of this library as numbers.
 RM_STATUS RM_Revision(uint32_t* major, uint32_t* minor, char* letter, uint32_t* build)
 {
     if (!major || !minor || !letter || !build)
@@ -131,6 +132,7 @@ RM_STATUS RM_GetKdlLibVer(char* text)
     return RM_STATUS_OK;
 }
 
+// Returns the version of the management service.
 RM_STATUS RM_DizaVersion(char* text, uint32_t size)
 {
     return copyVersion(Feature_GetDizaVersion(nullptr), text, size);
@@ -138,6 +140,7 @@ RM_STATUS RM_DizaVersion(char* text, uint32_t size)
 
 // ---- Names and directories
 
+// Finds the model name for a type of adapter.
 RM_STATUS RM_GetAdapterType(uint32_t adapterType, char* model)
 {
     return model ? RM_STATUS(GetAdapterType(adapterType, model)) : RM_STATUS_ERROR_INVALID_ARG;

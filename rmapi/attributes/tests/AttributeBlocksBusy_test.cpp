@@ -15,7 +15,8 @@ TEST_F(BusyAdapter, CallsReturnThatTheAdapterIsBusy)
     const HBA_NAME name = wwpnOf(port);
     constexpr uint32_t SIZE = 4096, COUNT_SIZE = 4;  // of the buffer, and of the count at its start
     constexpr HBA_HANDLE UNUSED_HANDLE = 0;
-    constexpr int ALL_COUNTERS = 1, MUST_ACQUIRE_SEMAPHORE = 0;
+    constexpr int ALL_COUNTERS = 1, MUST_ACQUIRE_SEMAPHORE = 0, UNUSED_NUMBER = 0;
+    constexpr void* UNUSED = nullptr;
     static uint8_t block[SIZE];
     void* const entries = block + COUNT_SIZE;
     uint32_t count = 0;
@@ -37,17 +38,17 @@ TEST_F(BusyAdapter, CallsReturnThatTheAdapterIsBusy)
         {"buildPortStatistics2",
          [&] { return buildPortStatistics2(&name, entries, &count, &used, SIZE, ALL_COUNTERS); }},
         {"RizCNAGetPortState", [&] { return RizCNAGetPortState(name, entries, &count, SIZE - COUNT_SIZE); }},
-        {"getAddlHbaAttributes", [&] { return getAddlHbaAttributes(&name, UNUSED_HANDLE, &sli3Attributes, nullptr); }},
+        {"getAddlHbaAttributes", [&] { return getAddlHbaAttributes(&name, UNUSED_HANDLE, &sli3Attributes, UNUSED); }},
         {"getAddlHbaAttributesSLI4",
          [&] {
-             return getAddlHbaAttributesSLI4(&name, UNUSED_HANDLE, &sli4Attributes, nullptr, FUNCTION_TYPE_FC_ZEVUDE);
+             return getAddlHbaAttributesSLI4(&name, UNUSED_HANDLE, &sli4Attributes, UNUSED, FUNCTION_TYPE_FC_ZEVUDE);
          }},
         {"getBootAttributesSLI4", [&] { return getBootAttributesSLI4(&name, UNUSED_HANDLE, &boot, &bootState); }},
         {"getAddlHbaStatistics",
          [&] { return getAddlHbaStatistics(&name, UNUSED_HANDLE, &statistics, MUST_ACQUIRE_SEMAPHORE); }},
         {"RizGetFECRegisters", [&] { return RizGetFECRegisters(name, registers); }},
         {"getAddlPortAttributesSLI4",
-         [&] { return getAddlPortAttributesSLI4(&name, UNUSED_HANDLE, &fecState, nullptr, 0); }},
+         [&] { return getAddlPortAttributesSLI4(&name, UNUSED_HANDLE, &fecState, UNUSED, UNUSED_NUMBER); }},
         {"getFCLinkSpeedAttrs",
          [&] { return getFCLinkSpeedAttrs(&name, UNUSED_HANDLE, &speedCapability, speed, sizeof speed); }},
     };

@@ -96,7 +96,7 @@ TEST_F(HbaAttributes, SomeAdaptersHaveAdditionalAttributes)
     // Start the library again, so that it reads the changed data.
     startLocalAdapters();
     EXPECT_EQ(buildBlock(buildHbaAttributes, port(PELLIX)).text(VpdV3Text), "T2:00,T3:00");
-    constexpr uint16_t VPD_PROGRAM_TYPES = 0x1014;  // the tag of this list in version 2
+    constexpr uint16_t VPD_PROGRAM_TYPES = 0x1014;  // the tag in version 2, in place of VpdV3Text
     EXPECT_EQ(buildBlock(buildHbaAttributes2, port(PELLIX)).text(VPD_PROGRAM_TYPES), "T2:00,T3:00");
 }
 
@@ -317,9 +317,9 @@ TEST_F(HbaAttributes, AdapterWithoutProductDataHasTheModelOfItsFamily)
 
 TEST_F(HbaAttributes, DriverVersionCanBeReadEvenIfTheBlockEndsEarly)
 {
-    // The blocks of these two adapters end early: the model of DRAXIL is unknown, and DIREZOV_G5 is too hot. The
-    // library must nevertheless find the version and the type of the driver, because it needs them for the driver
-    // parameters.
+    // The blocks of these two adapters end early: the library has no model name for the family DRAXIL, and DIREZOV_G5
+    // is too hot. The library must nevertheless find the version and the type of the driver, because it needs them for
+    // the driver parameters.
     constexpr uint32_t LINUX_DRIVER_FROM_VERSION_8 = 5;
     constexpr HBA_HANDLE UNUSED_HANDLE = 0;
     constexpr int HOT = 105;  // degrees Celsius

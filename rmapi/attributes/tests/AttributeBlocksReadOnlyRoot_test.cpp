@@ -18,8 +18,9 @@ TEST(AttributeBlocksReadOnlyRoot, HostHasNoRepository)
     // From now on, nobody can write to the root file system.
     ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
 
-    // The host has no repository now, so its path must be empty. If buildServerAttributes() used a text that it has not
-    // initialized, the block would contain the characters that fillUnusedStack() writes.
+    // The library has no repository if the root file system cannot be written. So the path of the repository must be
+    // empty. If buildServerAttributes() used a text that it has not initialized, the block would
+    // contain the characters that fillUnusedStack() writes.
     const Block block(4096, [&](auto... arguments) {
         fillUnusedStack();
         return buildServerAttributes(nullptr, arguments...);

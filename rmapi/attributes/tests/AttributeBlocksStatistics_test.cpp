@@ -11,6 +11,7 @@ enum Extent { WITHOUT_EXTENDED = 0, WITH_EXTENDED = 1 };
 
 class PortStatistics : public AttributeBlocksTest {
 protected:
+    // `arguments` are the parameters that all builders have: the port and the buffer.
     static Block buildStatistics(const sim::Port& port, Extent extended = WITH_EXTENDED)
     {
         return buildBlock([=](auto... arguments) { return buildPortStatistics(arguments..., extended); }, port);
@@ -183,8 +184,9 @@ TEST_F(PortStatistics, BlockContainsTheRegistersOfForwardErrorCorrection)
     // Read the registers from the adapter, and compare them with the block.
     const sim::Port& port = this->port(ZEVUDE_PLUS);
     constexpr size_t COUNTER_OFFSET = 72, REGISTERS_OFFSET = 80, REGISTER_SIZE = 4;  // in the reply of the adapter
-    constexpr int KEEP_REGISTERS = 0;
-    uint8_t reply[144];
+    constexpr int KEEP_REGISTERS = 0;  // the adapter does not clear the registers
+    constexpr size_t REPLY_SIZE = 144;
+    uint8_t reply[REPLY_SIZE];
     ASSERT_EQ(SC_CommonGetFECErrRegs(port->board, reply, KEEP_REGISTERS), RM_STATUS_OK);
     const Block block = buildStatistics(port);
     EXPECT_EQ(block.number(FecWideCounter), loadLe<uint64_t>(reply + COUNTER_OFFSET));

@@ -34,8 +34,8 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
     const sim::Port &slow = port(DIREZOV_G5), &quick = port(ZEVUDE);
     buildBlock(buildHbaAttributes, slow);  // the first call for a port sends additional commands
 
-    // A thread builds a block. Its second command does not return. At this point, the builder no longer needs the HBA
-    // API, which all adapters share.
+    // A thread builds a block. `command` lets the first command pass, and blocks the second one. At this point, the
+    // builder no longer needs the HBA API, which all adapters share.
     sim::HeldCall command({.board = slow->board, .call = MAILBOX, .skip = 1});
     std::atomic<bool> isDone{false};
     std::thread reader([&] {

@@ -43,81 +43,83 @@ static auto callOriginalAndMeasure(const char* name, Arguments... arguments)
 {
     static const auto original = reinterpret_cast<decltype(Function)>(dlsym(RTLD_NEXT, name));
     if (isInOtherLibrary)
-        return original(arguments...);
+        return original(arguments...);  // the outer call is already measured
     const LibraryTimer timer;
     return original(arguments...);
 }
 
-#define CALL_ORIGINAL(function, ...) callOriginalAndMeasure<function>(#function, __VA_ARGS__)
+#define CALL_AND_MEASURE_ORIGINAL(function, ...) callOriginalAndMeasure<function>(#function, __VA_ARGS__)
 
 int IssueMbox(int board, void* mailbox, uint32_t in, uint32_t out)
 {
-    return CALL_ORIGINAL(IssueMbox, board, mailbox, in, out);
+    return CALL_AND_MEASURE_ORIGINAL(IssueMbox, board, mailbox, in, out);
 }
 int KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t in, uint32_t out, uint32_t retries, uint32_t delay)
 {
-    return CALL_ORIGINAL(KDL_IssueMboxWithRetry, board, mailbox, in, out, retries, delay);
+    return CALL_AND_MEASURE_ORIGINAL(KDL_IssueMboxWithRetry, board, mailbox, in, out, retries, delay);
 }
 int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay)
 {
-    return CALL_ORIGINAL(KDL_IssueMboxWithRetryV2, board, mailbox, words, retries, delay);
+    return CALL_AND_MEASURE_ORIGINAL(KDL_IssueMboxWithRetryV2, board, mailbox, words, retries, delay);
 }
 int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t port, uint32_t region, uint32_t offset, void* buffer,
                       uint32_t* length)
 {
-    return CALL_ORIGINAL(KDL_IssueDumpMBox, board, type, port, region, offset, buffer, length);
+    return CALL_AND_MEASURE_ORIGINAL(KDL_IssueDumpMBox, board, type, port, region, offset, buffer, length);
 }
 int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
 {
-    return CALL_ORIGINAL(KDL_GetDrvInfo, board, info);
+    return CALL_AND_MEASURE_ORIGINAL(KDL_GetDrvInfo, board, info);
 }
 int KDL_GetPersistLinkDown(int board, uint16_t* down)
 {
-    return CALL_ORIGINAL(KDL_GetPersistLinkDown, board, down);
+    return CALL_AND_MEASURE_ORIGINAL(KDL_GetPersistLinkDown, board, down);
 }
 int GetCfgParam(int board, KdlParameter* parameters)
 {
-    return CALL_ORIGINAL(GetCfgParam, board, parameters);
+    return CALL_AND_MEASURE_ORIGINAL(GetCfgParam, board, parameters);
 }
 int GetLinkInfo(int board, KdlLinkEvents* events)
 {
-    return CALL_ORIGINAL(GetLinkInfo, board, events);
+    return CALL_AND_MEASURE_ORIGINAL(GetLinkInfo, board, events);
 }
 HBA_STATUS HBA_GetAdapterName(HBA_UINT32 index, char* name)
 {
-    return CALL_ORIGINAL(HBA_GetAdapterName, index, name);
+    return CALL_AND_MEASURE_ORIGINAL(HBA_GetAdapterName, index, name);
 }
 HBA_HANDLE HBA_OpenAdapter(char* name)
 {
-    return CALL_ORIGINAL(HBA_OpenAdapter, name);
+    return CALL_AND_MEASURE_ORIGINAL(HBA_OpenAdapter, name);
 }
 void HBA_CloseAdapter(HBA_HANDLE handle)
 {
-    CALL_ORIGINAL(HBA_CloseAdapter, handle);
+    CALL_AND_MEASURE_ORIGINAL(HBA_CloseAdapter, handle);
 }
 HBA_STATUS HBA_GetAdapterAttributes(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES* attributes)
 {
-    return CALL_ORIGINAL(HBA_GetAdapterAttributes, handle, attributes);
+    return CALL_AND_MEASURE_ORIGINAL(HBA_GetAdapterAttributes, handle, attributes);
 }
 HBA_STATUS HBA_GetAdapterPortAttributes(HBA_HANDLE handle, HBA_UINT32 port, HBA_PORTATTRIBUTES* attributes)
 {
-    return CALL_ORIGINAL(HBA_GetAdapterPortAttributes, handle, port, attributes);
+    return CALL_AND_MEASURE_ORIGINAL(HBA_GetAdapterPortAttributes, handle, port, attributes);
 }
 HBA_STATUS HBA_GetPortStatistics(HBA_HANDLE handle, HBA_UINT32 port, HBA_PORTSTATISTICS* statistics)
 {
-    return CALL_ORIGINAL(HBA_GetPortStatistics, handle, port, statistics);
+    return CALL_AND_MEASURE_ORIGINAL(HBA_GetPortStatistics, handle, port, statistics);
 }
 
 // ---- The blocks of one port
 
 using Reader = RM_STATUS (*)(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-// Reads a block of the adapter's first port.
-static bool read(Reader reader, int adapter)
+// Reads an attribute block of the adapter's first port.
+static bool readBlock(Reader reader, int adapter)
 {
+    constexpr int PORTS_PER_ADAPTER = 2;
+    constexpr HBA_NAME LOCAL_HOST = {};
     uint32_t block[1024], size = sizeof block;
-    const HBA_NAME port = _gBoardNumberMap[2 * adapter].wwpn;
-    return reader({}, port, reinterpret_cast<RM_AttributeBlock*>(block), &size) == RM_STATUS_OK;
+    const HBA_NAME port = _gBoardNumberMap[PORTS_PER_ADAPTER * adapter].wwpn;
+    return reader(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(block), &size) == RM_STATUS_OK;
 }
 
 constexpr int ADAPTERS = 16;
@@ -128,7 +130,7 @@ struct SlowAdapters {
     {
         RM_InitLib();
         for (int adapter = 0; adapter < ADAPTERS; ++adapter)  // the library keeps some values, so read them first
-            read(RM_GetHBAAttributes, adapter);
+            readBlock(RM_GetHBAAttributes, adapter);
         for (const char* call : {"KDL_IssueMboxWithRetryV2", "KDL_IssueDumpMBox"})
             sim::injectFault({.call = call, .times = sim::ALL_CALLS, .delayMs = 1, .takesEffect = true});
     }
@@ -143,12 +145,13 @@ static void measureBlock(benchmark::State& state, Reader reader)
 {
     using Microseconds = std::chrono::duration<double, std::micro>;
     const SlowAdapters adapters;
-    otherLibrariesTime = {};
+    constexpr int FIRST_ADAPTER = 0;
+    otherLibrariesTime = {};  // the calls below add their time in the driver library and the HBA API
     const Clock::time_point start = Clock::now();
     for (auto _ : state)
-        if (!read(reader, 0))
+        if (!readBlock(reader, FIRST_ADAPTER))
             state.SkipWithError("the block cannot be read");
-    // The time of this library itself, without the driver library and the HBA API.
+    // The rest of the time is that of this library itself.
     const Microseconds totalTime = Clock::now() - start, ownTime = totalTime - otherLibrariesTime;
     state.counters["own us"] = {ownTime.count(), benchmark::Counter::kAvgIterations};
     state.counters["own per mille"] = 1000 * ownTime / totalTime;
@@ -160,6 +163,7 @@ BENCHMARK_CAPTURE(measureBlock, discovery, RM_GetDiscoveryAttributes)->UseRealTi
 
 // ---- Several threads, each with its own adapter
 
+// Measures how many blocks per second the threads read together.
 static void measureThreads(benchmark::State& state)
 {
     constexpr int CALLS = 20;  // for each thread
@@ -170,7 +174,7 @@ static void measureThreads(benchmark::State& state)
         for (int adapter = 0; adapter < state.range(); ++adapter)
             threads.emplace_back([&, adapter] {
                 for (int call = 0; call < CALLS; ++call)
-                    if (!read(RM_GetHBAAttributes, adapter))
+                    if (!readBlock(RM_GetHBAAttributes, adapter))
                         isFailed = true;
             });
     }

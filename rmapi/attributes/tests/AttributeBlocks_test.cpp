@@ -18,6 +18,7 @@
 
 class AttributeBlocks : public AttributeBlocksTest {};
 
+// Builds version 2 of the statistics, with the parameters that all builders have.
 static RM_STATUS buildStatisticsVersion2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
                                          uint16_t size)
 {
@@ -93,7 +94,7 @@ TEST_F(AttributeBlocks, BlocksDoNotContainValuesThatCannotBeRead)
                 block = buildBlock(row.builder, port);
                 return block.status;
             };
-            // If the builder has succeeded nevertheless, all values in the block must be right.
+            // If the builder succeeds although a call has failed, all values in the block must be right.
             const auto checkValues = [&](const sim::Outcome& outcome) {
                 if (outcome.status != RM_STATUS_OK)
                     return;
@@ -227,9 +228,10 @@ TEST_F(AttributeBlocks, ServerBlockDescribesTheHost)
 
 // ---- Version 2
 
+// The tags that an attribute has in version 2 and in version 1 of a block
 using TagPairs = std::vector<std::pair<uint16_t, uint16_t>>;
 
-static Tags firstTagsOf(const TagPairs& pairs)
+static Tags getTagsOfVersion2(const TagPairs& pairs)
 {
     Tags tags;
     for (const auto& [tag, unused] : pairs)
@@ -272,7 +274,7 @@ TEST_F(AttributeBlocks, Version2OfTheAdapterBlockHasTheSameValues)
                             {0x1011, DiagVersion}};
     const sim::Port& sli3 = port(PELLIX);
     const Block version2 = buildBlock(buildHbaAttributes2, sli3), version1 = buildBlock(buildHbaAttributes, sli3);
-    EXPECT_EQ(version2.tags(), firstTagsOf(pairs));
+    EXPECT_EQ(version2.tags(), getTagsOfVersion2(pairs));
     for (const auto& [tag2, tag1] : pairs)
         if (tag1 != NOT_IN_VERSION_1) {
             EXPECT_EQ(version2.bytes(tag2), version1.bytes(tag1)) << getAttributeName(tag1);
@@ -305,7 +307,7 @@ TEST_F(AttributeBlocks, Version2OfThePortBlockHasTheSameValues)
                             {0x1009, NumberofDiscoveredPorts}};
     const sim::Port& sli3 = port(PELLIX);
     const Block version2 = buildBlock(buildPortAttributes2, sli3), version1 = buildBlock(buildPortAttributes, sli3);
-    EXPECT_EQ(version2.tags(), firstTagsOf(pairs));
+    EXPECT_EQ(version2.tags(), getTagsOfVersion2(pairs));
     for (const auto& [tag2, tag1] : pairs)
         EXPECT_EQ(version2.bytes(tag2), version1.bytes(tag1)) << getAttributeName(tag1);
 }

@@ -89,8 +89,9 @@ TEST_F(LocalProductData, OfTheReplaceableUnitDescribeTheAdapter)
         EXPECT_EQ(std::count(vpd.data.begin() + ENTRIES_SIZE, vpd.data.end(), 0), RM_VPD_SIZE - ENTRIES_SIZE)
             << "the rest of the buffer must be zero";
 
-        // The port names and the unique id are binary. They must exist, but are not compared here. The other values are
-        // compared. Values such as "RIZ" and "2531" are the same for all simulated adapters.
+        // The keys of the entries are abbreviations: SN is the serial number, and PN the part number, which is the
+        // model. The port names and the unique id are binary. They must exist, but are not compared here. The other
+        // values are compared. Values such as "RIZ" and "2531" are the same for all simulated adapters.
         Entries entries = vpd.entries();
         EXPECT_EQ(entries.erase("PA"), 1u);
         EXPECT_EQ(entries.erase("UU"), 1u);
@@ -148,11 +149,15 @@ TEST_F(LocalProductData, HaveTheRightLengthIfTheLibraryConvertsBytesToText)
 {
     // The adapter stores an identifier with the text "A", and a writable keyword with 20 bytes. Each of these bytes
     // becomes three characters: two hexadecimal digits and a blank.
+    //
+    // The identifier and the list of writable keywords begin with a tag (82 and 91) and a length of 2 bytes. The tag 78
+    // ends the data.
     constexpr uint32_t ENTRY_HEADER = 3, KEYWORD_SIZE = 20;
+    constexpr char REGION_OF_PRODUCT_DATA[] = "region/14";
     const std::string identifier = parseHex("82 0100") + "A";
     const std::string keyword = std::string("YA") + char(KEYWORD_SIZE) + std::string(KEYWORD_SIZE, 1);
     const std::string raw = identifier + parseHex("91 1700") + keyword + parseHex("78");
-    port(PELLIX).writeBlob("region/14", raw.data(), raw.size());
+    port(PELLIX).writeBlob(REGION_OF_PRODUCT_DATA, raw.data(), raw.size());
 
     const Vpd vpd(LOCAL_HOST, wwpnOf(port(PELLIX)), USE_RM_GET_VPD);
     EXPECT_EQ(vpd.status, RM_STATUS_OK);
@@ -160,6 +165,7 @@ TEST_F(LocalProductData, HaveTheRightLengthIfTheLibraryConvertsBytesToText)
 }
 
 // Returns a command for the test agent. The agent then rejects requests with this opcode, but sends data nevertheless.
+// `explanation` is the field of the reply from which the library takes the status.
 static std::string formatRejectOrder(const std::string& opcode, uint8_t explanation, const std::string& data)
 {
     constexpr size_t HEADER_SIZE = 108;
@@ -197,12 +203,13 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
     }
     EXPECT_EQ(Vpd(agent.host(), remoteNameOf(port(DRAXIL)), VPD_KIND_FRU).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
-    // Now the test defines the reply of the agent. An entry consists of its key, its length and its text.
-    const auto readAfterOrder = [&](const std::string& order, uint32_t bufferSize) {
-        agent.sendOrder(order);
+    // Now the test defines the next reply of the agent with sendOrder(). An entry consists of its key, its length and
+    // its text.
+    const auto readWithReply = [&](const std::string& reply, uint32_t bufferSize) {
+        agent.sendOrder(reply);
         return Vpd(agent.host(), remoteNameOf(port(PELLIX)), USE_RM_GET_VPD, bufferSize);
     };
-    const auto acceptWith = [](const std::string& entries) {
+    const auto formatAcceptedReply = [](const std::string& entries) {
         const std::string unusedWord(4, '\0');
         return formatAcceptOrder(opcodes::VITAL_PRODUCT_DATA, formatHex(unusedWord + entries));
     };
@@ -210,24 +217,24 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
     constexpr uint32_t TWO_ENTRIES = 8, LARGER_THAN_ENTRY = 9;  // sizes of the caller's buffer
 
     // The second entry has only 1 of its 255 bytes. It must be ignored.
-    const Vpd cut = readAfterOrder(acceptWith(entry + incompleteEntry), TWO_ENTRIES);
+    const Vpd cut = readWithReply(formatAcceptedReply(entry + incompleteEntry), TWO_ENTRIES);
     EXPECT_EQ(cut.status, RM_STATUS_OK);
     EXPECT_EQ(cut.length, TWO_ENTRIES);
     EXPECT_EQ(cut.entries(), (Entries{{"PN", "A"}}));
 
     // The adapter is too hot, but its data are known.
-    const Vpd hot = readAfterOrder(formatRejectOrder(opcodes::VITAL_PRODUCT_DATA, RM_STATUS_ERROR_HBA_OVERHEAT, entry),
-                                   LARGER_THAN_ENTRY);
+    const Vpd hot = readWithReply(formatRejectOrder(opcodes::VITAL_PRODUCT_DATA, RM_STATUS_ERROR_HBA_OVERHEAT, entry),
+                                  LARGER_THAN_ENTRY);
     EXPECT_EQ(hot.status, RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(hot.entries(), (Entries{{"PN", "A"}}));
 
     // The agent sends no entries, and then more data than product data can have (RM_VPD_SIZE). The library refuses both
     // replies, although the buffer for the second one is large enough.
-    const Vpd empty = readAfterOrder(acceptWith(""), TWO_ENTRIES);
+    const Vpd empty = readWithReply(formatAcceptedReply(""), TWO_ENTRIES);
     EXPECT_EQ(empty.status, RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(empty.length, 0u);
     constexpr uint32_t LARGE_BUFFER = 4000;
-    const Vpd tooLong = readAfterOrder(acceptWith(std::string(RM_VPD_SIZE + 4, 'D')), LARGE_BUFFER);
+    const Vpd tooLong = readWithReply(formatAcceptedReply(std::string(RM_VPD_SIZE + 4, 'D')), LARGE_BUFFER);
     EXPECT_EQ(tooLong.status, RM_STATUS_ERROR_BAD_DATA);
 }
 
@@ -275,7 +282,7 @@ TEST_F(LunAttributes, AreTheSameOnBothHosts)
 
     // The last request ends with the LUN, the port and the target.
     constexpr size_t LUN_OFFSET = 112;
-    const std::string lun = parseHex("0001000000000000");
+    const std::string lun = parseHex("0001000000000000");  // the same LUN in the byte order of requests
     EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(LUN_OFFSET)),
               formatHex(lun) + formatHex(remoteNameOf(adapter)) + formatHex(TARGET));
 

@@ -22,6 +22,7 @@ RM_STATUS LRM_CNA_ClearEventLog(HBA_NAME port)
 RM_STATUS LRM_SetPhyPortSpeedSettings(HBA_NAME port, const char* speed, RM_PHY_SPEED_MODE mode, int32_t cableLength)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
+    // The modes begin with 1.
     return mode ? RizCNASetPhyPortSpeed(port, speed, mode, cableLength) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
@@ -36,6 +37,7 @@ RM_STATUS LRM_GetPortState(HBA_NAME port, RM_AttributeBlock* block, int32_t size
     return RizCNAGetPortState(port, block->entries, &block->count, uint16_t(std::min(size - HEADER_SIZE, UINT16_MAX)));
 }
 
+// `kind` says what is erased. The last parameter has no effect.
 RM_STATUS LRM_EraseAdapterConfig(HBA_NAME port, int32_t kind, uint32_t)
 {
     trace(TRACE_ENTRY, "%s:", __func__);

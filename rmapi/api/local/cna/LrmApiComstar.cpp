@@ -3,6 +3,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/port/NicSettings.h"
 
+// Reads the counters of a port that offers storage to other hosts.
 RM_STATUS LRM_GetComstarPortStatistics(HBA_NAME port, RM_ComstarPortStats* statistics)
 {
     if (!statistics)

@@ -36,12 +36,14 @@ RM_STATUS LRM_CNA_SetLldp(HBA_NAME port, const RM_CEE_LLDP* lldp)
     return callIfDcbIsSupported(RIZ_CNA_SetLldp, port, lldp);
 }
 
+// Reads whether DCBX is enabled on a port, and its mode and version.
 RM_STATUS LRM_CNA_GetDcbxPortVars(HBA_NAME port, RM_CEE_DCBX* dcbx)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     return RIZ_CNA_GetDcbxPortVars(port, dcbx);
 }
 
+// Enables or disables DCBX on a port, and sets its mode.
 RM_STATUS LRM_CNA_SetDcbxPortVars(HBA_NAME port, const RM_CEE_DCBX* dcbx)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
@@ -66,6 +68,7 @@ RM_STATUS LRM_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t
     return callIfDcbIsSupported(RIZ_CNA_GetPGPriorityBitmaps, port, bitmaps, selector);
 }
 
+// Sets the priorities of the priority groups (PG) 0 to 7.
 RM_STATUS LRM_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bitmaps)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
@@ -78,36 +81,42 @@ RM_STATUS LRM_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* bitmaps
     return callIfDcbIsSupported(RIZ_CNA_SetPGPriorityBitmapsExt, port, bitmaps);
 }
 
+// Reads the share of the bandwidth of each priority group (PG).
 RM_STATUS LRM_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     return callIfDcbIsSupported(RIZ_CNA_GetPGBandwidth, port, shares, selector);
 }
 
+// Sets the share of the bandwidth of each priority group (PG).
 RM_STATUS LRM_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     return callIfDcbIsSupported(RIZ_CNA_SetPGBandwidth, port, shares);
 }
 
+// Reads the priorities and the bandwidth of all priority groups (PG).
 RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t selector)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     return callIfDcbIsSupported(RIZ_CNA_GetPGSetting, port, groups, selector);
 }
 
+// Sets the priorities and the bandwidth of all priority groups (PG).
 RM_STATUS LRM_CNA_SetPGSetting(HBA_NAME port, const RM_CEE_PG_SETTINGS* groups)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     return callIfDcbIsSupported(RIZ_CNA_SetPGSetting, port, groups);
 }
 
+// Reads the applications of a port: protocols such as FCoE, with their priorities.
 RM_STATUS LRM_CNA_GetTLV(HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     return callIfDcbIsSupported(RIZ_CNA_GetTLV, port, tlv, selector);
 }
 
+// Replaces the applications of a port: protocols such as FCoE, with their priorities.
 RM_STATUS LRM_CNA_SetTLV(HBA_NAME port, const RM_CEE_APP_TLV* tlv)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
@@ -115,12 +124,14 @@ RM_STATUS LRM_CNA_SetTLV(HBA_NAME port, const RM_CEE_APP_TLV* tlv)
     return callWithCopyIfDcbIsSupported(RIZ_CNA_SetTLV, port, tlv);
 }
 
+// Reads all DCB settings of a port except those for congestion notification.
 RM_STATUS LRM_CNA_GetCEE_Params(HBA_NAME port, RM_CEE_PARAMS* params)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     return callIfDcbIsSupported(RIZ_CNA_GetCEEParams, port, params);
 }
 
+// Changes all DCB settings of a port except those for congestion notification.
 RM_STATUS LRM_CNA_SetCEE_Params(HBA_NAME port, const RM_CEE_PARAMS* params)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
@@ -134,6 +145,7 @@ RM_STATUS LRM_CNA_GetQCN_Params(HBA_NAME port, RM_QCN_PARAMS* params)
     return callIfDcbIsSupported(RIZ_CNA_GetQCNParams, port, params);
 }
 
+// Changes the settings for congestion notification.
 RM_STATUS LRM_CNA_SetQCN_Params(HBA_NAME port, const RM_QCN_SETTING* administered)
 {
     trace(TRACE_ENTRY, "%s:", __func__);

@@ -28,11 +28,11 @@ RM_STATUS LRM_iSCSI_GetSendTargetPortals(HBA_NAME port, _RM_ISCSI_SEND_TARGET_PO
     return CRM_iSCSI_GetSendTargetPortals(port, list);
 }
 
-RM_STATUS LRM_iSCSI_AddSendTargetPortal(HBA_NAME port, const RM_IP_INFO* portal, uint8_t flag,
+RM_STATUS LRM_iSCSI_AddSendTargetPortal(HBA_NAME port, const RM_IP_INFO* portal, uint8_t isPersistent,
                                         const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return CRM_iSCSI_AddSendTargetPortal(port, portal, flag, login, auth);
+    return CRM_iSCSI_AddSendTargetPortal(port, portal, isPersistent, login, auth);
 }
 
 RM_STATUS LRM_iSCSI_RemoveSendTargetPortal(HBA_NAME port, const RM_IP_INFO* portal)

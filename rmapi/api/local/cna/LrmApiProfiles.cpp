@@ -23,18 +23,21 @@ RM_STATUS LRM_SetAdapterPortConfigDefaults(HBA_NAME port)
     return CRM_SetAdapterPortConfigDefaults(port);
 }
 
+// Sets how many PCI functions the adapter offers to its host.
 RM_STATUS LRM_SetAriFuncs(HBA_NAME port, int32_t count)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     return CRM_SetAriFuncs(port, count);
 }
 
+// Lists the link configurations of an adapter. They say how it divides its connection into ports.
 RM_STATUS LRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     return CRM_GetPortLinkReConfigInfo(port, info);
 }
 
+// Selects a link configuration, which says how the adapter divides its connection into ports.
 RM_STATUS LRM_SetPortLinkReConfigInfo(HBA_NAME port, uint32_t id, uint8_t factoryDefaults)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
@@ -46,9 +49,9 @@ RM_STATUS LRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list)
     return CRM_ListProfiles(port, list);
 }
 
-RM_STATUS LRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* mix, uint32_t profileId)
+RM_STATUS LRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* protocols, uint32_t profileId)
 {
-    return CRM_SetPortProtocols(port, mix, profileId);
+    return CRM_SetPortProtocols(port, protocols, profileId);
 }
 
 RM_STATUS LRM_GetAdapterPersonalityInfo(HBA_NAME port, RM_PersonalityInfo* info)

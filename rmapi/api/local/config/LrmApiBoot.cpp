@@ -46,11 +46,13 @@ RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* pa
     return checkAndWriteBootParams(port, params, BFS_ValidateBootParamsEFI_V2, CRM_SetBootParamsEFI_V2);
 }
 
+// Reads the boot settings for OpenBoot (OB).
 RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params)
 {
     return CRM_GetBootParamsOB(RizGetBoardNumber(&port), params);
 }
 
+// Writes the boot settings for OpenBoot (OB).
 RM_STATUS LRM_SetBootParamsOB(HBA_NAME port, const RM_BOOT_PARAMS_OB* params)
 {
     return checkAndWriteBootParams(port, params, BFS_ValidateBootParamsOB, CRM_SetBootParamsOB);

@@ -24,6 +24,7 @@ RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)
     return CRM_GetSffData(port, data, size);
 }
 
+// Reads the data of the transceivers of a trunk. A lane is one of the links of the trunk.
 RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TRUNKED_SFF_DATA* data, uint32_t* size)
 {
     trace(TRACE_DETAIL, "LRM_GetTrunkedSffData : We here.");

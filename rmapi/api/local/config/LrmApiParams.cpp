@@ -21,6 +21,7 @@ RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param)
     return SetFwParam(port, param);
 }
 
+// Reads the statistics of congestion management.
 RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode)
 {
     return GetCongestStats(port, buffer, size, mode);

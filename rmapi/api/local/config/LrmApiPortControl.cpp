@@ -17,9 +17,10 @@ RM_STATUS LRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation)
     return CRM_SetPortEnabled(port, enable, activation);
 }
 
+// Checks whether the host of a port replies. This host always does.
 RM_STATUS LRM_QueryHBA(HBA_NAME)
 {
-    return RM_STATUS_OK;  // this function checks whether the host of a port replies, and this host always does
+    return RM_STATUS_OK;
 }
 
 // Not supported: sets both numbers of the version to 0. Programs on this host use RM_GetKdlLibVer() instead.
@@ -34,6 +35,7 @@ RM_STATUS LRM_getKdlLibraryVersion(HBA_NAME, int32_t* first, int32_t* second)
 
 // ---- Enclosures and switches, which this library does not manage
 
+// Not supported, because this library does not manage enclosures.
 RM_STATUS RM_IsSesProcess()
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -49,11 +51,13 @@ RM_STATUS RM_SetSwitchConfigParam()
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
+// Not supported, because this library does not manage switches.
 RM_STATUS RM_SetMultSwitchConfigParams()
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
+// Not supported, because this library does not manage enclosures.
 RM_STATUS RM_IsDefaultSesPassword()
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

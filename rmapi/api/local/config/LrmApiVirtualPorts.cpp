@@ -1,26 +1,31 @@
 // Functions that create, delete and list virtual ports of local ports.
 #include "rmapi/config/vports/VirtualPorts.h"
 
+// Creates a virtual port (VP).
 RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
     return VPCreate(port, attributes, name);
 }
 
+// Creates a virtual port (VP), and generates its WWPN and WWNN.
 RM_STATUS LRM_VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
     return VPAutoGenCreate(port, attributes, name);
 }
 
+// Reads the names that LRM_VPAutoGenCreate() would generate next.
 RM_STATUS LRM_VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
 {
     return VPAutoGenGetNext(port, wwpn, wwnn);
 }
 
+// Deletes a virtual port (VP).
 RM_STATUS LRM_VPDelete(HBA_NAME port, HBA_NAME virtualPort)
 {
     return VPDelete(port, virtualPort);
 }
 
+// Lists the virtual ports (VP) of a port.
 RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list)
 {
     return VPList(port, list);
@@ -36,6 +41,7 @@ RM_STATUS LRM_VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTR
     return VPGetAttributes(port, virtualPort, attributes);
 }
 
+// Reads whether a port can have a new virtual port now, and what it lacks if it cannot.
 RM_STATUS LRM_VPReadyStatus(HBA_NAME port, uint32_t* readiness, int32_t* supported)
 {
     return VPReadyStatus(port, readiness, supported);

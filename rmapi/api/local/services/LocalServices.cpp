@@ -55,6 +55,7 @@ RM_STATUS RM_DizaReport(uint32_t value, void* passed)
     return RM_STATUS_OK;
 }
 
+// Reads a property of the management service.
 RM_STATUS RM_GetDizaPropValFromPath(const char* path, char* value, uint32_t* size, int32_t* lastStatus)
 {
     if (!path || !value || !size || !lastStatus)
@@ -62,6 +63,7 @@ RM_STATUS RM_GetDizaPropValFromPath(const char* path, char* value, uint32_t* siz
     return CRM_GetDizaPropValFromPath(path, value, size, lastStatus);
 }
 
+// Changes a property of the management service.
 RM_STATUS RM_SetDizaPropValFromPath(const char* path, const char* value, int32_t length, int32_t* lastStatus)
 {
     if (!path || !value || !lastStatus)
@@ -69,6 +71,7 @@ RM_STATUS RM_SetDizaPropValFromPath(const char* path, const char* value, int32_t
     return CRM_SetDizaPropValFromPath(path, value, length, lastStatus);
 }
 
+// Runs an action of the management service.
 RM_STATUS RM_DoDizaActionFromPath(const char* path, int32_t count, const char* const* parameters, int32_t* lastStatus)
 {
     if (!path || (count > 0 && !parameters) || !lastStatus)

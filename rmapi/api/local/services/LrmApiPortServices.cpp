@@ -32,6 +32,7 @@ RM_STATUS LRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int32_t size, int32_
         return RM_STATUS_ERROR_INVALID_ARG;
     if (size < count)
         return RM_STATUS_ERROR_SMALL_BUFFER;
+    // In spite of its name, this function returns the kind of bus.
     if (IsPCIExpressUsingHbaName(port) == BUS_UNKNOWN)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     if (hasFeature(port, FEATURE_COMSTAR))
@@ -46,6 +47,7 @@ RM_STATUS LRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int32_t size, int32_
     return CRM_GetPCIConfigInfo(port, buffer, size, offset, count);
 }
 
+// Prints internal data of an adapter on standard output, for technical support.
 RM_STATUS LRM_SecretCommand(HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id, uint32_t count)
 {
     return CRM_SecretCommand(RizGetBoardNumber(&port), command, kind, id, count);
@@ -65,6 +67,7 @@ RM_STATUS LRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
     return CRM_GetPriorityLevelList(port, list);
 }
 
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS LRM_GetQFPAPriorityList(HBA_NAME port, void* list)
 {
     trace(TRACE_ENTRY, "LRM_GetQFPAPriorityList:");

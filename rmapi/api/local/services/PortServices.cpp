@@ -7,6 +7,7 @@
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/fabric/Fabric.h"
 
+// Reads the port's own priority, which is a driver parameter, and the priority levels that the fabric offers.
 RM_STATUS CRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
 {
     // Older drivers do not have the parameter VOzudPriority. Then list->driverValue becomes 0.
@@ -23,6 +24,7 @@ RM_STATUS CRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
     return RM_STATUS(GetFabricObject(port, list));
 }
 
+// Runs a command of a converged adapter's firmware, and writes its output to a file.
 RM_STATUS CRM_RunFwCli(HBA_NAME port, const char* command, const char* outputFile)
 {
     trace(TRACE_ENTRY, "CRM_RunFwCli:");
@@ -39,16 +41,19 @@ RM_STATUS CRM_UpdateTargetMode(HBA_NAME)
     return RM_STATUS_OK;  // nothing to do: ports do not support target mode on Linux
 }
 
+// Not supported on Linux.
 RM_STATUS CRM_GetQFPAPriorityList(HBA_NAME, void*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
+// Not supported on Linux.
 RM_STATUS CRM_GetVMIDMapping(HBA_NAME, void*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
+// Not supported on Linux.
 RM_STATUS CRM_UpdateVMIDMapping(HBA_NAME, void*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

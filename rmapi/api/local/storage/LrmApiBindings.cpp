@@ -46,6 +46,7 @@ RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support)
     });
 }
 
+// Reads the SCSI bus and target numbers that bindings can use.
 RM_STATUS LRM_GetRangeValue(HBA_NAME port, RM_BindingRange* range)
 {
     if (!range)
@@ -54,11 +55,13 @@ RM_STATUS LRM_GetRangeValue(HBA_NAME port, RM_BindingRange* range)
     return adapter ? GetRangeValue(port, adapter.handle(), range) : RM_STATUS_ERROR_WWN_FORMAT;
 }
 
+// Not supported: this host has no automatic persistent bindings (PB).
 RM_STATUS LRM_AutoPBConfigure(HBA_NAME, uint32_t value)
 {
     return AutoPBConfigure(value);
 }
 
+// Sets `state` to "not supported": this host has no automatic persistent bindings (PB).
 RM_STATUS LRM_AutoPBState(HBA_NAME, int32_t* state)
 {
     return state ? AutoPBState(reinterpret_cast<uint32_t*>(state)) : RM_STATUS_ERROR_INVALID_ARG;
@@ -92,7 +95,7 @@ static ApiList convertToApiList(const RM_BindingList& list)
 }
 
 // Converts an entry from the format of the HBA API.
-static void copyEntry(RM_NodeInfoEntry& to, const HBA_FCPBINDINGENTRY2& from)
+static void copyBindingEntry(RM_NodeInfoEntry& to, const HBA_FCPBINDINGENTRY2& from)
 {
     to.Type = from.type;
     copyText(to.OSDeviceName, from.ScsiId.OSDeviceName);
@@ -111,7 +114,7 @@ static void copyEntry(RM_NodeInfoEntry& to, const HBA_FCPBINDINGENTRY2& from)
 static RM_STATUS readStoredBindings(HBA_HANDLE handle, const HBA_NAME& port, RM_BindingList& list)
 {
     const auto read = [&](HBA_FCPBINDING2* apiList) { return Riz_GetPersistentBindingV2(handle, port, apiList); };
-    return readHbaApiList<HBA_FCPBINDING2>(list, read, copyEntry);
+    return readHbaApiList<HBA_FCPBINDING2>(list, read, copyBindingEntry);
 }
 
 RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* list)

@@ -25,16 +25,17 @@ namespace {
 
 // ---- Steps that all functions share
 
+// Converts a status of the driver library to an RM_STATUS.
 RM_STATUS convertDriverStatus(uint32_t driverStatus)
 {
-    mapDhchapStatus(&driverStatus);
+    mapDhchapStatus(&driverStatus);  // replaces the status
     return driverStatus;
 }
 
 // Replaces DHCHAP_STATUS_STORE_FAILED by DHCHAP_STATUS_CONFIGURATION_FAILED, because RmDhchap.h promises this code for
-// the functions for entries and secrets. These functions call convertStoreFailure() before they return a status of the
+// the functions for entries and secrets. These functions call replaceStoreFailure() before they return a status of the
 // driver.
-RM_STATUS convertStoreFailure(RM_STATUS status)
+RM_STATUS replaceStoreFailure(RM_STATUS status)
 {
     return status == DHCHAP_STATUS_STORE_FAILED ? RM_STATUS(DHCHAP_STATUS_CONFIGURATION_FAILED) : status;
 }
@@ -69,6 +70,7 @@ int callWithRetries(Call call)
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     for (int attempt = 1;; ++attempt) {
         const int result = call();
+        // After these results, another attempt would return the same.
         const bool isDefinite = result == KDL_OK || result == KDL_NOT_SUPPORTED ||
                                 convertDriverStatus(uint32_t(result)) == RM_STATUS(DHCHAP_STATUS_NOT_CONFIGURED);
         if (isDefinite || attempt == ATTEMPTS || std::chrono::steady_clock::now() > end)
@@ -111,7 +113,7 @@ public:
     template <typename Work>
     RM_STATUS readUnderSemaphores(LockedPorts lockedPorts, Work work) const
     {
-        constexpr RM_STATUS STATUS_OF_SEMAPHORE = RM_STATUS_OK;
+        constexpr RM_STATUS STATUS_OF_SEMAPHORE = RM_STATUS_OK;  // see runWithSemaphoresOfAllPorts()
         if (lockedPorts == LockedPorts::AllOfAdapter)
             return runWithSemaphoresOfAllPorts(STATUS_OF_SEMAPHORE, work);
         const PortLock lock(m_board, m_name);
@@ -193,22 +195,22 @@ EntryList<DriverList> makeDriverList(uint32_t capacity)
 {
     EntryList<DriverList> list = makeEntryList(&DriverList::count, capacity);
     if (list)
-        list->version = 1;
+        list->version = 1;  // the only version of KdlAuthConfig
     return list;
 }
 
 // Copies the names of the two ports to which an entry belongs.
 template <typename Record>
-void copyPortPair(Entry& to, const Record& from)
+void copyNamesOfPorts(Entry& to, const Record& from)
 {
     to.localEntity = from.localEntity;
     to.remoteEntity = from.remoteEntity;
 }
 
 // Copies the settings of an entry. Does not copy `status`, `reserved` and the flags other than DHCHAP_BIDIRECTIONAL.
-void copySettings(Entry& to, const Entry& from)
+void copyEntrySettings(Entry& to, const Entry& from)
 {
-    copyPortPair(to, from);
+    copyNamesOfPorts(to, from);
     to.timeout = from.timeout;
     to.mode = from.mode;
     to.flags = uint8_t((to.flags & ~DHCHAP_BIDIRECTIONAL) | (from.flags & DHCHAP_BIDIRECTIONAL));
@@ -234,8 +236,8 @@ bool copyStatusesAndFindSuccess(_RM_DHCHAP_CONFIG_LIST& list, const DriverList& 
 // change(entries), which passes the entries to the driver. If the driver has accepted at least one entry, saves the
 // configuration.
 template <typename Change>
-RM_STATUS changeEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list, void (*copy)(Entry&, const Entry&),
-                        Change change)
+RM_STATUS changeAndSaveEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list, void (*copy)(Entry&, const Entry&),
+                               Change change)
 {
     if (!list)
         return RM_STATUS_ERROR;
@@ -254,7 +256,7 @@ RM_STATUS changeEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list, vo
             hasChanged = copyStatusesAndFindSuccess(*list, *entries);
         if (hasChanged)
             request.save();
-        return convertStoreFailure(status);
+        return replaceStoreFailure(status);
     });
 }
 
@@ -268,7 +270,7 @@ void saveConfigurationIfSecretsAreUsed(const Request& request, const _RM_DHCHAP_
         KdlAuthConfig header{.version = 1, .count = 1};
         Entry entry{};
     } entryOfPair;
-    copyPortPair(entryOfPair.entry, secrets);
+    copyNamesOfPorts(entryOfPair.entry, secrets);
     constexpr uint8_t NO_FLAGS = 0;
     const int result = callWithRetries([&] {
         auto copy = entryOfPair;  // each attempt needs a new copy, because the driver writes to it
@@ -355,12 +357,13 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
     const EntryList<DriverList> found = makeDriverList(list->count);
     if (!found)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
+    // The key says which entries the driver reads.
     HBA_NAME key = KEY_OF_ALL;
     if (selectsPort)
         key = list->entries[0].localEntity;
     if (selectsPair) {
-        key = KEY_OF_PAIR;
-        copyPortPair(found->entries[0], list->entries[0]);
+        key = KEY_OF_PAIR;  // the driver takes the names of the pair from the first entry
+        copyNamesOfPorts(found->entries[0], list->entries[0]);
     }
 
     const RM_STATUS failed = request.readUnderSemaphores(findPortsToLock(flag), [&] {
@@ -368,11 +371,11 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
                                        KDL_GetAuthConfigV2(request.board(), key, found->header(), flag));
     });
     if (failed)
-        return convertStoreFailure(failed);
+        return replaceStoreFailure(failed);
     list->count = std::min(list->count, found->count);
     trace(TRACE_SECURITY, "LRM_GetAuthenticationConfigV2: # of entries returned=%d.", int(list->count));
     for (uint32_t i = 0; i < list->count; ++i)
-        copySettings(list->entries[i], found->entries[i]);
+        copyEntrySettings(list->entries[i], found->entries[i]);
     return RM_STATUS_OK;
 }
 
@@ -381,7 +384,7 @@ RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
     const Request request(__func__, port);
     if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::ChangesOnlyDriver))
         return refused;
-    return changeEntries(request, list, copySettings, [&](KdlAuthConfig* entries) {
+    return changeAndSaveEntries(request, list, copyEntrySettings, [&](KdlAuthConfig* entries) {
         return request.traceAndConvert("KDL_SetAuthConfigV2", KDL_SetAuthConfigV2(request.board(), entries));
     });
 }
@@ -395,13 +398,14 @@ RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST
         return request.traceAndConvert("KDL_DeleteAuthConfigV2",
                                        KDL_DeleteAuthConfigV2(request.board(), entries, flag));
     };
+    // To find an entry, the driver needs only the names of its ports.
     if (flag != DHCHAP_DELETE_ALL)
-        return changeEntries(request, list, copyPortPair<Entry>, deleteEntries);
+        return changeAndSaveEntries(request, list, copyNamesOfPorts<Entry>, deleteEntries);
     return request.changeUnderSemaphores([&] {
-        const RM_STATUS status = deleteEntries(nullptr);
+        const RM_STATUS status = deleteEntries(nullptr);  // the driver needs no list, because it deletes all entries
         if (status == RM_STATUS_OK)
             request.save();
-        return convertStoreFailure(status);
+        return replaceStoreFailure(status);
     });
 }
 
@@ -442,7 +446,7 @@ RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secr
         return request.traceAndConvert("KDL_GetAuthPasswordV2", KDL_GetAuthPasswordV2(request.board(), secrets, flag));
     });
     if (failed)
-        return convertStoreFailure(failed);
+        return replaceStoreFailure(failed);
     const bool hasNone =
         secrets->localSecret.kind == DHCHAP_SECRET_NONE && secrets->remoteSecret.kind == DHCHAP_SECRET_NONE;
     return hasNone ? RM_STATUS(DHCHAP_STATUS_NOT_CONFIGURED) : RM_STATUS_OK;
@@ -460,7 +464,7 @@ RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2
             request.traceAndConvert("KDL_SetAuthPasswordV2", KDL_SetAuthPasswordV2(request.board(), secrets));
         if (status == RM_STATUS_OK && request.canSaveConfiguration())
             saveConfigurationIfSecretsAreUsed(request, *secrets);
-        return convertStoreFailure(status);
+        return replaceStoreFailure(status);
     });
 }
 
@@ -471,6 +475,7 @@ RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity)
     const Request request(__func__, port);
     if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::NotOffered))
         return refused;
+    // The authentication does not change the configuration, so the semaphore of this port is enough.
     return request.readUnderSemaphores(LockedPorts::OnlyThis, [&] {
         return request.traceAndConvert("KDL_InitiateAuthentication",
                                        KDL_InitiateAuthentication(request.board(), port, entity));
@@ -496,31 +501,37 @@ RM_STATUS LRM_GetAuthenticationState(HBA_NAME port, _RM_DHCHAP_STATE* state)
 
 // ---- The first version of the functions above, which is not supported for local ports
 
+// Not supported for ports of this host. LRM_GetAuthenticationConfigV2() lists the entries.
 RM_STATUS LRM_GetAuthConfigList(HBA_NAME, _RM_DHCHAP_ENTITY_LIST*)
 {
     return DHCHAP_STATUS_NOT_OFFERED;
 }
 
+// Not supported for ports of this host: use LRM_GetAuthenticationConfigV2().
 RM_STATUS LRM_GetAuthenticationConfig(HBA_NAME, _RM_DHCHAP_CONFIG*)
 {
     return DHCHAP_STATUS_NOT_OFFERED;
 }
 
+// Not supported for ports of this host: use LRM_SetAuthenticationConfigV2().
 RM_STATUS LRM_SetAuthenticationConfig(HBA_NAME, const _RM_DHCHAP_CONFIG*, const _RM_DHCHAP_SECRET*)
 {
     return DHCHAP_STATUS_NOT_OFFERED;
 }
 
+// Not supported for ports of this host: use LRM_DeleteAuthenticationConfigV2().
 RM_STATUS LRM_DeleteAuthenticationConfig(HBA_NAME, HBA_NAME, const _RM_DHCHAP_SECRET*)
 {
     return DHCHAP_STATUS_NOT_OFFERED;
 }
 
+// Not supported for ports of this host: use LRM_GetAuthenticationSecret().
 RM_STATUS LRM_GetAuthenticationPassWord(HBA_NAME, _RM_DHCHAP_PASSWORD*)
 {
     return DHCHAP_STATUS_NOT_OFFERED;
 }
 
+// Not supported for ports of this host: use LRM_SetAuthenticationSecret().
 RM_STATUS LRM_SetAuthenticationPassWord(HBA_NAME, const _RM_DHCHAP_PASSWORD*)
 {
     return DHCHAP_STATUS_NOT_OFFERED;

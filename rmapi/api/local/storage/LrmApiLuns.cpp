@@ -16,11 +16,13 @@ RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, uint32_
     return RIZ_SetLunMask(port, target, scope, firstLun, count, operation);
 }
 
+// Not supported for ports of this host.
 RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t* unmasked)
 {
     return RIZ_GetLunUnMaskByHba(port, int(selector), reinterpret_cast<uint32_t*>(unmasked));
 }
 
+// Not supported for ports of this host.
 RM_STATUS LRM_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME target, uint32_t selector, int32_t* unmasked)
 {
     return RIZ_GetLunUnMaskByTarget(port, target, int(selector), reinterpret_cast<uint32_t*>(unmasked));
@@ -33,6 +35,7 @@ RM_STATUS LRM_RescanLuns(HBA_NAME port, HBA_NAME target)
 
 // ---- Priorities
 
+// Lists the LUNs of a target that have priority.
 RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                             RM_OAS_LUN_LIST* list)
 {
@@ -41,6 +44,7 @@ RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, 
     return RIZ_GetOASLunList(port, initiator, target, int(selector), list);
 }
 
+// Lists the LUNs of a target that have priority, and the level of each priority.
 RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                               RM_OAS_LUN_LIST_V2* list)
 {
@@ -49,12 +53,14 @@ RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target
     return RIZ_GetOASLunListV2(port, initiator, target, int(selector), list);
 }
 
+// Gives priority to a LUN, or takes the priority away.
 RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, uint32_t state,
                              uint32_t option)
 {
     return RIZ_SetOASLunState(port, initiator, target, lun, int(state), int(option));
 }
 
+// Like LRM_SetOASLunState(), and sets the level of the priority.
 RM_STATUS LRM_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                             const RM_OAS_LUN_INFO* info)
 {

@@ -13,11 +13,13 @@ RM_STATUS LRM_mplGetAdapterDriverDeviceInstance(HBA_NAME port, int32_t* instance
     return board < 0 ? RM_STATUS_ERROR_INVALID_HANDLE : RM_STATUS_OK;
 }
 
+// Finds the port with this board number.
 RM_STATUS LRM_mplGetAdapterWwn(HBA_NAME, int32_t instance, HBA_NAME* name)
 {
     return name ? RM_STATUS(RizGetWwpn(instance, name)) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
+// Not supported, because this host has no multipath driver.
 RM_STATUS LRM_IsHostRendlowEnabled(HBA_NAME, int32_t* enabled, char*)
 {
     if (!enabled)

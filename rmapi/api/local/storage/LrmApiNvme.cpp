@@ -13,6 +13,7 @@ RM_STATUS LRM_GetNvmeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
     return RIZ_GetNVMeSubsystemListLinux(port, target, list);
 }
 
+// Lists the namespaces (disks) of an NVMe subsystem.
 RM_STATUS LRM_GetNvmeSubsystemNsMapping(HBA_NAME port, uint64_t, HBA_NAME target, RM_NvmeSubsystemNsMap* map)
 {
     trace(TRACE_ENTRY, "LRM_GetNvmeSubsystemNsMapping:");
@@ -36,7 +37,8 @@ RM_STATUS LRM_GetNvmeSubsystemList(HBA_NAME port, uint64_t unused, HBA_NAME targ
     trace(TRACE_ENTRY, "LRM_GetNvmeSubsystemList:");
     if (lacksFeature(port, FEATURE_NVME_SUPPORTED))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    return RIZ_GetNVMeSubsystemList(port, unused, target, list, option, flag);  // returns the same status on Linux
+    // This call is not supported either, and returns the same status.
+    return RIZ_GetNVMeSubsystemList(port, unused, target, list, option, flag);
 }
 
 // Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.

@@ -4,7 +4,7 @@
 #include "rmapi/api/local/storage/MappingPort.h"
 #include "rmapi/storage/Luns.h"
 
-static void copyEntry(RM_FcpScsiEntry& to, const HBA_FCPSCSIENTRY& from)
+static void copyMappingEntry(RM_FcpScsiEntry& to, const HBA_FCPSCSIENTRY& from)
 {
     copyText(to.OSDeviceName, from.ScsiId.OSDeviceName);
     to.ScsiBusNumber = from.ScsiId.ScsiBusNumber;
@@ -16,13 +16,14 @@ static void copyEntry(RM_FcpScsiEntry& to, const HBA_FCPSCSIENTRY& from)
     to.FcpLun = from.FcpId.FcpLun;
 }
 
+// Lists the LUNs of a port. readHbaApiList() reads the list of the HBA API, and converts each entry.
 RM_STATUS LRM_GetFcpTargetMapping(HBA_NAME port, RM_FcpTargetMapping* mapping)
 {
     if (!mapping)
         return RM_STATUS_ERROR_NULL_BUFFER;
     return callWithHbaApiHandle(port, [&](HBA_HANDLE handle) {
         const auto read = [&](HBA_FCPTARGETMAPPING* apiList) { return HBA_GetFcpTargetMapping(handle, apiList); };
-        return readHbaApiList<HBA_FCPTARGETMAPPING>(*mapping, read, copyEntry);
+        return readHbaApiList<HBA_FCPTARGETMAPPING>(*mapping, read, copyMappingEntry);
     });
 }
 
@@ -46,6 +47,7 @@ RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, int
 
 // ---- SCSI commands through a virtual port. Note that the GetVp functions expect `virtualPort` before `target`.
 
+// Sends the SCSI command INQUIRY through a virtual port.
 RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, uint64_t lun, void* response,
                             uint32_t size, void* sense, uint32_t senseSize)
 {

@@ -19,7 +19,7 @@
 // differ, the output shows only the fields that are different. The last line contains all bytes, so that the texts of
 // different descriptions are never equal.
 template <typename Info>
-static std::string toText(const Info& info)
+static std::string formatPortInfo(const Info& info)
 {
     std::ostringstream text;
     text << "WWPN " << formatWwn(info.wwpn) << "\nWWNN " << formatWwn(info.wwnn) << "\nfabric "
@@ -45,7 +45,7 @@ constexpr bool OVERHEATED = true, RUNNING = false;  // arguments of sim::setTemp
 // There are four versions of the description. Each version begins with the fields of the previous version. This
 // function converts the newest version to an earlier one.
 template <typename EarlierInfo>
-EarlierInfo shorten(const HBA_info_v4& info)
+EarlierInfo convertToEarlierVersion(const HBA_info_v4& info)
 {
     EarlierInfo first;
     memcpy(&first, &info, sizeof first);
@@ -203,7 +203,7 @@ TEST_F(AdapterInfo, DescribesEachKindOfAdapter)
         copyText(expected.adapterId, row.adapterId);
 
         RM_LocalPort state{};
-        EXPECT_EQ(toText(readInfo(port, state)), toText(expected));
+        EXPECT_EQ(formatPortInfo(readInfo(port, state)), formatPortInfo(expected));
         EXPECT_EQ(state.discoveredPorts, 2u) << "each port finds two storage ports in its fabric";
         const bool isConverged = row.flags & FUNCTION_CNA;
         EXPECT_EQ(state.portState, isConverged ? 0 : HBA_PORTSTATE_ONLINE)
@@ -225,14 +225,14 @@ TEST_F(AdapterInfo, EarlierVersionsContainTheFirstFieldsOfTheNewestVersion)
     ASSERT_EQ(RM_GetLocalHBAInfo(&byIndex, &first), RM_STATUS_OK);
     ASSERT_EQ(RM_GetLocalHBAInfoV2(&byIndex, &second), RM_STATUS_OK);
     ASSERT_EQ(RM_GetLocalHBAInfoV3(&byBoard, &third), RM_STATUS_OK);
-    EXPECT_EQ(toText(first), toText(shorten<HBA_info>(newest)));
-    EXPECT_EQ(toText(second), toText(shorten<HBA_info_v2>(newest)));
+    EXPECT_EQ(formatPortInfo(first), formatPortInfo(convertToEarlierVersion<HBA_info>(newest)));
+    EXPECT_EQ(formatPortInfo(second), formatPortInfo(convertToEarlierVersion<HBA_info_v2>(newest)));
 
     // Version 3 has no adapter id, and therefore not the flag FUNCTION_HAS_ADAPTER_ID. All other fields are the same as
     // in version 4.
-    HBA_info_v3 expected = shorten<HBA_info_v3>(newest);
+    HBA_info_v3 expected = convertToEarlierVersion<HBA_info_v3>(newest);
     expected.functionFlags = FUNCTION_FC_SLI4;
-    EXPECT_EQ(toText(third), toText(expected));
+    EXPECT_EQ(formatPortInfo(third), formatPortInfo(expected));
 }
 
 TEST_F(AdapterInfo, ReportsAPortThatDoesNotExist)
@@ -256,7 +256,7 @@ TEST_F(AdapterInfo, DescribesAnOverheatedPort)
 
     // An overheated adapter has stopped. Its description is unchanged, and the field `overheated` is set.
     sim::setTemperature(port, HOT, OVERHEATED);
-    EXPECT_EQ(toText(readInfo(port, state)), toText(before));
+    EXPECT_EQ(formatPortInfo(readInfo(port, state)), formatPortInfo(before));
     EXPECT_EQ(state.portState, HBA_PORTSTATE_ONLINE);
     EXPECT_EQ(state.overheated, PORT_OVERHEATED);
 
@@ -349,7 +349,7 @@ TEST(AdapterInfoFlags, DependOnTheProtocol)
         // Describe the port as a port of this host.
         HBA_info_v4 info;
         RM_LocalPort port{};
-        clearPortInfo(info);
+        initializePortInfo(info);
         fillLocalPortInfo(attributes, INFO_V4, port, info);
         EXPECT_EQ(info.functionFlags, row.flags);
         EXPECT_EQ(info.wwnn, hasWwnn ? WWNN : MAC_ADDRESS) << "a port without a WWNN is identified by its MAC address";
@@ -402,7 +402,7 @@ TEST(AdapterInfoFlags, DependOnTheModel)
         constexpr InfoVersion FIRST_VERSION_WITH_FLAGS = INFO_V3;
         HBA_info_v4 info;
         RM_LocalPort port{};
-        clearPortInfo(info);
+        initializePortInfo(info);
         fillLocalPortInfo({bytes, writer.listLength()}, FIRST_VERSION_WITH_FLAGS, port, info);
         EXPECT_EQ(info.functionFlags, row.expectedFlags);
     }
@@ -428,7 +428,7 @@ TEST(AdapterInfoModel, IsTakenFromTheProductDataIfPossible)
             writer.addText(Model, row.inHbaApi);
         writer.addText(VpdModelName, row.inProductData);
         HBA_info_v4 info;
-        clearPortInfo(info);
+        initializePortInfo(info);
         fillDiscoveredPortInfo({bytes, writer.listLength()}, info);
         EXPECT_STREQ(info.modelDescription, row.expected);
     }
@@ -452,13 +452,13 @@ TEST_F(AdapterInfo, DescribesAPortWithTheHbaApi)
     port.changeSetting("vpd.V2", "KZ8100-X");
     copyText(expected.modelDescription, "KZ8100-X");
     ASSERT_EQ(RM_GetLocalAdapterInfo(&request, &info), RM_STATUS_OK);
-    EXPECT_EQ(toText(info), toText(expected));
+    EXPECT_EQ(formatPortInfo(info), formatPortInfo(expected));
 
     // The adapter has no product data. The model is then the usual name for the type of the adapter.
     port.changeSetting("vpd", "none");
     copyText(expected.modelDescription, "KZ8100");
     ASSERT_EQ(RM_GetLocalAdapterInfo(&request, &info), RM_STATUS_OK);
-    EXPECT_EQ(toText(info), toText(expected));
+    EXPECT_EQ(formatPortInfo(info), formatPortInfo(expected));
     EXPECT_EQ(request.word3, 0u) << "the call clears this field";
     EXPECT_EQ(request.discoveredPorts, 2u) << "the two storage ports in the fabric";
 
@@ -490,7 +490,7 @@ TEST_F(AdapterInfo, DescribesAPortOfThisHostThatIsInTheFabric)
     expected.functionFlags = 0;
     HBA_info_v4 info;
     ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&request, &info), RM_STATUS_OK);
-    EXPECT_EQ(toText(info), toText(expected));
+    EXPECT_EQ(formatPortInfo(info), formatPortInfo(expected));
 
     // Version 1 of the function selects the first port by its index in the HBA API. It returns only the first fields of
     // the description.
@@ -498,13 +498,13 @@ TEST_F(AdapterInfo, DescribesAPortOfThisHostThatIsInTheFabric)
     requestByIndex.adapterIndex = uint32_t(firstPort->hbaIndex);
     HBA_info firstFields;
     ASSERT_EQ(RM_GetDiscoveredAdapterInfo(&requestByIndex, &firstFields), RM_STATUS_OK);
-    EXPECT_EQ(toText(firstFields), toText(shorten<HBA_info>(info)));
+    EXPECT_EQ(formatPortInfo(firstFields), formatPortInfo(convertToEarlierVersion<HBA_info>(info)));
 
     // If the second port is overheated, its description is still the same.
     constexpr int HOT = 110;  // degrees Celsius
     sim::setTemperature(secondPort, HOT, OVERHEATED);
     ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&request, &info), RM_STATUS_OK);
-    EXPECT_EQ(toText(info), toText(expected));
+    EXPECT_EQ(formatPortInfo(info), formatPortInfo(expected));
 }
 
 TEST_F(AdapterInfo, DoesNotDescribePortsOfOtherHostsAndOfStorageSystems)

@@ -26,7 +26,7 @@ RM_IP_INFO toAddress(const std::string& text)
 }
 
 // Returns a line of the host list as the library writes it.
-std::string formatLine(std::string address, const std::string& name)
+std::string formatHostLine(std::string address, const std::string& name)
 {
     constexpr size_t COMMENT_COLUMN = 48;
     address.resize(COMMENT_COLUMN, ' ');
@@ -35,6 +35,7 @@ std::string formatLine(std::string address, const std::string& name)
 
 class HostListFile : public testing::Test {
 protected:
+    // Each test begins without a host list.
     HostListFile()
     {
         getInstallDirPath(gInstallDir);
@@ -43,7 +44,11 @@ protected:
         std::filesystem::remove(m_path);
     }
 
-    void write(const std::string& content) const { ASSERT_TRUE(replaceFile(m_path.c_str(), content, 0640)); }
+    void write(const std::string& content) const
+    {
+        constexpr int ACCESS_RIGHTS = 0640;
+        ASSERT_TRUE(replaceFile(m_path.c_str(), content, ACCESS_RIGHTS));
+    }
     std::string readContent() const
     {
         std::string content;
@@ -122,18 +127,18 @@ TEST_F(HostListFile, KeepsTheLinesOfOtherHosts)
     // the file do not change.
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostA", toAddress("10.0.0.5")), RM_STATUS_OK);
     const std::string otherLines = comment + nameless + others + last;
-    EXPECT_EQ(readContent(), otherLines + formatLine("10.0.0.5:24000", "hostA"));
+    EXPECT_EQ(readContent(), otherLines + formatHostLine("10.0.0.5:24000", "hostA"));
     struct stat fileStatus;
     ASSERT_EQ(stat(m_path.c_str(), &fileStatus), 0);
     EXPECT_EQ(fileStatus.st_mode & RIGHTS_MASK, UNUSUAL_RIGHTS);
 
     // hostA gets another address.
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostA", toAddress("fe80::9")), RM_STATUS_OK);
-    EXPECT_EQ(readContent(), otherLines + formatLine("[fe80::9]:24000", "hostA"));
+    EXPECT_EQ(readContent(), otherLines + formatHostLine("[fe80::9]:24000", "hostA"));
 
     // hostA gets the name "renamed".
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("renamed", toAddress("fe80::9")), RM_STATUS_OK);
-    EXPECT_EQ(readContent(), otherLines + formatLine("[fe80::9]:24000", "renamed"));
+    EXPECT_EQ(readContent(), otherLines + formatHostLine("[fe80::9]:24000", "renamed"));
 
     // This host is removed. The library finds its line by the name, although the address in the call is another one.
     EXPECT_EQ(CRM_RemoveHostInHostFile("renamed", toAddress("10.9.9.9")), RM_STATUS_OK);
@@ -157,7 +162,7 @@ TEST_F(HostListFile, HasOneLineForEachAddedHost)
     // another line to the list.
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostA", toAddress("10.0.0.5")), RM_STATUS_OK);
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostB\n10.6.6.6 # evil", toAddress("fe80::1")), RM_STATUS_OK);
-    EXPECT_EQ(readContent(), formatLine("10.0.0.5", "hostA") + formatLine("fe80::1", "hostB"));
+    EXPECT_EQ(readContent(), formatHostLine("10.0.0.5", "hostA") + formatHostLine("fe80::1", "hostB"));
 
     // The list already contains the host in a line that a user has written. The library does not change this line. The
     // name of the host ends at the first blank, so it contains the comma.
@@ -170,7 +175,7 @@ TEST_F(HostListFile, HasOneLineForEachAddedHost)
     // The list contains this line twice. The library replaces both lines by one line in its own format.
     write(userLine + "\n" + userLine);
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile(name, toAddress("10.0.0.5")), RM_STATUS_OK);
-    EXPECT_EQ(readContent(), formatLine("10.0.0.5:24000", name));
+    EXPECT_EQ(readContent(), formatHostLine("10.0.0.5:24000", name));
 }
 
 TEST_F(HostListFile, ContainsAllHostsThatSeveralProcessesAddAtTheSameTime)
@@ -200,7 +205,8 @@ TEST_F(HostListFile, ContainsAllHostsThatSeveralProcessesAddAtTheSameTime)
     size_t expectedSize = 0;
     for (int process = 0; process < PROCESSES; ++process) {
         for (int i = 0; i < HOSTS_PER_PROCESS; ++i) {
-            const std::string number = formatNumber(process, i), line = formatLine("10.0." + number, "host" + number);
+            const std::string number = formatNumber(process, i),
+                              line = formatHostLine("10.0." + number, "host" + number);
             EXPECT_NE(content.find(line), std::string::npos) << "the line of host " << number << " is missing";
             expectedSize += line.size();
         }
@@ -213,7 +219,7 @@ TEST_F(HostListFile, IsUnchangedIfItCannotBeWritten)
     // To change the list, the library first writes a second copy of the file. The disk is too small for this copy.
     std::filesystem::create_directories("/etc/full");
     ASSERT_EQ(mount("full", "/etc/full", "tmpfs", 0, "size=4k"), 0);
-    const std::string before = formatLine("10.0.0.5", "hostA") + formatLine("10.0.0.7", "hostC");
+    const std::string before = formatHostLine("10.0.0.5", "hostA") + formatHostLine("10.0.0.7", "hostC");
     ASSERT_TRUE(replaceFile("/etc/full/hosts", before));
     std::filesystem::create_symlink("/etc/full/hosts", m_path);
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostB", toAddress("10.0.0.6")), RM_STATUS_ERROR);

@@ -36,7 +36,7 @@ using Results = std::map<std::string, std::string>;
 
 // Calls a function that fills a record, and adds the status and the record to `results`.
 template <typename Record, typename Call>
-void addResult(Results& results, const std::string& name, Call call)
+void callAndAddResult(Results& results, const std::string& name, Call call)
 {
     Record record{};
     const RM_STATUS status = call(&record);
@@ -60,10 +60,12 @@ RM_STATUS repeatUntilNamesAreChanged(Call call)
     }
 }
 
-void addResultsOfReading(Results& results, const HBA_NAME& port)
+// Reads nearly everything that can be read from a port. callAndAddResult() creates each record, and the lambda fills
+// it.
+void readSettingsAndAddResults(Results& results, const HBA_NAME& port)
 {
     const auto readBlock = [&](const char* name, auto* call) {
-        addResult<LargeBlock>(results, name, [&](LargeBlock* block) {
+        callAndAddResult<LargeBlock>(results, name, [&](LargeBlock* block) {
             uint32_t size = sizeof *block;
             return call(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
         });
@@ -72,43 +74,45 @@ void addResultsOfReading(Results& results, const HBA_NAME& port)
     readBlock("port attributes", RM_GetPortAttributes);
     readBlock("discovery attributes", RM_GetDiscoveryAttributes);
     constexpr uint32_t FEATURE_LIST_SIZE = 512;
-    addResult<std::array<uint8_t, FEATURE_LIST_SIZE>>(results, "features", [&](auto* list) {
+    callAndAddResult<std::array<uint8_t, FEATURE_LIST_SIZE>>(results, "features", [&](auto* list) {
         return RM_GetHBAFeatureList(LOCAL_HOST, port, FEATURE_LIST_SIZE, list->data());
     });
     for (uint32_t kind : {WWN_READ_NON_VOLATILE, WWN_READ_FACTORY, WWN_READ_CURRENT})
-        addResult<std::array<HBA_NAME, 2>>(results, "names " + std::to_string(kind), [&](auto* names) {
+        callAndAddResult<std::array<HBA_NAME, 2>>(results, "names " + std::to_string(kind), [&](auto* names) {
             RM_WWN_STATUS status;
             return RM_ReadWWN(LOCAL_HOST, port, kind, &(*names)[0], &(*names)[1], &status);
         });
-    addResult<RM_BOOT_PARAMS_X86>(results, "x86",
-                                  [&](auto* boot) { return RM_GetBootParamsX86(LOCAL_HOST, port, boot); });
-    addResult<RM_BOOT_PARAMS_EFI_V2>(results, "EFI",
-                                     [&](auto* boot) { return RM_GetBootParamsEFI_V2(LOCAL_HOST, port, boot); });
+    callAndAddResult<RM_BOOT_PARAMS_X86>(results, "x86",
+                                         [&](auto* boot) { return RM_GetBootParamsX86(LOCAL_HOST, port, boot); });
+    callAndAddResult<RM_BOOT_PARAMS_EFI_V2>(results, "EFI",
+                                            [&](auto* boot) { return RM_GetBootParamsEFI_V2(LOCAL_HOST, port, boot); });
     constexpr uint32_t MAX_PARAMETERS = 9;
-    addResult<std::array<RM_FwParam, MAX_PARAMETERS>>(results, "firmware parameters", [&](auto* params) {
+    callAndAddResult<std::array<RM_FwParam, MAX_PARAMETERS>>(results, "firmware parameters", [&](auto* params) {
         uint32_t count = MAX_PARAMETERS;
         return RM_GetFwParams(LOCAL_HOST, port, params->data(), &count);
     });
-    addResult<RM_SFF_DATA>(results, "transceiver", [&](auto* data) {
+    callAndAddResult<RM_SFF_DATA>(results, "transceiver", [&](auto* data) {
         uint32_t size = sizeof *data;
         return RM_GetSffData(LOCAL_HOST, port, data, &size);
     });
-    addResult<RM_TRUNK_INFO>(results, "trunk", [&](auto* info) { return RM_GetTrunkInfo(LOCAL_HOST, port, info); });
-    addResult<std::array<uint8_t, RM_VPD_SIZE>>(results, "product data", [&](auto* data) {
+    callAndAddResult<RM_TRUNK_INFO>(results, "trunk",
+                                    [&](auto* info) { return RM_GetTrunkInfo(LOCAL_HOST, port, info); });
+    callAndAddResult<std::array<uint8_t, RM_VPD_SIZE>>(results, "product data", [&](auto* data) {
         uint32_t length = data->size();
         return RM_GetVPD(LOCAL_HOST, port, data->data(), &length);
     });
-    addResult<RM_BEACON_STATE>(results, "beacon",
-                               [&](auto* state) { return RM_DiagBeaconState(LOCAL_HOST, port, state); });
+    callAndAddResult<RM_BEACON_STATE>(results, "beacon",
+                                      [&](auto* state) { return RM_DiagBeaconState(LOCAL_HOST, port, state); });
 }
 
 // Changes nearly everything that can be changed on a port, and adds the status of each change to `results`.
-void addResultsOfWriting(Results& results, const HBA_NAME& port)
+void changeSettingsAndAddResults(Results& results, const HBA_NAME& port)
 {
     const auto addStatus = [&](const std::string& name, RM_STATUS status) { results[name] = std::to_string(status); };
     addStatus("set beacon", RM_DiagBeacon(LOCAL_HOST, port, RM_BEACON_ON));
     for (const char* name : {"FA-PWWN", "16G-FEC", "DYNAMIC-DPORT", "CGN-MODE", "TOPOLOGY"}) {
-        RM_FwParam param{.value = 1};
+        constexpr uint32_t ANY_VALUE = 1;  // an adapter may refuse it, but must then always do so
+        RM_FwParam param{.value = ANY_VALUE};
         copyText(param.name, name);
         addStatus(std::string("set ") + name, RM_SetFwParam(LOCAL_HOST, port, &param));
     }
@@ -159,8 +163,8 @@ protected:
     {
         EXPECT_TRUE(runInOtherProcess([&] {
             Results results;
-            addResultsOfReading(results, wwpnOf(port));
-            addResultsOfWriting(results, wwpnOf(port));
+            readSettingsAndAddResults(results, wwpnOf(port));
+            changeSettingsAndAddResults(results, wwpnOf(port));
             addAdapterFiles(results, port);
             std::ofstream file(RESULTS_FILE);
             for (const auto& [name, content] : results)
@@ -312,8 +316,9 @@ TEST_P(LibraryStart, SucceedsWithoutTheProductData)
 
     // The adapter now returns its product data. After a refusal, the library waits 5 seconds until it reads them again.
     // Then it must work as after a normal start.
+    constexpr std::chrono::seconds LONGER_THAN_THIS_WAIT(6);
     sim::removeAllFaults();
-    std::this_thread::sleep_for(std::chrono::seconds(6));
+    std::this_thread::sleep_for(LONGER_THAN_THIS_WAIT);
     EXPECT_EQ(findDifferencesFromNormalStart(collectResults()), "");
 }
 

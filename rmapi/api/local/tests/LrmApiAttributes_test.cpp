@@ -224,7 +224,7 @@ TEST_F(LocalAttributes, AreNotAvailableForAllHosts)
 
     // These functions cannot set attributes. For local ports, they fail. For remote ports, they do nothing, and return
     // RM_STATUS_OK.
-    constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);
+    constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);  // this status has no name
     auto* block = reinterpret_cast<RM_AttributeBlock*>(m_bytes);
     for (const auto set : {RM_SetHBAAttributes, RM_SetPortAttributes, RM_SetServerAttributes}) {
         EXPECT_EQ(set(LOCAL_HOST, port, block), NOT_FOR_LOCAL_PORTS);

@@ -47,7 +47,7 @@ void readCounters(HBA_NAME port)
 }
 
 // Acquires and releases the semaphore of the port. The test fails if the semaphore cannot be acquired.
-void useSemaphore(HBA_NAME port)
+void acquireAndReleaseSemaphore(HBA_NAME port)
 {
     EXPECT_TRUE(AdapterLock(RizGetBoardNumber(&port)));
 }
@@ -98,7 +98,7 @@ protected:
             RM_InitLib();
             sim::resetCallCounts();
             sim::injectFault(fault);
-            useSemaphore(wwpnOf(port));
+            acquireAndReleaseSemaphore(wwpnOf(port));
         });
         EXPECT_TRUE(next.waitForSuccess());
     }
@@ -159,7 +159,7 @@ TEST_F(KilledHolder, LeavesAPortThatComesBackEvenIfTheNextHolderIsKilled)
     // process must bring the port back.
     const sim::Port& port = this->port(DIREZOV_G6);
     killDuring(port, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
-    killDuring(port, useSemaphore, {.call = "KDL_EndLoopback"});
+    killDuring(port, acquireAndReleaseSemaphore, {.call = "KDL_EndLoopback"});
     runNextHolder(port);
     EXPECT_TRUE(isInService(port));
 }
@@ -198,8 +198,8 @@ TEST_F(KilledHolder, DoesNotCauseAResetIfThePortDoesNotComeBack)
         EXPECT_EQ(sim::callCount(port(kind)->board, "KDL_ResetAdapter"), 0u);
     }
 
-    // A third adapter cannot leave exclusive access. The next holder makes only one attempt, because each attempt can
-    // take a long time.
+    // A third adapter cannot leave exclusive access, because SetBrdEnv(), which changes its state, fails.
+    // The next holder makes only one attempt, because each attempt can take a long time.
     sim::Port& port = this->port(TAMREL);
     sim::requestAdapterState(port, sim::AdapterState::Offline);
     setMarks(port, IN_EXCLUSIVE_ACCESS);
@@ -240,9 +240,10 @@ TEST_F(KilledHolder, CausesAResetOnlyIfThePortHasNoLink)
     // The adapter of this test has no FCoE chip, so a process cannot leave it with the mark IN_CHIP_MAINTENANCE.
     constexpr uint8_t ALL_MARKS = 0x7F, ALL_BUT_CHIP_MAINTENANCE = ALL_MARKS & ~IN_CHIP_MAINTENANCE;
     constexpr uint8_t TEST_MARKS = IN_LINK_TEST | RESET_DUE | IN_LOOPBACK;
-    // Each case sets the marks and the state that a killed process has left. The next holder must reset the port
-    // `resetCount` times, and clear all marks except `remainingMarks`. KERNEL_WRITTEN always remains: it is a note for
-    // the next firmware download, and does not mean that the port is out of service.
+    // Each case sets the marks and the state that a killed process has left. Without other values, the link is down,
+    // and the adapter is online. The next holder must reset the port `resetCount` times, and clear all marks except
+    // `remainingMarks`. KERNEL_WRITTEN always remains: it is a note for the next firmware download, and does not mean
+    // that the port is out of service.
     const struct {
         const char* title;
         uint8_t marks, remainingMarks = NO_MARKS;
@@ -321,7 +322,7 @@ TEST_F(KilledHolder, LeavesAPortThatIsTriedAgainAfterTenSeconds)
     ChildProcess next([&] {
         RM_InitLib();
         EXPECT_TRUE(waitUntil([&] {
-            useSemaphore(wwpnOf(port));
+            acquireAndReleaseSemaphore(wwpnOf(port));
             return sim::callCount(port->board, "KDL_EndLoopback") == 2;
         }));
     });

@@ -52,8 +52,9 @@ TEST(Versions, AreReportedForEachComponent)
     // RM_GetAllVersions() returns the versions of the components from VERSION_SUITE to VERSION_AGENT.
     constexpr size_t SIZE = 64, COUNT = VERSION_AGENT - VERSION_SUITE + 1;
     char versions[COUNT][SIZE], driverLibraryVersion[SIZE];
-    constexpr HBA_NAME ANY_HOST = {{HOST_OUT_OF_BAND}}, CIM_HOST = {{HOST_CIM}};
-    EXPECT_EQ(RM_GetAllVersions(ANY_HOST, versions[0]), RM_STATUS_OK);
+    constexpr HBA_NAME REMOTE_HOST = {{HOST_OUT_OF_BAND}}, CIM_HOST = {{HOST_CIM}};
+    EXPECT_EQ(RM_GetAllVersions(REMOTE_HOST, versions[0]), RM_STATUS_OK)
+        << "the versions are always those of this host";
     EXPECT_EQ(RM_GetKdlLibVer(driverLibraryVersion), RM_STATUS_OK);
     EXPECT_STREQ(versions[0], CURRENT_VERSION);
     EXPECT_STREQ(versions[VERSION_DRIVER_LIBRARY - VERSION_SUITE], driverLibraryVersion);

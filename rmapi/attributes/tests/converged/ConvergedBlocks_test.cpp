@@ -24,16 +24,19 @@ static struct {
 } host;
 
 extern "C" decltype(_IntGetHBAFeature) __real__IntGetHBAFeature;
+// The linker replaces the library's calls of _IntGetHBAFeature() by calls of this function. __real_ is the original.
 extern "C" RM_STATUS __wrap__IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
 {
     return tag == host.unreadableFeature ? RM_STATUS_ERROR : __real__IntGetHBAFeature(port, tag, value);
 }
 
+// Replaces the function of the library, so that a test can say that the host is a virtual machine.
 int RizIsRunningInVM()
 {
     return host.isVirtual;
 }
 
+// Replaces the function of the library that lists the driver parameters. Lists only the one for the link speed.
 RM_STATUS GetCfgParamUnix(int, HBA_NAME, RM_DriverParam* params, uint32_t* count)
 {
     *params = {.name = "link-speed", .flags = host.speedParamFlags};
@@ -41,6 +44,7 @@ RM_STATUS GetCfgParamUnix(int, HBA_NAME, RM_DriverParam* params, uint32_t* count
     return host.speedParamFlags ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
+// Replaces the function of the library. Only notes the value, so that a test can check it.
 RM_STATUS CRM_iSCSI_SetBootBiosEnabled(HBA_NAME, uint32_t enabled)
 {
     host.bootBios = enabled;
@@ -300,7 +304,7 @@ TEST_F(ConvergedBlocks, BuildersReadTheDataOfConvergedAdaptersAgain)
     for (const auto& [block, builder] : builders)
         for (const HBA_NAME& name : {ISCSI_FUNCTION, THIRD_NIC, fcoe}) {
             SCOPED_TRACE(testing::Message() << "block: " << block << ", function: " << hexText(name.wwn, 8, ":"));
-            rebuildModel();
+            rebuildModel();  // the library forgets when it has last read the data, and the list of calls is cleared
             buildBlock(name, builder);
             EXPECT_TRUE(hasRead("ActiveFirmwareVersion"));
             EXPECT_TRUE(hasRead("PhysicalLinkStatus"));
@@ -464,7 +468,9 @@ TEST_F(ConvergedBlocks, BandwidthsAreTextsWithUnits)
 
 TEST_F(ConvergedBlocks, BlockHasNoMacAddressIfItsTextIsWrong)
 {
-    service.injectFault({});  // the library cannot replace the wrong text by the address from the service
+    // All calls to the management service fail. So the library cannot read the address again, and uses the text that
+    // the test stores in its data.
+    service.injectFault({});
     for (const char* text : {"", "00-11-22-AA-bb-0", "00:11:22:AA:BB:0F"}) {
         findConvergedFunction(THIRD_NIC)->m_MACAddress = text;
         EXPECT_FALSE(buildBlock(THIRD_NIC, buildHbaAttributes).hasTag(MacAddress)) << "MAC address '" << text << "'";

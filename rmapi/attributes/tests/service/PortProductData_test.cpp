@@ -27,8 +27,9 @@ TEST_F(ConvergedProductData, AreReadFromTheManagementService)
     // The data of the replaceable unit begin with the entry for the port names, which has 128 bytes. The serial number
     // follows.
     constexpr size_t PORT_NAMES_SIZE = 3 + 128;
+    const std::string paddedSerialNumber = std::string("SN") + char(strlen("KZ50217003  ")) + "KZ50217003  ";
     const std::string unit = read(SRIOV_NIC, VPD_KIND_FRU);
-    EXPECT_THAT(unit.substr(std::min(unit.size(), PORT_NAMES_SIZE)), testing::StartsWith("SN\x0cKZ50217003  "));
+    EXPECT_THAT(unit.substr(std::min(unit.size(), PORT_NAMES_SIZE)), testing::StartsWith(paddedSerialNumber));
     EXPECT_EQ(read(FIRST_NIC, VPD_KIND_FRU), std::to_string(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED))
         << "the older adapter does not have these data";
 

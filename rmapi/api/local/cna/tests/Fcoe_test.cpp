@@ -31,6 +31,7 @@ struct ConnectList {
     operator RM_FCF_CONNECT_LIST*() { return reinterpret_cast<RM_FCF_CONNECT_LIST*>(this); }
 };
 
+// Makes a list that has space for this number of forwarders.
 SizedList<RM_FCF_LIST> makeForwarderList(uint32_t forwarders)
 {
     return {&RM_FCF_LIST::count, forwarders, &RM_FCF_LIST::entries};
@@ -40,6 +41,7 @@ class LocalFcoe : public StartedAdapterTest {
 protected:
     static ConnectList readConnectList(HBA_NAME port)
     {
+        // A ConnectList converts itself to a pointer to RM_FCF_CONNECT_LIST, which the function fills.
         ConnectList list{.count = 0, .maxCount = 0};
         EXPECT_EQ(RM_CNA_FCOE_GetFCFConnectList(LOCAL_HOST, port, list), RM_STATUS_OK);
         return list;
@@ -57,6 +59,7 @@ TEST_F(LocalFcoe, SettingsCanBeReadByAnotherProcess)
     for (const uint16_t kind : {BRONDEL_FCOE, DIREZOV_FCOE}) {
         SCOPED_TRACE(kind == BRONDEL_FCOE ? "BRONDEL_FCOE" : "DIREZOV_FCOE");
         const HBA_NAME port = wwpnOf(this->port(kind));
+        // The two ports have different VLANs. So the test fails if their settings are exchanged.
         const uint16_t vlan = kind == BRONDEL_FCOE ? 113 : 114;
         constexpr uint8_t WRONG_VERSION = 9, WRONG_COUNT = 3;
         const RM_FCOE_FIP_PARAMS fip{
@@ -125,7 +128,7 @@ TEST_F(LocalFcoe, ListsTheForwarders)
     EXPECT_EQ(list->count, 5u);
     EXPECT_EQ(list->ActiveFCFs, 1u);
 
-    // These are the values of the second simulated forwarder.
+    // These are the values of the second simulated forwarder. The test checks one byte of each array.
     const RM_FCF_ENTRY& second = list->entries[1];
     EXPECT_EQ(second.switch_name, SWITCH_NAME);
     EXPECT_EQ(second.Mac[4], 2);
@@ -165,6 +168,7 @@ TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
     };
     constexpr Statuses DCB = {RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_WWN_FORMAT,
                               RM_STATUS_ERROR_NULL_BUFFER};
+    // The function that changes the settings for congestion notification has another status for a null pointer.
     constexpr Statuses QCN_CHANGE = {RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED,
                                      RM_STATUS_ERROR_WWN_FORMAT, RM_STATUS_ERROR_INVALID_ARG};
     constexpr Statuses FCOE = {RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, RM_STATUS_OK, RM_STATUS_ERROR_WWN_FORMAT,
@@ -252,12 +256,12 @@ TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
     }
 }
 
-TEST_F(LocalFcoe, OtherFunctionsFailWithoutTheManagementService)
+TEST_F(LocalFcoe, FunctionsWithoutARecordAlsoFailWithoutTheManagementService)
 {
     // These functions fail for each port, although their arguments are valid. Most of them have no parameter that is a
     // pointer to a record, so they need a test of their own.
     constexpr uint32_t UNUSED = 0, LINK_CONFIGURATION = 5;
-    constexpr uint8_t USE_ID = 0;
+    constexpr uint8_t USE_ID = 0;  // selects the link configuration by its id
     constexpr int32_t FUNCTION_COUNT = 8, CABLE_LENGTH = 0;
     const std::pair<const char*, HBA_NAME> PORTS[] = {
         {"FC port", fc}, {"FCoE port", fcoe}, {"unknown port", UNKNOWN_PORT}};

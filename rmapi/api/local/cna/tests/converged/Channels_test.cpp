@@ -234,7 +234,7 @@ TEST_F(LocalChannels, CanExchangeBandwidthWhenTheyUseAllOfIt)
     EXPECT_EQ(writeChannels(makeBandwidths({{60, 70}, {10, 20}, {0, 0}, {30, 30}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "60-70 10-20 (0-0) 30-30 ");
 
-    // Only the first channel is changed.
+    // The request contains only the first channel. The other channels keep their bandwidth.
     EXPECT_EQ(writeChannels(makeBandwidths({{5, 9}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "5-9 10-20 (0-0) 30-30 ");
 
@@ -253,8 +253,9 @@ TEST_F(LocalChannels, AreDisabledWithoutBandwidth)
               "ConfigureQoS(0,100) LogicalLinkState=Enabled ConfigureQoS(0,0) LogicalLinkState=Disabled");
 
     // In mode NPAR, the library does not change the link of a channel without bandwidth. So the link of the first
-    // channel remains disabled, which the brackets show, and the link of the second channel remains enabled. The other
-    // two channels keep their first values.
+    // channel remains disabled, and the link of the second channel remains enabled. The other two channels keep their
+    // first values. In the text, "20-40" is the minimum and the maximum of a channel in percent. Brackets mean that its
+    // link is disabled.
     management().set("ConfiguredManagementType", "NPAR");
     EXPECT_EQ(writeChannels(makeBandwidths({{0, 0}, {0, 0}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "(0-0) 0-0 20-40 (0-0) ");
@@ -288,7 +289,8 @@ TEST_F(LocalChannels, KeepTheProtocolOfTwoChannelsInModeNpar)
 
 TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
 {
-    // The third channel belongs to the network interface "backup-network0". Its VLAN is changed.
+    // The third channel belongs to the network interface "backup-network0". Its VLAN is changed. The library also
+    // writes the VLANs of the other NIC channels again, for example 101 for the first channel.
     RM_CHANNEL_PORT_INFO info = readChannels();
     info.parameterMask = CHANNEL_LPVID;
     info.channels[2].lpvid = 300;
@@ -325,7 +327,7 @@ TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
     }
 }
 
-TEST_F(LocalChannels, ReportEachFailure)
+TEST_F(LocalChannels, ReportEachFailureOfTheManagementService)
 {
     // Make two changes many times. Each time, a different call to the management service fails. A change that reports
     // success must be complete. A change that reports a failure must succeed when it is made again.

@@ -6,11 +6,14 @@ using LocalDcbGroupsSweep = LocalConverged;
 // Priority groups 0 to 7 have priorities and a share of the bandwidth. Ports with RoCE also have group 15, the
 // unlimited group, which has only priorities. The priorities of a group are a bitmap.
 
-TEST_F(LocalDcbGroupsSweep, ReportsEachFailure)
+TEST_F(LocalDcbGroupsSweep, ReportsEachFailureOfTheManagementService)
 {
     // Each of these functions writes several groups. Make each change many times. Each time, a different call to the
     // management service fails. A change that reports success must be complete. A change that reports a failure must
     // succeed when it is made again.
+    //
+    // The arrays have one element for each group. Priorities are bitmaps: 0x10 is priority 4. Bandwidths are in
+    // percent.
     const uint32_t priorities[] = {0x10, 0x47, 0x88, 0, 0, 0, 0, 0, /* unlimited group: */ 0x20};
     const uint32_t bandwidths[8] = {70, 10, 20};
     const RM_CEE_PG_SETTINGS allSettings{

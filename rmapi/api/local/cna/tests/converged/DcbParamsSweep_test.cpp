@@ -3,7 +3,7 @@
 
 using LocalDcbParamsSweep = LocalConverged;
 
-TEST_F(LocalDcbParamsSweep, ReportsAFailureOfEachPart)
+TEST_F(LocalDcbParamsSweep, ReportsAFailureOfEachPartOfTheSettings)
 {
     // RM_CNA_SetCEE_Params() writes the settings for LLDP, flow control, priority groups and applications. If one of
     // these parts fails, and the later parts succeed, the call must still report the failure.

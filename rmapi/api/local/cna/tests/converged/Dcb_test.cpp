@@ -74,7 +74,8 @@ protected:
 
 TEST_F(LocalDcb, ReadsAllSettings)
 {
-    // One call reads all settings. The expected values are those of the simulated port.
+    // One call reads all settings. The expected values are those of the simulated port. Priorities are bitmaps: 0x18
+    // stands for the priorities 3 and 4.
     constexpr uint32_t OLD_VALUE = 77;  // in a part of the record that the call does not fill
     RM_CEE_PARAMS all{.pfcThird = {.PriorityBitMap = OLD_VALUE}};
     ASSERT_EQ(RM_CNA_GetCEE_Params(LOCAL_HOST, FCOE_FUNCTION, &all), RM_STATUS_OK);
@@ -165,6 +166,8 @@ TEST_F(LocalDcb, ReportsSettingsThatCannotBeRead)
 
 TEST_F(LocalDcb, WritesFlagsAsTheTextsOfTheManagementService)
 {
+    // takeChanges() returns the properties that a call has written, in the order in which it has written them.
+
     // LLDP. The value ~0 leaves a setting unchanged.
     constexpr uint32_t UNCHANGED = ~0u, INVALID = 5;
     RM_CEE_LLDP lldp = {.TxState = 0,
@@ -312,7 +315,8 @@ TEST_F(LocalDcb, ReplacesTheApplications)
 
 TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
 {
-    // The library can propose settings for a port. The proposal depends on the applications of the port.
+    // The library can propose settings for a port. The proposal depends on the applications of the port. Priorities are
+    // bitmaps: 0x18 stands for the priorities 3 and 4. The arrays have one element for each priority group.
     const struct {
         std::vector<RM_CEE_APP_ENTRY> configured;  // the applications of the port
         const char* applications;     // this and all members below are the proposal; see formatApplications()
@@ -375,7 +379,7 @@ TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
 
 TEST_F(LocalDcb, ReadsAndWritesCongestionNotification)
 {
-    // The expected flags and bitmaps are those of the simulated port.
+    // The expected flags and bitmaps are those of the simulated port. Bit n of a bitmap stands for priority n.
     RM_QCN_PARAMS qcn{};
     ASSERT_EQ(RM_CNA_GetQCN_Params(LOCAL_HOST, ROCE_NIC, &qcn), RM_STATUS_OK);
     EXPECT_EQ(qcn.version, 1u);
@@ -407,6 +411,8 @@ TEST_F(LocalDcb, ReadsAndWritesCongestionNotification)
 
 TEST_F(LocalDcb, WritesTheSettingsToTheTrace)
 {
+    // The trace contains the settings of the simulated port, for example its application FCoE. The OUI and the protocol
+    // id of FCoE are decimal numbers there: 6945 is 0x1B21, and 35078 is 0x8906.
     const std::string log = captureLog(TRACE_DETAIL, [] { readSettings(FIRST_NIC); });
     EXPECT_THAT(log, HasSubstr("***Get PFC***\nStatus=0\nAdmin\n=====\nAdvertise=1\nEnabled=1\nPriorityBitMap=0x18\n"
                                "Willing=0\nOperational\n===========\nAdvertise=0\nEnabled=1\n"));

@@ -224,7 +224,8 @@ TEST_F(LocalPorts, PassCallsOnToTheManagementService)
     EXPECT_EQ(service.takeChanges(),
               "SetPortSpeed(1Gb,Force,5) RefreshEventLog() ClearEventLog() EraseNICConfiguration()");
 
-    // The NIC has three virtual functions. The test reads the properties of the last virtual function.
+    // The NIC has three virtual functions. The test reads the properties of the last virtual function. `list` is an
+    // RM_VF_LIST with space for three entries.
     struct {
         uint32_t count = 3;
         HBA_NAME functions[3];

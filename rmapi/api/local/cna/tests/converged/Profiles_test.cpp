@@ -9,7 +9,8 @@ using testing::Not;
 
 namespace {
 
-RM_FUNCTION_CONFIG& getFunction(RM_ADAPTER_CONFIG_INFO& config, int port, int index)
+// Returns a function of the configured profile. `port` and `index` begin with 0.
+RM_FUNCTION_CONFIG& getConfiguredFunction(RM_ADAPTER_CONFIG_INFO& config, int port, int index)
 {
     return config.Configured.PortList.Port[port].funcConfig.Function[index];
 }
@@ -91,15 +92,15 @@ TEST_F(LocalProfiles, DescribeThePortsAndFunctionsOfTheAdapter)
     EXPECT_EQ(formatProtocols(config.Configured), "NIC - - - - | NIC - - - -");
     EXPECT_EQ(config.Configured.PortList.Port[0].mcType, CHANNEL_MODE_ZJFLEXQBG) << "all ports have the same mode";
     EXPECT_EQ(config.Active.PortList.Port[1].portNumber, 2);
-    EXPECT_EQ(getFunction(config, 1, 4).functionNumber, 11u);
+    EXPECT_EQ(getConfiguredFunction(config, 1, 4).functionNumber, 11u);
 
     // The flags of a function say which protocols it can have, and whether it can be switched off. The arguments of
-    // getFunction() are the index of the port and the index of the function.
+    // getConfiguredFunction() are the index of the port and the index of the function.
     constexpr int NIC = FUNCTION_NIC_AVAILABLE, ROCE = FUNCTION_ROCE_AVAILABLE, ISCSI = FUNCTION_ISCSI_AVAILABLE,
                   FCOE = FUNCTION_FCOE_AVAILABLE, OFF = FUNCTION_MAY_BE_OFF;
-    EXPECT_EQ(getFunction(config, 0, 0).flags, NIC | ROCE);
-    EXPECT_EQ(getFunction(config, 1, 0).flags, NIC | ROCE | OFF | SRIOV_Enabled);
-    EXPECT_EQ(getFunction(config, 1, 2).flags, NIC | ISCSI | FCOE | OFF);
+    EXPECT_EQ(getConfiguredFunction(config, 0, 0).flags, NIC | ROCE);
+    EXPECT_EQ(getConfiguredFunction(config, 1, 0).flags, NIC | ROCE | OFF | SRIOV_Enabled);
+    EXPECT_EQ(getConfiguredFunction(config, 1, 2).flags, NIC | ISCSI | FCOE | OFF);
 
     // It depends on the channel modes of the adapter which functions can be switched off. The first function of a port
     // cannot be switched off if the adapter supports NPAR. Without channel modes, no function can be switched off.
@@ -114,8 +115,8 @@ TEST_F(LocalProfiles, DescribeThePortsAndFunctionsOfTheAdapter)
         SCOPED_TRACE(row.channelModes);
         service.at("Bandcore3/ChannelManagement").set("SupportedMCTypes", row.channelModes);
         config = readConfig();
-        EXPECT_EQ(getFunction(config, 1, 0).flags, row.flagsOfFirstFunction);
-        EXPECT_EQ(getFunction(config, 1, 2).flags, row.flagsOfThirdFunction);
+        EXPECT_EQ(getConfiguredFunction(config, 1, 0).flags, row.flagsOfFirstFunction);
+        EXPECT_EQ(getConfiguredFunction(config, 1, 2).flags, row.flagsOfThirdFunction);
     }
 }
 
@@ -124,8 +125,8 @@ TEST_F(LocalProfiles, BecomeActiveWithTheNextReboot)
     // Another profile is configured. The active profile is still the old one.
     RM_ADAPTER_CONFIG_INFO config = readConfig();
     config.Configured.profileId = NIC_AND_ISCSI;
-    getFunction(config, 0, 0).protocol = PROTOCOL_NIC;
-    getFunction(config, 0, 2).protocol = PROTOCOL_ISCSI;
+    getConfiguredFunction(config, 0, 0).protocol = PROTOCOL_NIC;
+    getConfiguredFunction(config, 0, 2).protocol = PROTOCOL_ISCSI;
     EXPECT_EQ(writeConfig(config), RM_STATUS_OK);
     config = readConfig();
     // The text contains the protocols of the five functions of each port.
@@ -153,24 +154,25 @@ TEST_F(LocalProfiles, AreCorrectedIfTheyContainUnsupportedValues)
     // The adapter has the mode ZJQEV, which replaces QEV. One of its functions has RoCE, so no function can have
     // virtual functions (SR-IOV).
     service.at("Bandcore3/ChannelManagement").set("SupportedMCTypes", "QEV,ZJQEV");
-    constexpr int32_t UNCHANGED = -1;
+    constexpr int32_t UNCHANGED = -1;  // so only the first function of each port is written
     RM_ADAPTER_CONFIG_INFO config = readConfig();
     config.Configured.profileId = UNCHANGED;
     config.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV;
     config.Configured.PortList.Port[1].mcType = UNCHANGED;
     for (int i = 1; i < 5; ++i)
-        getFunction(config, 0, i).protocol = getFunction(config, 1, i).protocol = UNCHANGED;
+        getConfiguredFunction(config, 0, i).protocol = getConfiguredFunction(config, 1, i).protocol = UNCHANGED;
     EXPECT_EQ(writeConfig(config), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
               "MCType=ZJQEV Protocol=ROCE SRIOVState=Disabled Protocol=NIC SRIOVState=Disabled SaveProfile()");
 
     // The caller receives the corrected values.
     EXPECT_EQ(config.Configured.PortList.Port[0].mcType, CHANNEL_MODE_ZJQEV);
-    EXPECT_EQ(getFunction(config, 1, 0).flags & SRIOV_Enabled, 0);
+    EXPECT_EQ(getConfiguredFunction(config, 1, 0).flags & SRIOV_Enabled, 0);
 }
 
-TEST_F(LocalProfiles, AreNotSavedIfAValueIsRefused)
+TEST_F(LocalProfiles, AreNotSavedIfTheyContainAnInvalidValue)
 {
+    // Each row changes one value of a valid configuration. The second function of the first port gets the protocols.
     using Config = RM_ADAPTER_CONFIG_INFO;
     constexpr uint8_t UNKNOWN_PROTOCOL = 9;
     const struct {
@@ -180,8 +182,8 @@ TEST_F(LocalProfiles, AreNotSavedIfAValueIsRefused)
     } CASES[] = {
         {"unknown profile", [](Config& config) { config.Configured.profileId = UNKNOWN_PROFILE; }, RM_STATUS_ERROR_MAL},
         {"protocol that the function does not support",
-         [](Config& config) { getFunction(config, 0, 1).protocol = PROTOCOL_FCOE; }, RM_STATUS_ERROR_MAL},
-        {"unknown protocol", [](Config& config) { getFunction(config, 0, 1).protocol = UNKNOWN_PROTOCOL; },
+         [](Config& config) { getConfiguredFunction(config, 0, 1).protocol = PROTOCOL_FCOE; }, RM_STATUS_ERROR_MAL},
+        {"unknown protocol", [](Config& config) { getConfiguredFunction(config, 0, 1).protocol = UNKNOWN_PROTOCOL; },
          RM_STATUS_ERROR_MAL},
         {"channel mode that the adapter does not support",
          [](Config& config) { config.Configured.PortList.Port[1].mcType = CHANNEL_MODE_VOZ; },
@@ -216,7 +218,8 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 16), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "SetMaxFunctionNumber(15)") << "the functions have the numbers 0 to 15";
 
-    // With 8 functions, the protocols of functions with a higher number are removed.
+    // With 8 functions, which have the numbers 0 to 7, the protocols of the other functions are removed.
+    // useAdditionalFunctions() gives protocols to the functions 7 and 11.
     useAdditionalFunctions();
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 8), RM_STATUS_OK);
     // The text contains the protocols of the five functions of each port.
@@ -240,8 +243,8 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
 
 TEST_F(LocalProfiles, AreListed)
 {
-    // The adapter has five profiles, but one of them is not listed, because its id is below 16. Nevertheless, the list
-    // needs space for five profiles. The first list is too small, and receives only this number.
+    // The adapter has five profiles. The library lists only profiles with the ids 16 to 99, and one id is lower. The
+    // list nevertheless needs space for five profiles. The first list is too small, and receives only this number.
     const SizedList<RM_PROFILE_LIST> smallList(&RM_PROFILE_LIST::count, 4, &RM_PROFILE_LIST::entries);
     EXPECT_EQ(RM_ListProfiles(LOCAL_HOST, ROCE_NIC, smallList), RM_STATUS_ERROR_MORE_DATA);
     const SizedList<RM_PROFILE_LIST> list(&RM_PROFILE_LIST::count, smallList->count, &RM_PROFILE_LIST::entries);
@@ -356,7 +359,7 @@ TEST_F(LocalProfiles, PersonalityCanBeReadAndChanged)
     }
 }
 
-TEST_F(LocalProfiles, ReportEachFailure)
+TEST_F(LocalProfiles, ReportEachFailureOfTheManagementService)
 {
     // The list at the end of this test contains seven changes. Make each change many times. Each time, a different call
     // to the management service fails. A change that reports success must be complete. A change that reports a failure
@@ -364,7 +367,7 @@ TEST_F(LocalProfiles, ReportEachFailure)
     RM_ADAPTER_CONFIG_INFO unchanged = readConfig(), newProfile = unchanged;
     newProfile.Configured.profileId = NIC_AND_ISCSI;
     newProfile.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV;
-    getFunction(newProfile, 0, 2).protocol = PROTOCOL_ISCSI;
+    getConfiguredFunction(newProfile, 0, 2).protocol = PROTOCOL_ISCSI;
     const auto writeNewProfile = [&] { return writeConfig(newProfile); };
 
     // useNpar() configures the mode NPAR with 16 functions. endNpar() writes the original configuration, which ends
