@@ -7,7 +7,7 @@
 
 static RM_STATUS findInitiatorTag(HBA_NAME function, int32_t& tag)
 {
-    uint32_t controller = 0, physical = 0, initiator = 0, index = 0;
+    uint32_t controller = 0, physical = 0, initiator = 0, index = 0;  // only `initiator` is needed
     const RM_STATUS status = iSCSI_GetTags(function, &controller, &physical, &initiator, &index);
     tag = int32_t(initiator);
     return status;

@@ -58,7 +58,7 @@ RM_STATUS iSCSI_GetTags(HBA_NAME function, uint32_t* controller, uint32_t* physi
     return status;
 }
 
-static bool hasAddress(const MAL_SendTargetPortal& portal, const RM_IP_INFO& wanted)
+static bool hasAddressAndPort(const MAL_SendTargetPortal& portal, const RM_IP_INFO& wanted)
 {
     const bool isIpv6 = wanted.flags & RM_IP_V6;
     const auto address = isIpv6 ? std::span<const uint8_t>(portal.address.v6.bytes) : portal.address.v4;
@@ -75,8 +75,8 @@ RM_STATUS iSCSI_getSendTargetPortalTag(int32_t initiator, const RM_IP_INFO* port
         iSCSI_WriteDebugLog("%s(): MAL_GetSendTargetPortals() returned: %d", CALL, failed);
         return failed;
     }
-    const auto* found =
-        std::find_if(portals, portals + count, [&](const auto& candidate) { return hasAddress(candidate, *portal); });
+    const auto* found = std::find_if(portals, portals + count,
+                                     [&](const auto& candidate) { return hasAddressAndPort(candidate, *portal); });
     if (found == portals + count) {
         iSCSI_WriteDebugLog("%s():  portal not found.", CALL);
         return RM_STATUS_ERROR;
@@ -136,6 +136,7 @@ static RM_STATUS markUsedIsidQualifiers(HBA_NAME function, const char* targetNam
     return RM_STATUS_OK;
 }
 
+// Like listLocalBoards(), but converts a lack of memory to a status.
 static RM_STATUS listBoards(std::vector<uint32_t>& boards)
 try {
     return listLocalBoards(boards);

@@ -16,9 +16,9 @@ static RM_STATUS setToMinusOneIfNotAvailable(const MalNode& physical, const char
 RM_STATUS MAL_GetGroup_iSCSIPhysicalHBA(int32_t tag, MAL_IscsiPhysicalProperties* properties)
 {
     const MalNode physical(tag);
-    if (const RM_STATUS failed =
-            readProperties(physical, {{MAL_FLAGS, {ROWS(properties, iSCSIBIOSEnable)}},
-                                      {MAL_INTEGERS, {ROWS(properties, DefaultETO, LDTO, MaxCDBLength, PortNumber)}}}))
+    if (const RM_STATUS failed = readProperties(
+            physical, {{MAL_FLAGS, {MEMBERS(properties, iSCSIBIOSEnable)}},
+                       {MAL_INTEGERS, {MEMBERS(properties, DefaultETO, LDTO, MaxCDBLength, PortNumber)}}}))
         return failed;
     if (const RM_STATUS failed = setToMinusOneIfNotAvailable(physical, "DefaultETO", properties->DefaultETO))
         return failed;
@@ -49,39 +49,39 @@ RM_STATUS MAL_SetiSCSIPhysicalProperties(int32_t physical, const int32_t* enable
 
 RM_STATUS MAL_GetGroup_InitiatorDefaultLoginOptions(int32_t initiator, MAL_DefaultLoginOptions* options)
 {
-    return readProperties(
-        MalNode(initiator) / "InitiatorDefaultLoginOptions",
-        {{MAL_INTEGERS,
-          {ROWS(options, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain, DefaultTime2Wait, ErrorRecoveryLevel,
-                FirstBurstLength, MaxBurstLength, MaxConnections, MaxOutstandingR2T, MaxRecvDataSegmentLength)}}});
+    return readProperties(MalNode(initiator) / "InitiatorDefaultLoginOptions",
+                          {{MAL_INTEGERS,
+                            {MEMBERS(options, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain, DefaultTime2Wait,
+                                     ErrorRecoveryLevel, FirstBurstLength, MaxBurstLength, MaxConnections,
+                                     MaxOutstandingR2T, MaxRecvDataSegmentLength)}}});
 }
 
 RM_STATUS MAL_GetGroup_InitiatoriSCSIName(int32_t initiator, MAL_InitiatorName* name)
 {
     // Each member receives the property that has the same name.
     return readProperties(MalNode(initiator) / "InitiatoriSCSIName",
-                          {{MAL_TEXTS, {ROWS(name, InitiatorAlias, InitiatoriSCSIName)}}});
+                          {{MAL_TEXTS, {MEMBERS(name, InitiatorAlias, InitiatoriSCSIName)}}});
 }
 
 RM_STATUS MAL_GetGroup_iSCSIQoS(int32_t initiator, MAL_QosGroup* qos)
 {
     return readProperties(
         MalNode(initiator) / "iSCSIQoS",
-        {{MAL_INTEGERS, {ROWS(qos, MinBitsPerSecond, MaxBitsPerSecond, MaxBytesPerSecond, MaxIosPerSecond)}}});
+        {{MAL_INTEGERS, {MEMBERS(qos, MinBitsPerSecond, MaxBitsPerSecond, MaxBytesPerSecond, MaxIosPerSecond)}}});
 }
 
 RM_STATUS MAL_GetGroup_iSCSIStatistics(int32_t function, MAL_IscsiStatistics* properties)
 {
-    return readProperties(
-        MalNode(function) / "iSCSIStatistics",
-        {{MAL_TEXTS,
-          {ROWS(properties, LastFailureType, LastSessionFailureType, LastSessionRmtNodeName, LastTgtFailureAddr,
-                LastTgtFailureName)}},
-         {MAL_INTEGERS,
-          {ROWS(properties, LastFailureTime, LoginAcceptRsps, LoginAuthFailRsps, LoginAuthFails, LoginFailures,
-                LoginNegoFails, LoginOtherFailRsps, LoginRedirectRsps, LogoutNormals, LogoutOthers, NodeCount,
-                NodeRoles, PortalCount, PortalProtocol, PortalRole, PortalTag, PortRowStatus, SessionConnectionTimeout,
-                SessionCount, SessionDigestErrors, SessionFailureCount, SessionFormatErrors)}}});
+    return readProperties(MalNode(function) / "iSCSIStatistics",
+                          {{MAL_TEXTS,
+                            {MEMBERS(properties, LastFailureType, LastSessionFailureType, LastSessionRmtNodeName,
+                                     LastTgtFailureAddr, LastTgtFailureName)}},
+                           {MAL_INTEGERS,
+                            {MEMBERS(properties, LastFailureTime, LoginAcceptRsps, LoginAuthFailRsps, LoginAuthFails,
+                                     LoginFailures, LoginNegoFails, LoginOtherFailRsps, LoginRedirectRsps,
+                                     LogoutNormals, LogoutOthers, NodeCount, NodeRoles, PortalCount, PortalProtocol,
+                                     PortalRole, PortalTag, PortRowStatus, SessionConnectionTimeout, SessionCount,
+                                     SessionDigestErrors, SessionFailureCount, SessionFormatErrors)}}});
 }
 
 RM_STATUS MAL_GetiSCSIStatistics(int32_t function, MAL_IscsiStatistics* statistics)
@@ -91,7 +91,7 @@ RM_STATUS MAL_GetiSCSIStatistics(int32_t function, MAL_IscsiStatistics* statisti
 
 RM_STATUS MAL_GetiSCSILogicalProperties(int32_t initiator, MAL_IscsiLogicalProperties* properties)
 {
-    if (const RM_STATUS failed = readProperties(MalNode(initiator), {{MAL_FLAGS, {ROWS(properties, Enabled)}}}))
+    if (const RM_STATUS failed = readProperties(MalNode(initiator), {{MAL_FLAGS, {MEMBERS(properties, Enabled)}}}))
         return failed;
     if (const RM_STATUS failed = readAuthentication(initiator, "Initiator", properties->auth))
         return failed;
@@ -100,7 +100,7 @@ RM_STATUS MAL_GetiSCSILogicalProperties(int32_t initiator, MAL_IscsiLogicalPrope
     if (const RM_STATUS failed = MAL_GetGroup_InitiatoriSCSIName(initiator, &properties->name))
         return failed;
     if (MAL_GetGroup_iSCSIQoS(initiator, &properties->qos) != RM_STATUS_OK)
-        properties->qos = {};
+        properties->qos = {};  // the call also succeeds without the limits of the bandwidth
     if (const RM_STATUS failed = MAL_GetGroup_LoginOptions(initiator, "Initiator", &properties->login))
         return failed;
     return MAL_GetGroup_LoginOptions(initiator, "InitiatorDefault", &properties->defaults.login);
@@ -109,6 +109,7 @@ RM_STATUS MAL_GetiSCSILogicalProperties(int32_t initiator, MAL_IscsiLogicalPrope
 RM_STATUS MAL_SetiSCSILogicalProperties(int32_t initiator, const MAL_InitiatorName* name)
 {
     const MalNode node = MalNode(initiator) / "InitiatoriSCSIName";
+    // An empty alias deletes the present alias. An empty name keeps the present name.
     const RM_STATUS status = node.set("InitiatorAlias", malFieldText(name->InitiatorAlias));
     if (status || !name->InitiatoriSCSIName[0])
         return status;

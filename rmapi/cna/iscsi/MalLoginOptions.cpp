@@ -2,6 +2,7 @@
 #include "rmapi/cna/iscsi/MalInitiator.h"
 #include "rmapi/cna/mal/MalActions.h"
 
+// `prefix` is the first part of the node's name, for example "Target" for the node "TargetLoginOptions".
 static MalNode findLoginOptionsNode(int32_t owner, const char* prefix)
 {
     return MalNode(owner) / (prefix + std::string("LoginOptions")).c_str();
@@ -13,7 +14,7 @@ RM_STATUS MAL_GetGroup_LoginOptions(int32_t owner, const char* prefix, MAL_Login
 {
     // Each member receives the property that has the same name.
     return readProperties(findLoginOptionsNode(owner, prefix),
-                          {{MAL_TEXTS, {ROWS(options, DataDigest, HeaderDigest, ImmediateData, InitialR2T)}}});
+                          {{MAL_TEXTS, {MEMBERS(options, DataDigest, HeaderDigest, ImmediateData, InitialR2T)}}});
 }
 
 // Writes all options that are not empty. A refusal of InitialR2T is not reported. The reason for this exception is not
@@ -65,9 +66,10 @@ RM_STATUS MAL_GetGroup_Authentication(int32_t authentication, MAL_AuthOptions* o
     return readProperties(
         MalNode(authentication),
         {{MAL_TEXTS,
-          {ROWS(options, AuthenticationMethod, InitiatorCHAPName, InitiatorSecret, TargetCHAPName, TargetSecret)}}});
+          {MEMBERS(options, AuthenticationMethod, InitiatorCHAPName, InitiatorSecret, TargetCHAPName, TargetSecret)}}});
 }
 
+// Reads the CHAP settings of `owner`. `prefix` is "Target" for a target, for example (see findLoginOptionsNode()).
 RM_STATUS readAuthentication(int32_t owner, const char* prefix, MAL_AuthOptions& options)
 {
     const MalNode node = findLoginOptionsNode(owner, prefix) / "Authentication";
@@ -81,7 +83,8 @@ static bool isValidOrEmptySecret(const char (&secret)[20])
     return length == 0 || (length >= MIN_LENGTH && length <= MAX_LENGTH);
 }
 
-// One-way CHAP only uses TargetSecret, and mutual CHAP uses both secrets (see MAL_AuthOptions).
+// One-way CHAP only uses TargetSecret, and mutual CHAP uses both secrets (see MAL_AuthOptions). The method "None" is
+// not valid, because MAL_DeleteCHAP() is called for it.
 static bool areChapOptionsValid(const MAL_AuthOptions& options)
 {
     const std::string method = malFieldText(options.AuthenticationMethod);

@@ -10,6 +10,7 @@ MalNode findTcpIpNode(int32_t function)
 
 RM_STATUS readIpAddress(const MalNode& node, const char* property, MAL_IpAddress& address, uint8_t& flags)
 {
+    // Read the text first, because its form shows whether it is an IPv4 or an IPv6 address.
     std::string text;
     if (const RM_STATUS failed = node.get(property, text))
         return failed;
@@ -46,8 +47,9 @@ RM_STATUS MAL_GetGroup_NicConfiguration(int32_t network, MAL_NicConfigGroup* con
 {
     const MalNode node = MalNode(network) / "NICConfiguration";
     const RM_STATUS status = readProperties(
-        node, {{MAL_TEXTS, {ROWS(config, LogicalLinkStatus, PortMaxSpeed, PortSpeed)}, MAL_RETURN_FIRST_FAILURE},
-               {MAL_INTEGERS, {ROWS(config, ActivePort, MaxMTUSize)}, MAL_RETURN_FIRST_FAILURE}});
+        node, {{MAL_TEXTS, {MEMBERS(config, LogicalLinkStatus, PortMaxSpeed, PortSpeed)}, MAL_RETURN_FIRST_FAILURE},
+               {MAL_INTEGERS, {MEMBERS(config, ActivePort, MaxMTUSize)}, MAL_RETURN_FIRST_FAILURE}});
+    // Read the addresses even after a failure.
     const RM_STATUS addressStatus = readMacAddresses(node, config->MACAddress, config->PermanentMACAddress);
     return status ? status : addressStatus;
 }
@@ -65,25 +67,29 @@ RM_STATUS MAL_GetiSCSILogicalLinkStatus(int32_t function, char link[MAL_TEXT_SIZ
 
 RM_STATUS MAL_Ping(int32_t function, const uint8_t address[4])
 {
-    return MalAction(findTcpIpNode(function), "Ping").require(isNewIpAddress(address)).run({malIpv4Text(address)});
+    const bool isValid = isNewIpAddress(address);  // false if all bits are 0, or all are 1
+    return MalAction(findTcpIpNode(function), "Ping").require(isValid).run({malIpv4Text(address)});
 }
 
 RM_STATUS MAL_PingIPv6(int32_t function, const uint8_t address[16])
 {
-    return MalAction(findTcpIpNode(function), "Ping").require(isNewIpv6Address(address)).run({malIpv6Text(address)});
+    const bool isValid = isNewIpv6Address(address);  // false if all bits are 0, or all are 1
+    return MalAction(findTcpIpNode(function), "Ping").require(isValid).run({formatIpv6Address(address)});
 }
 
 // ---- ARP table
 
 static constexpr char ARP_ENTRY[] = "ARPTableEntry";
 
+static RM_STATUS readArpEntry(const MalNode& node, MAL_ArpEntry* entry)
+{
+    return readProperties(node, {{MAL_IPV4S, {MEMBERS(entry, IPAddress)}}, {MAL_MACS, {MEMBERS(entry, MACAddress)}}});
+}
+
 RM_STATUS MAL_GetArpTable(int32_t function, uint32_t* count, MAL_ArpEntry* table)
 {
-    return readEntries(
-        findTcpIpNode(function) / "ARPTable", ARP_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table,
-        [](const MalNode& node, MAL_ArpEntry* entry) {
-            return readProperties(node, {{MAL_IPV4S, {ROWS(entry, IPAddress)}}, {MAL_MACS, {ROWS(entry, MACAddress)}}});
-        });
+    return readEntries(findTcpIpNode(function) / "ARPTable", ARP_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table,
+                       readArpEntry);
 }
 
 // Refreshes the ARP table, and then finds an action that changes it. The refresh is necessary because the adapter also
@@ -97,7 +103,8 @@ static MalAction refreshAndFindArpAction(int32_t function, const char* name)
 
 RM_STATUS MAL_AddArpTableEntry(int32_t function, const MAL_ArpEntry* entry)
 {
-    // If one of the addresses is missing, require() makes run() fail without a call to the service.
+    // If one of the addresses is missing (all its bits are 0, or all are 1), require() makes run() fail without a call
+    // to the service.
     return refreshAndFindArpAction(function, "AddARPTableEntry")
         .require(isNewIpAddress(entry->IPAddress) && isNewMacAddress(entry->MACAddress))
         .run({malIpv4Text(entry->IPAddress), malMacText(entry->MACAddress)});
@@ -105,7 +112,7 @@ RM_STATUS MAL_AddArpTableEntry(int32_t function, const MAL_ArpEntry* entry)
 
 RM_STATUS MAL_DeleteArpTableEntry(int32_t function, int32_t entry)
 {
-    return refreshAndFindArpAction(function, "DeleteARPTableEntry").runOnChild(ARP_ENTRY, entry);
+    return refreshAndFindArpAction(function, "DeleteARPTableEntry").runWithChildNumber(ARP_ENTRY, entry);
 }
 
 RM_STATUS MAL_RefreshArpTable()
@@ -122,12 +129,14 @@ static MalNode findRouteTableNode(int32_t function)
     return findTcpIpNode(function) / "RouteTable";
 }
 
+static RM_STATUS readRouteEntry(const MalNode& node, MAL_RouteEntry* entry)
+{
+    return readProperties(node, {{MAL_IPV4S, {MEMBERS(entry, Destination, Gateway, SubnetMask)}}});
+}
+
 RM_STATUS MAL_GetRouteTable(int32_t function, uint32_t* count, MAL_RouteEntry* table)
 {
-    return readEntries(findRouteTableNode(function), ROUTE_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table,
-                       [](const MalNode& node, MAL_RouteEntry* entry) {
-                           return readProperties(node, {{MAL_IPV4S, {ROWS(entry, Destination, Gateway, SubnetMask)}}});
-                       });
+    return readEntries(findRouteTableNode(function), ROUTE_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table, readRouteEntry);
 }
 
 RM_STATUS MAL_AddRouteTableEntry(int32_t function, const MAL_RouteEntry* entry)
@@ -140,7 +149,7 @@ RM_STATUS MAL_AddRouteTableEntry(int32_t function, const MAL_RouteEntry* entry)
 
 RM_STATUS MAL_DeleteRouteTableEntry(int32_t function, int32_t entry)
 {
-    return MalAction(findRouteTableNode(function), "DeleteRouteTableEntry").runOnChild(ROUTE_ENTRY, entry);
+    return MalAction(findRouteTableNode(function), "DeleteRouteTableEntry").runWithChildNumber(ROUTE_ENTRY, entry);
 }
 
 RM_STATUS MAL_RefreshRouteTable()
@@ -161,13 +170,13 @@ static RM_STATUS readIsnsServer(const MalNode& node, MAL_IsnsServer* server)
 {
     if (const RM_STATUS failed = readIpAddress(node, "IPAddress", server->address, server->flags))
         return failed;
-    return readProperties(node, {{MAL_INTEGERS, {ROWS(server, PortNumber)}}});
+    return readProperties(node, {{MAL_INTEGERS, {MEMBERS(server, PortNumber)}}});
 }
 
 RM_STATUS MAL_GetiSNSProperties(int32_t function, uint32_t* count, MAL_IsnsProperties* properties)
 {
     const MalNode isns = findIsnsNode(function);
-    if (const RM_STATUS failed = readProperties(isns, {{MAL_FLAGS, {ROWS(properties, iSNSEnabled)}}}))
+    if (const RM_STATUS failed = readProperties(isns, {{MAL_FLAGS, {MEMBERS(properties, iSNSEnabled)}}}))
         return failed;
     return readEntries(isns, ISNS_SERVER, MAL_MAX_ISNS_SERVERS, count, properties->servers, readIsnsServer);
 }
@@ -179,15 +188,16 @@ RM_STATUS MAL_SetiSNSState(int32_t function, int32_t enable)
 
 RM_STATUS MAL_AddiSNSServer(int32_t function, const MAL_IsnsServer* server)
 {
+    // An address whose bits are all 0, or all 1, is missing.
     const bool hasAddress = isNewIpAddress(server->address.v4) || isNewIpv6Address(server->address.v6.bytes);
     return MalAction(findIsnsNode(function), "ConfigureiSNSServer")
         .require(hasAddress && server->PortNumber != MAL_NOT_GIVEN)
-        .run({malAddressText(server->address, server->flags), server->PortNumber});
+        .run({formatIpAddress(server->address, server->flags), server->PortNumber});
 }
 
 RM_STATUS MAL_DeleteiSNSServer(int32_t function, int32_t server)
 {
-    return MalAction(findIsnsNode(function), "DeleteiSNSServer").runOnChild(ISNS_SERVER, server);
+    return MalAction(findIsnsNode(function), "DeleteiSNSServer").runWithChildNumber(ISNS_SERVER, server);
 }
 
 RM_STATUS MAL_DiscoveriSNSServers(int32_t function)

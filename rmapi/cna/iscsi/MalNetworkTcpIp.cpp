@@ -8,18 +8,18 @@ static constexpr char IPV6[] = "IPv6Configuration";
 
 RM_STATUS MAL_GetGroup_Network(int32_t function, MAL_TcpIpConfig* config)
 {
-    constexpr uint32_t STATE_TEXT_SIZE = 35;
+    constexpr uint32_t STATE_TEXT_SIZE = 35;  // a longer text of the property "IPv6State" is cut
     const MalNode tcpIp = findTcpIpNode(function), ipv6 = tcpIp / IPV6;
     if (ipv6.status())
         return ipv6.status();
-    if (const RM_STATUS failed = readProperties(tcpIp, {{MAL_FLAGS, {ROWS(config, DHCPEnabled, VLANEnabled)}},
-                                                        {MAL_INTEGERS, {ROWS(config, Priority, VLANId)}}}))
+    if (const RM_STATUS failed = readProperties(tcpIp, {{MAL_FLAGS, {MEMBERS(config, DHCPEnabled, VLANEnabled)}},
+                                                        {MAL_INTEGERS, {MEMBERS(config, Priority, VLANId)}}}))
         return failed;
     std::string state;
     if (const RM_STATUS failed = ipv6.get("IPv6State", state, STATE_TEXT_SIZE))
         return failed;
     if (const RM_STATUS failed = readProperties(
-            tcpIp, {{MAL_IPV4S, {ROWS(config, DefaultGateway, InitiatorIPAddress, InitiatorSubnetMask)}}}))
+            tcpIp, {{MAL_IPV4S, {MEMBERS(config, DefaultGateway, InitiatorIPAddress, InitiatorSubnetMask)}}}))
         return failed;
 
     config->Ipv6Available = state != "N/A";
@@ -27,8 +27,8 @@ RM_STATUS MAL_GetGroup_Network(int32_t function, MAL_TcpIpConfig* config)
     if (!config->Ipv6Available)
         return RM_STATUS_OK;
     return readProperties(ipv6, {{MAL_IPV6S,
-                                  {ROWS(config, DefaultIPv6Gateway, InitiatorLinkLocalAddress,
-                                        InitiatorRoutableAddress1, InitiatorRoutableAddress2)}}});
+                                  {MEMBERS(config, DefaultIPv6Gateway, InitiatorLinkLocalAddress,
+                                           InitiatorRoutableAddress1, InitiatorRoutableAddress2)}}});
 }
 
 RM_STATUS MAL_GetTcpIpConfig(int32_t function, MAL_TcpIpConfig* config)
@@ -47,6 +47,7 @@ static RM_STATUS checkDhcpAddress()
     return readMalLastStatus().hasCode(NO_ADDRESS_ASSIGNED) ? RM_STATUS_ERROR_DHCP_NO_ADDRESS : RM_STATUS_OK;
 }
 
+// If DHCP is enabled, disables it and enables it again, so that the function requests a new address.
 RM_STATUS Int_MAL_ToggleDHCP(int32_t tag)
 {
     const MalNode tcpIp(tag);
@@ -91,6 +92,8 @@ public:
     }
 
 private:
+    // Only the value 0 disables the VLAN. For all others, configureVlan() writes the ID and the priority if they
+    // change.
     RM_STATUS changeVlan() { return m_wanted.VLANEnabled ? configureVlan() : disableVlan(); }
     RM_STATUS configureVlan();
     RM_STATUS disableVlan();
@@ -145,14 +148,15 @@ RM_STATUS TcpIpChange::runAction(const MalNode& node, const char* action, const 
 
 RM_STATUS TcpIpChange::writeGateway(const MalNode& node, const char* name, const std::string& text)
 {
-    constexpr int32_t OUTSIDE_SUBNET = 50;
+    constexpr int32_t OUTSIDE_SUBNET = 50;  // recorded by the service if it refuses the gateway
     m_hasChange = true;
+    // Find the property first, because only a failure of the write must be converted.
     const MalNode property = node.find(name, MAL_PROPERTY);
     if (property.status())
         return property.status();
     return MalFailureRule{.codes = {{OUTSIDE_SUBNET, RM_STATUS_ERROR_PARAM_VALUE}},
                           .fallbackStatus = RM_STATUS_ERROR_MAL}
-        .apply(node.set(property, text));
+        .convertStatus(node.set(property, text));
 }
 
 // Changes the VLAN. A DHCP server may have assigned the present address in the old VLAN. This address is not valid in
@@ -166,6 +170,8 @@ RM_STATUS TcpIpChange::runVlanAction(const char* action, const MalArguments& arg
     return Int_MAL_ToggleDHCP(m_tcpIp.tag());
 }
 
+// The action always sets the ID and the priority. If the caller only changes one of them, the other one keeps its
+// present value, or becomes 0 if it has none.
 RM_STATUS TcpIpChange::configureVlan()
 {
     const auto makeValue = [](const char* property, int32_t number) {
@@ -188,6 +194,7 @@ RM_STATUS TcpIpChange::disableVlan()
 {
     std::string enabled;
     const RM_STATUS status = m_tcpIp.get("VLANEnabled", enabled);
+    // Do nothing if the VLAN is already disabled. If its state cannot be read, `status` is this failure.
     return enabled == "True" ? runVlanAction("VLANDisable", {}) : status;
 }
 
@@ -207,6 +214,8 @@ RM_STATUS TcpIpChange::changeDhcp()
     }
 }
 
+// Writes a new gateway, or deletes the present one if the caller passes zeros. If all bits are 1, the gateway does not
+// change.
 RM_STATUS TcpIpChange::changeGateway()
 {
     if (isNewIpAddress(m_wanted.DefaultGateway))
@@ -219,7 +228,8 @@ RM_STATUS TcpIpChange::changeGateway()
 RM_STATUS TcpIpChange::changeAddress()
 {
     // The action always sets the address and the mask. If the caller only changes one of them, and the function does
-    // not have the other one yet, the action receives one of these defaults. The address is a link-local address.
+    // not have the other one yet ("0.0.0.0"), the action receives one of these defaults. The address is a link-local
+    // address.
     constexpr char DEFAULT_ADDRESS[] = "169.254.1.109", DEFAULT_MASK[] = "255.255.255.0";
     const auto makeValue = [](const char* property, const uint8_t* bytes, const char* defaultText) {
         return ActionValue{.property = property,
@@ -249,11 +259,12 @@ RM_STATUS TcpIpChange::writeIpv6AutoAssignment()
     return MalAction(m_ipv6, "AutoAssignDisable").run({omittedArgument()});  // only "AutoAssignEnable" needs a mode
 }
 
+// Like changeGateway(), for IPv6. Without Ipv6Available, the new address is not valid, and nothing changes.
 RM_STATUS TcpIpChange::changeIpv6Gateway()
 {
     const uint8_t* bytes = m_wanted.DefaultIPv6Gateway.bytes;
     if (m_wanted.Ipv6Available && isNewIpv6Address(bytes))
-        return writeGateway(m_ipv6, "DefaultIPv6Gateway", malIpv6Text(bytes));
+        return writeGateway(m_ipv6, "DefaultIPv6Gateway", formatIpv6Address(bytes));
     if (m_wanted.Ipv6Available && isIpv6AddressAllZeros(bytes))
         return runAction(m_ipv6, "DeleteDefaultIpv6Gateway");
     return RM_STATUS_OK;
@@ -262,7 +273,7 @@ RM_STATUS TcpIpChange::changeIpv6Gateway()
 RM_STATUS TcpIpChange::changeIpv6Addresses()
 {
     const auto makeValue = [](const char* property, const MAL_Ipv6Address& address) {
-        return ActionValue{property, isNewIpv6Address(address.bytes), malIpv6Text(address.bytes)};
+        return ActionValue{property, isNewIpv6Address(address.bytes), formatIpv6Address(address.bytes)};
     };
     const ActionValue linkLocal = makeValue("InitiatorLinkLocalAddress", m_wanted.InitiatorLinkLocalAddress);
     const ActionValue routable1 = makeValue("InitiatorRoutableAddress1", m_wanted.InitiatorRoutableAddress1);

@@ -25,11 +25,11 @@ static RM_STATUS readPortalAddress(const MalNode& portal, const char* property, 
 RM_STATUS MAL_GetGroup_SendTargetPortal(int32_t tag, MAL_SendTargetPortal* entry)
 {
     const MalNode portal(tag);
-    if (const RM_STATUS failed = readProperties(portal, {{MAL_INTEGERS, {ROWS(entry, PortNumber)}}}))
+    if (const RM_STATUS failed = readProperties(portal, {{MAL_INTEGERS, {MEMBERS(entry, PortNumber)}}}))
         return failed;
     if (const RM_STATUS failed = readPortalAddress(portal, "IpAddress", entry->address, entry->flags))
         return failed;
-    return readProperties(portal, {{MAL_MACS, {ROWS(entry, PortMacAddress)}}});
+    return readProperties(portal, {{MAL_MACS, {MEMBERS(entry, PortMacAddress)}}});
 }
 
 RM_STATUS MAL_GetSendTargetPortals(int32_t initiator, uint32_t* count, MAL_SendTargetPortal* portals)
@@ -59,16 +59,18 @@ RM_STATUS MAL_GetSendTargetPortalProperties(int32_t portal, MAL_SendTargetPortal
 
 RM_STATUS MAL_AddSendTargetPortal(int32_t initiator, const MAL_PortalRequest* request)
 {
-    constexpr int32_t PORTAL_EXISTS = 22;
+    constexpr int32_t PORTAL_EXISTS = 22;  // recorded by the service if the initiator already has this portal
+    // The address is missing if all its bits are 0, or all are 1. Then require() makes run() fail.
     return MalAction(findDiscoveryNode(initiator), "AddSendTargetPortal")
         .require(isNewAddress(request->address, request->flags) && request->PortNumber != MAL_NOT_GIVEN)
-        .run({malAddressText(request->address, request->flags), request->PortNumber},
+        .run({formatIpAddress(request->address, request->flags), request->PortNumber},
              {.codes = {{PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
 }
 
 RM_STATUS MAL_DelSendTargetPortal(int32_t initiator, int32_t portal)
 {
-    return MalAction(findDiscoveryNode(initiator), "DeleteSendTargetPortal").runOnChild("SendTargetPortal", portal);
+    return MalAction(findDiscoveryNode(initiator), "DeleteSendTargetPortal")
+        .runWithChildNumber("SendTargetPortal", portal);
 }
 
 RM_STATUS MAL_DiscoverTargets(int32_t node)
@@ -85,17 +87,17 @@ RM_STATUS MAL_RefreshTargets(int32_t initiator)
 
 RM_STATUS MAL_GetGroup_Target(int32_t target, MAL_TargetProperties* properties)
 {
-    properties->TargetAlias[0] = '\0';
-    return readProperties(MalNode(target), {{MAL_TEXTS, {ROWS(properties, TargetAlias)}, MAL_IGNORE_FAILURE},
-                                            {MAL_TEXTS, {ROWS(properties, TargetISCSIName)}},
-                                            {MAL_INTEGERS, {ROWS(properties, ETO)}}});
+    properties->TargetAlias[0] = '\0';  // an old alias must not remain if the read fails
+    return readProperties(MalNode(target), {{MAL_TEXTS, {MEMBERS(properties, TargetAlias)}, MAL_IGNORE_FAILURE},
+                                            {MAL_TEXTS, {MEMBERS(properties, TargetISCSIName)}},
+                                            {MAL_INTEGERS, {MEMBERS(properties, ETO)}}});
 }
 
 RM_STATUS MAL_GetGroup_TargetPortal(int32_t tag, MAL_TargetPortal* entry)
 {
     const MalNode portal(tag);
     if (const RM_STATUS failed =
-            readProperties(portal, {{MAL_INTEGERS, {ROWS(entry, TargetPortNumber, PortalGroupTag)}}}))
+            readProperties(portal, {{MAL_INTEGERS, {MEMBERS(entry, TargetPortNumber, PortalGroupTag)}}}))
         return failed;
     return readPortalAddress(portal, "TargetIPAddress", entry->address, entry->flags);
 }
@@ -122,7 +124,7 @@ RM_STATUS MAL_SetTargetProperties(int32_t target, const int32_t* eto)
 
 RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request)
 {
-    constexpr int32_t TARGET_EXISTS = 21;
+    constexpr int32_t TARGET_EXISTS = 21;  // recorded by the service if the initiator already has this target
     const bool isComplete =
         request->name[0] && isNewAddress(request->address, request->flags) && request->PortNumber != 0;
     int32_t newTag = 0;
@@ -130,7 +132,7 @@ RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request)
     const RM_STATUS status =
         MalAction(MalNode(initiator), "AddTarget")
             .require(isComplete, RM_STATUS_ERROR_PARAM_VALUE)
-            .run({malFieldText(request->name), malAddressText(request->address, request->flags), request->PortNumber,
+            .run({malFieldText(request->name), formatIpAddress(request->address, request->flags), request->PortNumber,
                   request->option ? "True" : "False"},
                  {.codes = {{TARGET_EXISTS, RM_STATUS_ERROR_DUPLICATE}}, .keepServiceStatus = true}, &newTag);
     request->tag = std::max(newTag, 0);
@@ -156,10 +158,10 @@ RM_STATUS MAL_DelTarget(int32_t initiator, int32_t target)
 
 RM_STATUS MAL_AddTargetPortalToTarget(int32_t target, const MAL_TargetPortal* portal)
 {
-    constexpr int32_t PORTAL_EXISTS = 214;
+    constexpr int32_t PORTAL_EXISTS = 214;  // recorded by the service if the target already has this portal
     return MalAction(MalNode(target), "AddTargetPortal")
         .require(portal->TargetPortNumber != 0, RM_STATUS_ERROR_PARAM_VALUE)
-        .run({malAddressText(portal->address, portal->flags), portal->TargetPortNumber},
+        .run({formatIpAddress(portal->address, portal->flags), portal->TargetPortNumber},
              {.codes = {{PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
 }
 
@@ -171,8 +173,8 @@ RM_STATUS MAL_GetGroup_LUN(int32_t lun, MAL_LunProperties* properties)
     return readProperties(
         MalNode(lun),
         {{MAL_TEXTS,
-          {ROWS(properties, DeviceModelNumber, DeviceVendorName, LUNNumber, LUNSerialNumber, LUNSize, BlockSize)}},
-         {MAL_HEX, {ROWS(properties, LUNType)}}});
+          {MEMBERS(properties, DeviceModelNumber, DeviceVendorName, LUNNumber, LUNSerialNumber, LUNSize, BlockSize)}},
+         {MAL_HEX, {MEMBERS(properties, LUNType)}}});
 }
 
 RM_STATUS MAL_GetLunProperties(int32_t lun, MAL_LunProperties* properties)

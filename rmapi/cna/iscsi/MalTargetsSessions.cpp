@@ -4,6 +4,7 @@
 
 // ---- Connections
 
+// Finds the first connection of a session. The library does not read any others.
 static MalNode findConnectionNode(int32_t session)
 {
     return MalNode(session) / "Connection0";
@@ -19,7 +20,7 @@ struct ConnectionAddresses {
     RM_STATUS read(const MalNode& node, MalPropertyKind kind)
     {
         return readProperties(
-            node, {{kind, {ROWS(this, DestinationIPAddress, RedirectedDestinationIPAddress, SourceIPAddress)}}});
+            node, {{kind, {MEMBERS(this, DestinationIPAddress, RedirectedDestinationIPAddress, SourceIPAddress)}}});
     }
     void copyTo(MAL_Connection& connection, void (*copyAddress)(MAL_IpAddress& to, const Address& from)) const
     {
@@ -30,6 +31,7 @@ struct ConnectionAddresses {
 };
 }  // namespace
 
+// Reads the three addresses of a connection. If this fails, `connection` does not change.
 static RM_STATUS readIpv4Addresses(const MalNode& node, MAL_Connection& connection)
 {
     ConnectionAddresses<uint8_t[4]> addresses;
@@ -40,6 +42,7 @@ static RM_STATUS readIpv4Addresses(const MalNode& node, MAL_Connection& connecti
     return RM_STATUS_OK;
 }
 
+// Reads the three addresses of a connection. `connection` changes even if one of them cannot be read.
 static RM_STATUS readIpv6Addresses(const MalNode& node, MAL_Connection& connection)
 {
     ConnectionAddresses<MAL_Ipv6Address> addresses;
@@ -55,10 +58,10 @@ static RM_STATUS readIpv6Addresses(const MalNode& node, MAL_Connection& connecti
 RM_STATUS MAL_GetGroup_Connection(int32_t session, MAL_Connection* connection)
 {
     const MalNode node = findConnectionNode(session);
-    if (const RM_STATUS failed = readProperties(node, {{MAL_TEXTS, {ROWS(connection, Status)}},
+    if (const RM_STATUS failed = readProperties(node, {{MAL_TEXTS, {MEMBERS(connection, Status)}},
                                                        {MAL_INTEGERS,
-                                                        {ROWS(connection, DestinationPortNumber, iSCSIConnectionID,
-                                                              RedirectedDestinationPort, SourcePortNumber)}}}))
+                                                        {MEMBERS(connection, DestinationPortNumber, iSCSIConnectionID,
+                                                                 RedirectedDestinationPort, SourcePortNumber)}}}))
         return failed;
     std::string destination;
     const RM_STATUS destinationStatus = node.get("DestinationIPAddress", destination);
@@ -72,8 +75,8 @@ RM_STATUS MAL_GetGroup_Connection(int32_t session, MAL_Connection* connection)
 RM_STATUS MAL_GetGroup_ConnectionNegotiatedLoginOptions(int32_t session, MAL_Connection* connection)
 {
     return readProperties(findConnectionNode(session) / "ConnectionNegotiatedLoginOptions",
-                          {{MAL_TEXTS, {ROWS(connection, AuthenticationMethod, DataDigest, HeaderDigest)}},
-                           {MAL_INTEGERS, {ROWS(connection, MaxSendDataSegmentLength, TCPMSS)}}});
+                          {{MAL_TEXTS, {MEMBERS(connection, AuthenticationMethod, DataDigest, HeaderDigest)}},
+                           {MAL_INTEGERS, {MEMBERS(connection, MaxSendDataSegmentLength, TCPMSS)}}});
 }
 
 // ---- Sessions
@@ -83,30 +86,31 @@ RM_STATUS MAL_GetGroup_Session(int32_t session, MAL_SessionProperties* propertie
     // Each member receives the property that has the same name. ISIDQualifier and ISID have separate lists, so that
     // ISID is not read if ISIDQualifier cannot be read.
     return readProperties(MalNode(session),
-                          {{MAL_TEXTS, {ROWS(properties, iSCSIBoot, SessionInitiatorName, SessionStatus)}},
-                           {MAL_INTEGERS, {ROWS(properties, SessionTSIH)}},
-                           {MAL_HEX, {ROWS(properties, ISIDQualifier)}},
-                           {MAL_HEX, {ROWS(properties, ISID)}},
-                           {MAL_FLAGS, {ROWS(properties, Persistent)}}});
+                          {{MAL_TEXTS, {MEMBERS(properties, iSCSIBoot, SessionInitiatorName, SessionStatus)}},
+                           {MAL_INTEGERS, {MEMBERS(properties, SessionTSIH)}},
+                           {MAL_HEX, {MEMBERS(properties, ISIDQualifier)}},
+                           {MAL_HEX, {MEMBERS(properties, ISID)}},
+                           {MAL_FLAGS, {MEMBERS(properties, Persistent)}}});
 }
 
 RM_STATUS MAL_GetGroup_SessionNegotiatedLoginOptions(int32_t session, MAL_NegotiatedLoginOptions* options)
 {
     return readProperties(
         MalNode(session) / "SessionNegotiatedLoginOptions",
-        {{MAL_TEXTS, {ROWS(options, ImmediateData, InitialR2T)}},
+        {{MAL_TEXTS, {MEMBERS(options, ImmediateData, InitialR2T)}},
          {MAL_INTEGERS,
-          {ROWS(options, MaxConnections, MaxOutstandingR2T, FirstBurstLength, MaxBurstLength, DefaultTime2Wait,
-                DefaultTime2Retain, ErrorRecoveryLevel, DataPDUInOrder, DataSequenceInOrder)}}});
+          {MEMBERS(options, MaxConnections, MaxOutstandingR2T, FirstBurstLength, MaxBurstLength, DefaultTime2Wait,
+                   DefaultTime2Retain, ErrorRecoveryLevel, DataPDUInOrder, DataSequenceInOrder)}}});
 }
 
 RM_STATUS MAL_GetGroup_iSCSISessionStatistics(int32_t session, MAL_SessionStatistics* properties)
 {
+    // A session can be read without its statistics, so the call succeeds even if some are missing.
     return readProperties(
         MalNode(session) / "iSCSISessionStatistics",
-        {{MAL_TEXTS, {ROWS(properties, SessionDirection, SessionTargetAlias)}, MAL_IGNORE_FAILURE},
+        {{MAL_TEXTS, {MEMBERS(properties, SessionDirection, SessionTargetAlias)}, MAL_IGNORE_FAILURE},
          {MAL_INTEGERS,
-          {ROWS(properties, CmdPdus, CxnTimeoutErrors, DigestErrors, RspPdus, RxDataOctetsHigh, TxDataOctetsHigh)},
+          {MEMBERS(properties, CmdPdus, CxnTimeoutErrors, DigestErrors, RspPdus, RxDataOctetsHigh, TxDataOctetsHigh)},
           MAL_IGNORE_FAILURE}});
 }
 
@@ -130,7 +134,7 @@ RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request)
     constexpr int32_t AUTHENTICATION_FAILED = 25, WRONG_CHAP_SECRET = 26;
     const bool hasAddress = request->flags & MAL_IPV6 || isNewIpAddress(request->address.v4);
     return MalAction(MalNode(target), "Login")
-        .run({argumentIfGiven(hasAddress, malAddressText(request->address, request->flags)),
+        .run({argumentIfGiven(hasAddress, formatIpAddress(request->address, request->flags)),
               argumentIfGiven(request->PortNumber != MAL_NOT_GIVEN, request->PortNumber),
               argumentIfGiven(request->name[0], malFieldText(request->name)),
               argumentIfGiven(request->value != MAL_NOT_GIVEN, request->value), "False"},
@@ -142,9 +146,10 @@ RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request)
 
 RM_STATUS MAL_TargetLogout(int32_t target, int32_t session)
 {
-    constexpr int32_t BOOT_SESSION = 126;  // the service records this code if the host boots from the session
+    // The service records this code if the host boots from the session. The caller receives it unchanged.
+    constexpr int32_t BOOT_SESSION = 126;
     return MalAction(MalNode(target), "Logout")
-        .runOnChild("Session", session, {.codes = {{BOOT_SESSION, BOOT_SESSION}}});
+        .runWithChildNumber("Session", session, {.codes = {{BOOT_SESSION, BOOT_SESSION}}});
 }
 
 RM_STATUS MAL_SetSession_iSCSIBoot(int32_t session, int32_t boot)

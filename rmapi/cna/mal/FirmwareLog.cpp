@@ -49,7 +49,7 @@ RM_STATUS Dmp_CopyFromMal_ConfigDataModule(int maskMode, EventLogModuleConfig* m
         const MalExtFatMode& mode = serviceModule->modes[i];
         RM_EVENTLOG_DEST& entry = module->destinations[i];
         entry.PortMask = mode.PortMask;
-        entry.PCIFunctionMask = mode.PCIFunctionMask & getMaskOfAllFunctions(maskMode);
+        entry.PCIFunctionMask = mode.PCIFunctionMask & getMaskOfAllFunctions(maskMode);  // only functions that exist
         int32_t level = 0;
         if (const RM_STATUS failed = Dmp_MapFromMal_TraceLevel(&level, int32_t(mode.TraceLevel)))
             return failed;
@@ -176,6 +176,7 @@ RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig
     Configuration current;
     if (const RM_STATUS failed = current.read(controller))
         return failed;
+    // Find the module with this name, and write its settings.
     for (size_t i = 0; i < std::min<size_t>(current.data.moduleCount, current.moduleTags.size()); ++i) {
         if (strncmp(current.data.modules[i].ModuleString, module->ModuleString, sizeof module->ModuleString) != 0)
             continue;
@@ -218,7 +219,7 @@ RM_STATUS Dmp_CopyToMal_SnapshotMode(char* text, uint32_t size, int snapshotMode
 }
 
 // An EFD dump contains the log of the controller's ARM processor.
-RM_STATUS GenerateEfdDump(int32_t controller, int snapshotMode, const char* path, int)
+RM_STATUS GenerateEfdDump(int32_t controller, int snapshotMode, const char* path, int /* unused */)
 {
     char mode[8];
     if (!path || Dmp_CopyToMal_SnapshotMode(mode, sizeof mode, snapshotMode) != RM_STATUS_OK)

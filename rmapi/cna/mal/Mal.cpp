@@ -23,17 +23,17 @@ static uint32_t reportNoService(Arguments...)
     return MAL_VERSION_MISMATCH;
 }
 
-static constexpr MalService ABSENT = {reportNoService, reportNoService, reportNoService, reportNoService,
-                                      reportNoService, reportNoService, reportNoService, reportNoService,
-                                      reportNoService, reportNoService};
-static std::atomic<const MalService*> currentService = &ABSENT;
+static constexpr MalService NO_SERVICE = {reportNoService, reportNoService, reportNoService, reportNoService,
+                                          reportNoService, reportNoService, reportNoService, reportNoService,
+                                          reportNoService, reportNoService};
+static std::atomic<const MalService*> currentService = &NO_SERVICE;
 
 void setMalService(const MalService* service)
 {
-    currentService = service ? service : &ABSENT;
+    currentService = service ? service : &NO_SERVICE;
 }
 
-static const MalService& service()
+static const MalService& getService()
 {
     return *currentService;
 }
@@ -108,6 +108,7 @@ public:
 
     Trace& addParameters(int32_t action, const MAL_ActionParams& params)
     {
+        // Bit i of the mask is set if parameter i is a secret.
         const uint32_t hiddenPartsMask = secretTags.getHiddenPartsMask(action);
         for (int i = 0; i < PARAMETERS_SHOWN; ++i)
             if (params.texts[i][0])
@@ -147,6 +148,7 @@ private:
 
 // ---- Convert the service's status to a status of the library
 
+// Returns `status` unchanged. Only writes details to the trace if `status` is a failure.
 RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status)
 {
     if (status != MAL_SUCCESS) {
@@ -157,8 +159,9 @@ RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status)
     return status;
 }
 
-// Returns RM_STATUS_ERROR_MAL for every failure, even if the adapter is busy.
-static RM_STATUS convertLookupStatus(uint32_t status)
+// Converts the status of a search for nodes. Returns RM_STATUS_ERROR_MAL for every failure, even if the adapter is
+// busy. After a failure, also writes the service's last code and text to the trace.
+static RM_STATUS traceAndConvertLookupStatus(uint32_t status)
 {
     return MAL_ProcessDIZAStatus(status) == MAL_SUCCESS ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
 }
@@ -183,31 +186,31 @@ RM_STATUS MAL_get_node_tag(int32_t parent, const char* name, int32_t* tag, int k
 {
     Trace trace;
     trace.add("get_node_tag:     parent=%d, name=%s, type=%d: ", parent, name, kind);
-    const uint32_t status = service().findNodeTag(parent, name, tag, kind);
+    const uint32_t status = getService().findNodeTag(parent, name, tag, kind);
     if (status == MAL_SUCCESS) {
         secretTags.rememberTagIfSecret(*tag, name);
         trace.add("tag=%d\n", *tag);
     }
     trace.finish(status);
-    return convertLookupStatus(status);
+    return traceAndConvertLookupStatus(status);
 }
 
 RM_STATUS MAL_get_valid_instances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count)
 {
     Trace trace;
     trace.add("get_valid_inst:   parent=%d, name=%s:  ", parent, type);
-    const uint32_t status = service().listInstances(parent, type, instances, count);
+    const uint32_t status = getService().listInstances(parent, type, instances, count);
     if (status == MAL_SUCCESS)
         trace.add("count=%d\n", int(*count));
     trace.finish(status);
-    return convertLookupStatus(status);
+    return traceAndConvertLookupStatus(status);
 }
 
 RM_STATUS MAL_get_property_val(int32_t parent, int32_t property, char* value, uint32_t size)
 {
     Trace trace;
     trace.add("get_property_val: parent=%d, tag=%d:  ", parent, property);
-    const uint32_t status = service().getProperty(parent, property, value, size);
+    const uint32_t status = getService().getProperty(parent, property, value, size);
     if (status == MAL_SUCCESS)
         trace.add("val=").addText(value, size, secretTags.getHiddenPartsMask(property)).add("\n");
     trace.finish(status);
@@ -220,16 +223,17 @@ RM_STATUS MAL_set_property_val(int32_t parent, int32_t property, const char* val
     trace.add("set_property_val: parent=%d, tag=%d, val=", parent, property)
         .addText(value, length, secretTags.getHiddenPartsMask(property))
         .add(", len=%d:  ", int(length));
-    const uint32_t status = service().setProperty(parent, property, value, length);
+    const uint32_t status = getService().setProperty(parent, property, value, length);
     trace.finish(status, "OK\n");
     return traceAndConvertStatus(status);
 }
 
+// Makes the service read the properties of a node from the adapter again.
 RM_STATUS MAL_refresh_group(int32_t node)
 {
     Trace trace;
     trace.add("refresh_group:    group=%d: ", node);
-    const uint32_t status = service().refreshGroup(node);
+    const uint32_t status = getService().refreshGroup(node);
     trace.finish(status, "OK\n");
     return traceAndConvertStatus(status);
 }
@@ -239,7 +243,7 @@ RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* 
 {
     Trace trace;
     trace.add("do_action:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
-    const uint32_t status = service().doAction(parent, action, params, result);
+    const uint32_t status = getService().doAction(parent, action, params, result);
     trace.finish(status, "OK\n");
     return traceAndConvertStatus(status, keepServiceStatus ? status : RM_STATUS_ERROR_MAL);
 }
@@ -249,10 +253,10 @@ RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_Ac
 {
     Trace trace;
     trace.add("do_action_with_status:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
-    const uint32_t status = service().doAction(parent, action, params, result);
+    const uint32_t status = getService().doAction(parent, action, params, result);
     trace.add("  DIZA_do_action: ").finish(status, "OK\n");
 
-    const uint32_t fetchStatus = service().getLastStatus(code, text);
+    const uint32_t fetchStatus = getService().getLastStatus(code, text);
     if (fetchStatus != MAL_SUCCESS)
         *code = MAL_NO_CODE;
     Trace outcome;
@@ -272,16 +276,17 @@ RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
 {
     Trace trace;
     trace.add("get_last_status: ");
-    const uint32_t status = service().getLastStatus(code, text);
+    const uint32_t status = getService().getLastStatus(code, text);
     if (status == MAL_SUCCESS)
         trace.add("string=").addText(text, MAL_STATUS_TEXT_SIZE, /* isSecret */ false).add("\n");
     trace.finish(status);
     return status;
 }
 
+// Reads the names of an action's parameters.
 RM_STATUS malDescribeAction(int32_t parent, int32_t action, MalActionDescription& description)
 {
-    const uint32_t status = service().describeAction(parent, action, &description);
+    const uint32_t status = getService().describeAction(parent, action, &description);
     const bool hasNoService = status == MAL_VERSION_MISMATCH;  // reportNoService() returns this status
     return traceAndConvertStatus(status, hasNoService ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_MAL);
 }
@@ -304,7 +309,7 @@ static RM_STATUS readVersion(const char* property, Version& version)
 
 RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[256])
 {
-    const uint32_t status = service().init();
+    const uint32_t status = getService().init();
     Trace().add("MAL_DIZA_init:\n").addResult(status, "DIZA_init").write();
     if (status != MAL_SUCCESS)
         return convertServiceStatus(status);
@@ -323,7 +328,7 @@ RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[256])
 RM_STATUS MAL_DIZA_Exit()
 {
     Trace().add("MAL_DIZA_exit:\n").write();
-    const uint32_t status = service().exit();
+    const uint32_t status = getService().exit();
     Trace().addResult(status, "DIZA_exit").write();
     return status == MAL_SUCCESS ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
 }

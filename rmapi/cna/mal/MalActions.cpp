@@ -14,7 +14,7 @@ MalLastStatus readMalLastStatus()
     return {fetchStatus, code, malFieldText(text)};
 }
 
-RM_STATUS MalFailureRule::apply(RM_STATUS status) const
+RM_STATUS MalFailureRule::convertStatus(RM_STATUS status) const
 {
     if (status == RM_STATUS_OK)
         return status;
@@ -36,6 +36,7 @@ static MAL_ActionParams makeParameters(const MalArguments& arguments)
     return params;
 }
 
+// Returns a copy of this action. If the condition is false, the copy cannot be run, and fails with `failureStatus`.
 MalAction MalAction::require(bool condition, RM_STATUS failureStatus) const
 {
     MalAction action = *this;
@@ -52,7 +53,7 @@ RM_STATUS MalAction::run(const MalArguments& arguments, const MalFailureRule& ru
     const RM_STATUS outcome = MAL_do_action(m_owner, m_action.tag(), &params, &result, rule.keepServiceStatus);
     if (value && outcome == RM_STATUS_OK)
         *value = result.value;
-    return rule.apply(outcome);
+    return rule.convertStatus(outcome);
 }
 
 RM_STATUS MalAction::runAndReadStatusCode(const MalArguments& arguments, int32_t& code) const
@@ -76,10 +77,12 @@ RM_STATUS MalAction::runAndReadText(const MalArguments& arguments, std::string& 
     return last.fetchStatus;
 }
 
-RM_STATUS MalAction::runOnChild(const char* type, int32_t tag, const MalFailureRule& rule) const
+// Passes the number of a child node to the action, for example 4 for the node "LUN4". `tag` is the tag of this child
+// node.
+RM_STATUS MalAction::runWithChildNumber(const char* type, int32_t tag, const MalFailureRule& rule) const
 {
-    int32_t instance = 0;
-    if (const RM_STATUS failed = status() ? status() : MAL_TagToInstance(m_owner, type, tag, &instance))
+    int32_t number = 0;
+    if (const RM_STATUS failed = status() ? status() : MAL_TagToInstance(m_owner, type, tag, &number))
         return failed;
-    return run({instance}, rule);
+    return run({number}, rule);
 }

@@ -2,7 +2,7 @@
 // fails, the service records a code with more details. A MalFailureRule converts this code to a status of the library:
 //
 //     return MalAction(MalNode(initiator) / "Discovery", "AddSendTargetPortal")
-//         .run({malAddressText(address, flags), port}, {.codes = {{PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
+//         .run({formatIpAddress(address, flags), port}, {.codes = {{PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
 #pragma once
 
 #include <optional>
@@ -52,7 +52,7 @@ struct MalFailureRule {
     bool keepServiceStatus = false;
 
     // Returns the converted status. RM_STATUS_OK remains RM_STATUS_OK.
-    RM_STATUS apply(RM_STATUS status) const;
+    RM_STATUS convertStatus(RM_STATUS status) const;
 };
 
 // This rule trusts the code that the service has recorded for a failed action more than the status: the action counts
@@ -92,7 +92,7 @@ public:
     // Runs an action whose only parameter is the number in the name of a child node: 4, for example, for the node
     // "LUN4". The caller passes the type "LUN" and the tag of this node, and the function finds the number. Returns
     // RM_STATUS_ERROR_PARAM_VALUE if the owner has no child node with this type and tag.
-    RM_STATUS runOnChild(const char* type, int32_t tag, const MalFailureRule& rule = {}) const;
+    RM_STATUS runWithChildNumber(const char* type, int32_t tag, const MalFailureRule& rule = {}) const;
 
 private:
     int32_t m_owner;  // tag of the node that has the action

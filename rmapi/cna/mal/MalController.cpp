@@ -18,21 +18,21 @@ static MalRowList makeTextList(std::initializer_list<MalRow> rows)
     return {MAL_TEXTS, rows, MAL_STOP_IF_BUSY, MAL_NOT_AVAILABLE_IF_EMPTY};
 }
 
-static RM_STATUS readPropertiesOfTopNode(const MalNode& controller, MAL_ControllerProperties* properties)
+static RM_STATUS readPropertiesOfControllerNode(const MalNode& controller, MAL_ControllerProperties* properties)
 {
     // The texts are read in four lists, which must remain separate: if a text cannot be read, the empty texts of the
     // same list become "Not Available" (see makeTextList()), but the empty texts of the other lists remain empty.
     const RM_STATUS status = readProperties(
         controller,
-        {makeTextList({ROWS(properties, ActiveFirmwareVersion, BIOSVersion, BootCodeVersion, Capabilities,
-                            ControllerStatus, Description, FirmwareStatus, FirmwareVersionOnFlash, Manufacturer,
-                            ModelNumber, SerialNumber, PHYFirmwareVersion, PHYConfigurationId)}),
-         {MAL_INTEGERS, {ROWS(properties, BandcoreOnDieTemperature)}, MAL_STOP_IF_BUSY},
-         makeTextList(
-             {ROWS(properties, IPLFileName, FCoEUniversalVersion, FCoEx86BIOSVersion, FCoEEFIVersion, FCoEFCODEVersion,
-                   UEFIBIOSVersion, UEFINICVersion, UEFIFCODEVersion, UEFISCSIVersion, PXEBIOSVersion)}),
-         makeTextList({ROWS(properties, PCIExpressLinkSpeed, PCIExpressBusWidth)}),
-         makeTextList({ROWS(properties, FFVName)})});
+        {makeTextList({MEMBERS(properties, ActiveFirmwareVersion, BIOSVersion, BootCodeVersion, Capabilities,
+                               ControllerStatus, Description, FirmwareStatus, FirmwareVersionOnFlash, Manufacturer,
+                               ModelNumber, SerialNumber, PHYFirmwareVersion, PHYConfigurationId)}),
+         {MAL_INTEGERS, {MEMBERS(properties, BandcoreOnDieTemperature)}, MAL_STOP_IF_BUSY},
+         makeTextList({MEMBERS(properties, IPLFileName, FCoEUniversalVersion, FCoEx86BIOSVersion, FCoEEFIVersion,
+                               FCoEFCODEVersion, UEFIBIOSVersion, UEFINICVersion, UEFIFCODEVersion, UEFISCSIVersion,
+                               PXEBIOSVersion)}),
+         makeTextList({MEMBERS(properties, PCIExpressLinkSpeed, PCIExpressBusWidth)}),
+         makeTextList({MEMBERS(properties, FFVName)})});
     properties->BandcoreOnDieTemperature &= 0xFF;  // only the low byte contains the temperature
     return status;
 }
@@ -43,15 +43,17 @@ static RM_STATUS readPropertiesIfNodeExists(const MalNode& node, std::initialize
     return node.status() ? RM_STATUS_OK : readProperties(node, lists);
 }
 
+// "BC" stands for "Bandcore", which is the service's name for a controller. The function only fails if the controller
+// is busy.
 RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* properties)
 {
     const MalNode controller(tag);
-    if (const RM_STATUS busy = readPropertiesOfTopNode(controller, properties))
+    if (const RM_STATUS busy = readPropertiesOfControllerNode(controller, properties))
         return busy;
     if (const RM_STATUS busy = readPropertiesIfNodeExists(
             controller / "OEM",
-            {{MAL_HEX, {ROWS(properties, PersonalityManagementWord)}, MAL_STOP_IF_BUSY},
-             {MAL_TEXTS, {ROWS(properties, OEMSerialNumber, DovoveSerialNumber)}, MAL_STOP_IF_BUSY}}))
+            {{MAL_HEX, {MEMBERS(properties, PersonalityManagementWord)}, MAL_STOP_IF_BUSY},
+             {MAL_TEXTS, {MEMBERS(properties, OEMSerialNumber, DovoveSerialNumber)}, MAL_STOP_IF_BUSY}}))
         return busy;
 
     // If the controller does not have one of the next nodes, readPropertiesIfNodeExists() reads nothing. Then the
@@ -59,19 +61,20 @@ RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* properties)
     properties->FATDataValid = MAL_DISABLED;
     // This list does not need MAL_STOP_IF_BUSY, because reading a flag only fails if the adapter is busy.
     if (const RM_STATUS busy =
-            readPropertiesIfNodeExists(controller / "FATData", {{MAL_FLAGS, {ROWS(properties, FATDataValid)}}}))
+            readPropertiesIfNodeExists(controller / "FATData", {{MAL_FLAGS, {MEMBERS(properties, FATDataValid)}}}))
         return busy;
 
     properties->MaxSupportedController = 0;
     properties->ControllerType[0] = properties->PortControllerName[0] = properties->ProtocolSupported[0] = '\0';
     if (const RM_STATUS busy = readPropertiesIfNodeExists(
-            controller / "NICCIM",
-            {{MAL_INTEGERS, {ROWS(properties, MaxSupportedController)}, MAL_STOP_IF_BUSY},
-             {MAL_TEXTS, {ROWS(properties, ControllerType, PortControllerName, ProtocolSupported)}, MAL_STOP_IF_BUSY}}))
+            controller / "NICCIM", {{MAL_INTEGERS, {MEMBERS(properties, MaxSupportedController)}, MAL_STOP_IF_BUSY},
+                                    {MAL_TEXTS,
+                                     {MEMBERS(properties, ControllerType, PortControllerName, ProtocolSupported)},
+                                     MAL_STOP_IF_BUSY}}))
         return busy;
 
     properties->NCSIVersion[0] = '\0';
-    return readPropertiesOrDefaults(controller / "NCSI", {makeTextList({ROWS(properties, NCSIVersion)})});
+    return readPropertiesOrDefaults(controller / "NCSI", {makeTextList({MEMBERS(properties, NCSIVersion)})});
 }
 
 RM_STATUS MAL_SetDizaDebugLevel(uint32_t level)
@@ -89,11 +92,12 @@ static RM_STATUS refreshEventLog(const MalNode& log)
 RM_STATUS MAL_GetEventLogEntry(int32_t controller, uint32_t index, MAL_EventLogEntry* entry)
 {
     const MalNode log = MalNode(controller) / "EventLog";
+    // Before the first entry is read, the service must read the log from the controller again.
     if (const RM_STATUS failed = index == 0 ? refreshEventLog(log) : log.status())
         return failed;
     return readProperties(log.findInstance("EventLogEntry", index),
-                          {{MAL_TEXTS, {ROWS(entry, Severity, Description)}},
-                           {MAL_INTEGERS, {ROWS(entry, SequenceNumber, TimeStamp, ErrorCode)}}});
+                          {{MAL_TEXTS, {MEMBERS(entry, Severity, Description)}},
+                           {MAL_INTEGERS, {MEMBERS(entry, SequenceNumber, TimeStamp, ErrorCode)}}});
 }
 
 RM_STATUS MAL_ClearEventLog(int32_t controller)
@@ -106,6 +110,7 @@ RM_STATUS MAL_ClearEventLog(int32_t controller)
 
 // ---- Data about failures
 
+// Saves the controller's data about failures, which the service calls FAT data.
 RM_STATUS MAL_GetFatData(int32_t controller, const char* path)
 {
     // If the service does not report whether there are such data, try to retrieve them.
@@ -116,6 +121,7 @@ RM_STATUS MAL_GetFatData(int32_t controller, const char* path)
     return MalAction(data, "RetrieveFATData").run({path});
 }
 
+// Deletes the controller's data about failures.
 RM_STATUS MAL_ClearFatData(int32_t controller)
 {
     return MalAction(MalNode(controller) / "FATData", "ClearFATData").run();
@@ -152,6 +158,8 @@ RM_STATUS MAL_EraseConfiguration(int32_t node)
     return MalAction(MalNode(node), "EraseConfiguration").run({omittedArgument()});
 }
 
+// Runs the action that erases the configuration of a node. Its name, and whether it needs a parameter, depend on the
+// kind of the node.
 RM_STATUS MAL_EraseConfig(int32_t node, const char* action, uint8_t marker)
 {
     constexpr RM_STATUS AT_NEXT_REBOOT = 55;       // the service returns this if it erases the settings later
@@ -163,6 +171,7 @@ RM_STATUS MAL_EraseConfig(int32_t node, const char* action, uint8_t marker)
     return status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
 }
 
+// Runs a command on the command line (CLI) of the firmware. `output` is the path of the file that receives the result.
 RM_STATUS MAL_Run_FwCli(int32_t controller, const char* command, const char* output)
 {
     if (!command || !*command || !output || !*output)

@@ -12,6 +12,8 @@ static MalNode findDiagnosticsNode(int32_t controller)
     return MalNode(controller) / "Diagnostics";
 }
 
+// Reads whether the controller supports loopback tests. If the property cannot be read, the call succeeds, and
+// `loopbackSupported` is MAL_STATE_UNKNOWN.
 RM_STATUS MAL_GetDiagnosticsProperties(int32_t controller, int32_t* loopbackSupported)
 {
     return readProperties(findDiagnosticsNode(controller),
@@ -41,7 +43,7 @@ RM_STATUS MAL_ExitLoopbackMode(int32_t controller, int32_t firstPort, int32_t se
 
 // ---- One chunk
 
-static std::string getPattern(const DIZA_DiagCtl& control)
+static std::string getTestPattern(const DIZA_DiagCtl& control)
 {
     // The last byte of the field is reserved for a final zero. Do not send it, even if the caller has filled it.
     return malFieldText(control.TestPattern).substr(0, sizeof control.TestPattern - 1);
@@ -59,7 +61,7 @@ RM_STATUS RunOneDmaTest(int32_t controller, uint32_t cycles, DIZA_DiagCtl* contr
 {
     const MalNode diagnostics = findDiagnosticsNode(controller);
     const MalAction test(diagnostics, "HostToDDRDMATest");
-    if (const RM_STATUS failed = test.run({getPattern(*control), int32_t(control->ByteCount), int32_t(cycles)}))
+    if (const RM_STATUS failed = test.run({getTestPattern(*control), int32_t(control->ByteCount), int32_t(cycles)}))
         return failed;
     return readAndAddCompletedCycles(diagnostics, *control);
 }
@@ -76,7 +78,7 @@ RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles
     RM_STATUS status = MAL_EnterLoopbackMode(controller, port, port, control->LBTest);
     if (status == RM_STATUS_OK) {
         riz_usleep(LINK_DELAY_US);
-        status = test.run({getPattern(*control), int32_t(control->ByteCount), int32_t(cycles), port, port,
+        status = test.run({getTestPattern(*control), int32_t(control->ByteCount), int32_t(cycles), port, port,
                            getLoopbackName(control->LBTest)});
     }
     // Leave the loopback mode even if MAL_EnterLoopbackMode() has failed, because the port may be in this mode anyway.
@@ -103,7 +105,7 @@ static RM_STATUS runTestInChunks(DIZA_DiagCtl& control, uint32_t minByteCount, u
         if (!std::atomic_ref(control.RunTest).load())
             return MAL_TEST_CANCELLED;
         const uint32_t cycles = isEndless ? CYCLES_PER_CHUNK : std::min(remainingCycles, CYCLES_PER_CHUNK);
-        remainingCycles -= std::min(remainingCycles, cycles);
+        remainingCycles -= std::min(remainingCycles, cycles);  // remains 0 in an endless test
         const RM_STATUS status = runTestChunk(cycles);
         if (status && control.StopOnError)
             return status;
@@ -143,6 +145,7 @@ RM_STATUS RunMDIOSelfTest(int32_t port, uint32_t* result)
     return RM_STATUS_OK;
 }
 
+// Tests the cable of a port. TDR (time-domain reflectometry) finds faults by the reflections of a signal.
 RM_STATUS RunTDRTest(int32_t port, Mal10GBaseTTdrResult* result)
 {
     if (const RM_STATUS failed = MAL_10GBaseT_RunTDR(port))

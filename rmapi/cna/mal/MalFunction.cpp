@@ -7,24 +7,24 @@ RM_STATUS MAL_GetGroup_PCI(int32_t function, MAL_PciGroup* pci)
     // Each member receives the property that has the same name.
     return readProperties(MalNode(function) / "PCI",
                           {{MAL_HEX,
-                            {ROWS(pci, DomainNumber, BusNumber, DeviceID, DeviceNumber, FunctionNumber, SubsysDeviceID,
-                                  SubsysVendorID, VendorID)}}});
+                            {MEMBERS(pci, DomainNumber, BusNumber, DeviceID, DeviceNumber, FunctionNumber,
+                                     SubsysDeviceID, SubsysVendorID, VendorID)}}});
 }
 
 RM_STATUS MAL_GetGroup_Driver(int32_t function, MAL_DriverGroup* driver)
 {
-    return readProperties(MalNode(function) / "Driver", {{MAL_TEXTS, {ROWS(driver, DriverName, DriverVersion)}}});
+    return readProperties(MalNode(function) / "Driver", {{MAL_TEXTS, {MEMBERS(driver, DriverName, DriverVersion)}}});
 }
 
 RM_STATUS MAL_GetGroup_vNIC(int32_t parent, MAL_VnicGroup* vnic)
 {
     *vnic = {};
     const MalNode node = MalNode(parent) / "vNIC";
-    const RM_STATUS status = readProperties(node, {{MAL_FLAGS, {ROWS(vnic, vNICEnabled)}}});
+    const RM_STATUS status = readProperties(node, {{MAL_FLAGS, {MEMBERS(vnic, vNICEnabled)}}});
     if (status || vnic->vNICEnabled == MAL_DISABLED)
         return status;
-    return readProperties(node, {{MAL_TEXTS, {ROWS(vnic, vNICName)}},
-                                 {MAL_INTEGERS, {ROWS(vnic, OuterVLANID, MinBandwidth, MaxBandwidth)}}});
+    return readProperties(node, {{MAL_TEXTS, {MEMBERS(vnic, vNICName)}},
+                                 {MAL_INTEGERS, {MEMBERS(vnic, OuterVLANID, MinBandwidth, MaxBandwidth)}}});
 }
 
 RM_STATUS readLogicalLink(const MalNode& node, char link[MAL_TEXT_SIZE])

@@ -18,12 +18,13 @@ static MalNode findLoggingNode(int32_t controller)
 static RM_STATUS readModule(const MalNode& node, uint32_t modeCount, MalExtFatModule* module)
 {
     constexpr uint32_t ALL_PORTS = 0xF, ALL_FUNCTIONS = 0xFF;
-    RM_STATUS status = readProperties(node, {{MAL_TEXTS, {ROWS(module, ModuleString)}}});
+    RM_STATUS status = readProperties(node, {{MAL_TEXTS, {MEMBERS(module, ModuleString)}}});
     for (uint32_t i = 0; status == RM_STATUS_OK && i < modeCount; ++i) {
         MalExtFatMode* mode = &module->modes[i];
-        status = readProperties(node.findInstance(MODE_TYPE, i), {{MAL_TEXTS, {ROWS(mode, Mode)}},
-                                                                  {MAL_INTEGERS, {ROWS(mode, TraceLevel)}},
-                                                                  {MAL_HEX, {ROWS(mode, PortMask, PCIFunctionMask)}}});
+        status =
+            readProperties(node.findInstance(MODE_TYPE, i), {{MAL_TEXTS, {MEMBERS(mode, Mode)}},
+                                                             {MAL_INTEGERS, {MEMBERS(mode, TraceLevel)}},
+                                                             {MAL_HEX, {MEMBERS(mode, PortMask, PCIFunctionMask)}}});
         mode->PortMask &= ALL_PORTS;
         mode->PCIFunctionMask &= ALL_FUNCTIONS;
     }
@@ -34,8 +35,8 @@ RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data)
 {
     if (const RM_STATUS failed = readProperties(
             findLoggingNode(controller),
-            {{MAL_INTEGERS, {ROWS(data, MaxLogEntries, LogEntrySize, MaxLoggingFunctions, MaxLoggingPorts)}},
-             {MAL_TEXTS, {ROWS(data, LoggingType, SupportedModes)}}}))
+            {{MAL_INTEGERS, {MEMBERS(data, MaxLogEntries, LogEntrySize, MaxLoggingFunctions, MaxLoggingPorts)}},
+             {MAL_TEXTS, {MEMBERS(data, LoggingType, SupportedModes)}}}))
         return failed;
     const TagList modules(MAL_EnumerateExtFatModules, controller);
     if (modules.status)
@@ -72,7 +73,7 @@ static RM_STATUS writeLogMode(const MalNode& node, const MalExtFatMode& mode)
 }
 
 // Writes the values of `mode` to the module's node that has the same name.
-static RM_STATUS writeMode(const MalNode& module, const MalExtFatMode& mode)
+static RM_STATUS findAndWriteLogMode(const MalNode& module, const MalExtFatMode& mode)
 {
     for (uint32_t i = 0; i < WRITABLE_MODES; ++i) {
         const MalNode node = module.findInstance(MODE_TYPE, i);
@@ -88,7 +89,7 @@ static RM_STATUS writeMode(const MalNode& module, const MalExtFatMode& mode)
 RM_STATUS MAL_SetExtFatModule(int32_t module, const MalExtFatModule* settings)
 {
     for (uint32_t i = 0; i < WRITABLE_MODES && settings->modes[i].Mode[0]; ++i)
-        if (const RM_STATUS failed = writeMode(MalNode(module), settings->modes[i]))
+        if (const RM_STATUS failed = findAndWriteLogMode(MalNode(module), settings->modes[i]))
             return failed;
     return RM_STATUS_OK;
 }
@@ -106,6 +107,7 @@ RM_STATUS MAL_EnableLoggingOnAllModules(int32_t controller, int32_t level, int f
         .run({level, yesOrNo(first), yesOrNo(second), yesOrNo(third), yesOrNo(fourth)});
 }
 
+// For the flags `first` to `fourth`, see MAL_EnableLoggingOnAllModules().
 RM_STATUS MAL_DisableLoggingOnAllModules(int32_t controller, int first, int second, int third, int fourth)
 {
     return MalAction(findLoggingNode(controller), "DisableLoggingOnAllModules")

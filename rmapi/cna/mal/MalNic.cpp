@@ -10,14 +10,15 @@ static MalNode findNetworkBootNode(int32_t nic)
 
 // ---- Read
 
+// Reads as much as possible. Only a failure for the MAC address is returned.
 RM_STATUS MAL_GetGroup_NetworkBootConfiguration(int32_t nic, MAL_NetworkBootGroup* boot)
 {
     return readPropertiesOrDefaults(
         findNetworkBootNode(nic),
-        {{MAL_FLAGS, {ROWS(boot, NetworkBootState)}, MAL_IGNORE_FAILURE},
-         {MAL_TEXTS, {ROWS(boot, AvailableNetworkBootMethods, NetworkBootMethod)}, MAL_IGNORE_FAILURE},
-         {MAL_INTEGERS, {ROWS(boot, VLANId, VLANPriority)}, MAL_IGNORE_FAILURE, MAL_FILL_WITH_ONES},
-         {MAL_MACS, {ROWS(boot, VolatileMACAddress)}, MAL_RETURN_FIRST_FAILURE, MAL_FILL_WITH_ONES}});
+        {{MAL_FLAGS, {MEMBERS(boot, NetworkBootState)}, MAL_IGNORE_FAILURE},
+         {MAL_TEXTS, {MEMBERS(boot, AvailableNetworkBootMethods, NetworkBootMethod)}, MAL_IGNORE_FAILURE},
+         {MAL_INTEGERS, {MEMBERS(boot, VLANId, VLANPriority)}, MAL_IGNORE_FAILURE, MAL_FILL_WITH_ONES},
+         {MAL_MACS, {MEMBERS(boot, VolatileMACAddress)}, MAL_RETURN_FIRST_FAILURE, MAL_FILL_WITH_ONES}});
 }
 
 RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim)
@@ -26,26 +27,27 @@ RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim)
     // text that cannot be read is empty.
     return readProperties(MalNode(nic) / "CIM",
                           {{MAL_TEXTS,
-                            {ROWS(cim, Capabilities, EnabledCapabilities, LinkTechnology, ProtocolIfType, AddressOrigin,
-                                  IPProtocolEndPointName, IPProtocolIfType)},
+                            {MEMBERS(cim, Capabilities, EnabledCapabilities, LinkTechnology, ProtocolIfType,
+                                     AddressOrigin, IPProtocolEndPointName, IPProtocolIfType)},
                             MAL_IGNORE_FAILURE},
-                           {MAL_IPV4S, {ROWS(cim, IPv4Address, SubnetMask, GateWay)}},
-                           {MAL_IPV6S, {ROWS(cim, IPv6Address, IPv6Gateway)}}});
+                           {MAL_IPV4S, {MEMBERS(cim, IPv4Address, SubnetMask, GateWay)}},
+                           {MAL_IPV6S, {MEMBERS(cim, IPv6Address, IPv6Gateway)}}});
 }
 
 RM_STATUS MAL_GetGroup_NicPhysicalHBA(int32_t tag, MAL_NicPhysicalProperties* properties)
 {
     const MalNode nic(tag);
+    // Read as much as possible. The function always returns RM_STATUS_OK.
     // If the adapter is busy, readProperties() stops, and LogicalLinkStatus may not receive its default text.
-    if (readProperties(nic, {{MAL_TEXTS, {ROWS(properties, IfName, LogicalLinkStatus, PortSpeed)}}}) &&
+    if (readProperties(nic, {{MAL_TEXTS, {MEMBERS(properties, IfName, LogicalLinkStatus, PortSpeed)}}}) &&
         !properties->LogicalLinkStatus[0])
         copyText(properties->LogicalLinkStatus, "n/a");
-    readProperties(
-        nic, {{MAL_INTEGERS, {ROWS(properties, MinBitsPerSecond, MaxBitsPerSecond, MTUSize, PortNumber, MaxMTUSize)}}});
+    readProperties(nic, {{MAL_INTEGERS,
+                          {MEMBERS(properties, MinBitsPerSecond, MaxBitsPerSecond, MTUSize, PortNumber, MaxMTUSize)}}});
     readMacAddresses(nic, properties->MACAddress, properties->PermanentMACAddress);
     return readProperties(
-        nic, {{MAL_MACS, {ROWS(properties, FactoryDefaultMACAddress)}, MAL_IGNORE_FAILURE, MAL_FILL_WITH_ONES},
-              {MAL_FLAGS, {ROWS(properties, VEPAState, SRIOVState, IsVF, IsRoCEEnabled)}, MAL_IGNORE_FAILURE}});
+        nic, {{MAL_MACS, {MEMBERS(properties, FactoryDefaultMACAddress)}, MAL_IGNORE_FAILURE, MAL_FILL_WITH_ONES},
+              {MAL_FLAGS, {MEMBERS(properties, VEPAState, SRIOVState, IsVF, IsRoCEEnabled)}, MAL_IGNORE_FAILURE}});
 }
 
 RM_STATUS MAL_GetNicPhysicalProperties(int32_t nic, MAL_NicPhysicalProperties* properties)
@@ -62,6 +64,7 @@ RM_STATUS MAL_GetNicPhysicalProperties(int32_t nic, MAL_NicPhysicalProperties* p
     return RM_STATUS_OK;
 }
 
+// Reads only the properties of the function's own node and the PCI properties. Discovery does not need the others.
 RM_STATUS MAL_GetNicPhysicalPropertiesForDiscovery(int32_t nic, MAL_NicPhysicalProperties* properties)
 {
     MAL_GetGroup_NicPhysicalHBA(nic, properties);  // always returns RM_STATUS_OK
@@ -73,38 +76,40 @@ RM_STATUS MAL_GetNicPhysicalPropertiesForDiscovery(int32_t nic, MAL_NicPhysicalP
 RM_STATUS MAL_SetNicPhysicalProperties(int32_t tag, const MAL_NicPhysicalSettings* settings)
 {
     const MalNode nic(tag);
-    if (const RM_STATUS failed = writeFlags(nic, MAL_ENABLED_DISABLED, {ROWS(settings, SRIOVState, VEPAState)}))
+    if (const RM_STATUS failed = writeFlags(nic, MAL_ENABLED_DISABLED, {MEMBERS(settings, SRIOVState, VEPAState)}))
         return failed;
-    if (isNewMacAddress(settings->MACAddress))
+    if (isNewMacAddress(settings->MACAddress))  // otherwise all bits are 0 or 1, which means "keep the address"
         if (const RM_STATUS failed = nic.set("MacAddress", malMacText(settings->MACAddress)))
             return failed;
     if (settings->MaxBitsPerSecond <= 0)
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // keep the present limit
     return nic.set("MaxBitsPerSecond", std::to_string(settings->MaxBitsPerSecond));
 }
 
 RM_STATUS MAL_SetNetbootParams(int32_t nic, const char* method, int enable)
 {
     return MalAction(findNetworkBootNode(nic), "SetNetworkBoot")
+        // The call also succeeds if the service reports a failure, but has recorded the code MAL_SUCCESS.
         .run({MAL_ENABLED_DISABLED.wordFor(enable), method}, MAL_TRUST_RECORDED_CODE);
 }
 
 RM_STATUS MAL_SetVLANProps(int32_t nic, uint32_t id, uint32_t priority)
 {
     return MalAction(findNetworkBootNode(nic), "ConfigureVLAN")
+        // A failure counts as a success if the service has recorded the code MAL_SUCCESS.
         .run({std::to_string(id), std::to_string(priority)}, MAL_TRUST_RECORDED_CODE);
 }
 
 RM_STATUS MAL_SetVolatileMACAddress(int32_t nic, HBA_NAME address)
 {
-    if (!isNewMacAddress(address.wwn))
+    if (!isNewMacAddress(address.wwn))  // all bits are 0, or all are 1
         return RM_STATUS_ERROR_ILLEGAL_MAC;
     return findNetworkBootNode(nic).set("VolatileMACAddress", malMacText(address.wwn));
 }
 
 RM_STATUS MAL_SetNonVolatileMACAddress(int32_t nic, HBA_NAME address)
 {
-    if (!isNewMacAddress(address.wwn))
+    if (!isNewMacAddress(address.wwn))  // all bits are 0, or all are 1
         return RM_STATUS_ERROR_ILLEGAL_MAC;
     return MalNode(nic).set("PermanentMacAddress", malMacText(address.wwn));
 }
@@ -113,13 +118,15 @@ RM_STATUS MAL_SetNonVolatileMACAddress(int32_t nic, HBA_NAME address)
 
 static constexpr char VIRTUAL_FUNCTION[] = "NICLogicalHBA";
 
-static RM_STATUS readAddress(const MalNode& function, MAL_MacAddress& address)
+static RM_STATUS readMacAddress(const MalNode& function, MAL_MacAddress& address)
 {
     return readProperties(function, {{MAL_MACS, {{"MACAddress", address}}}});
 }
 
+// Lists the addresses of the virtual functions (VFs) of a NIC function.
 RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t tag, MalSriovVfList* list)
 {
+    // Make the service read the present virtual functions from the adapter.
     const MalNode nic = MalNode(tag).refresh();
     if (nic.status())
         return nic.status();
@@ -130,7 +137,7 @@ RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t tag, MalSriovVfList* list)
     if (capacity < numbers.size())
         return RM_STATUS_ERROR_MORE_DATA;
     for (size_t i = 0; status == RM_STATUS_OK && i < numbers.size(); ++i)
-        status = readAddress(nic.findInstance(VIRTUAL_FUNCTION, numbers[i]), list->entries[i]);
+        status = readMacAddress(nic.findInstance(VIRTUAL_FUNCTION, numbers[i]), list->entries[i]);
     if (status != RM_STATUS_OK)
         list->count = 0;
     return status;
@@ -146,9 +153,9 @@ RM_STATUS MAL_GetNICLogicalHbaTag(int32_t nicTag, HBA_NAME address, int32_t* tag
     for (const uint32_t number : numbers) {
         const MalNode function = nic.findInstance(VIRTUAL_FUNCTION, number);
         MAL_MacAddress ownAddress{};
-        // readAddress() also returns RM_STATUS_OK if the address cannot be read. In this case all its bits are 0, and
-        // isNewMacAddress() returns false.
-        if (readAddress(function, ownAddress) == RM_STATUS_OK && isNewMacAddress(ownAddress.bytes) &&
+        // readMacAddress() also returns RM_STATUS_OK if the address cannot be read. In this case all its bits are 0,
+        // and isNewMacAddress() returns false.
+        if (readMacAddress(function, ownAddress) == RM_STATUS_OK && isNewMacAddress(ownAddress.bytes) &&
             memcmp(ownAddress.bytes, address.wwn, sizeof ownAddress.bytes) == 0) {
             *tag = function.tag();
             return RM_STATUS_OK;
@@ -157,9 +164,11 @@ RM_STATUS MAL_GetNICLogicalHbaTag(int32_t nicTag, HBA_NAME address, int32_t* tag
     return RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION;
 }
 
+// Reads the virtual function (VF) that has this address.
 RM_STATUS MAL_GetNIC_SRIOV_VFProps(int32_t nic, HBA_NAME address, MalVfProperties* properties)
 {
     int32_t tag = 0;
+    // Make the service read the present virtual functions from the adapter.
     if (const RM_STATUS failed = MAL_refresh_group(nic))
         return failed;
     if (const RM_STATUS failed = MAL_GetNICLogicalHbaTag(nic, address, &tag))
@@ -167,9 +176,9 @@ RM_STATUS MAL_GetNIC_SRIOV_VFProps(int32_t nic, HBA_NAME address, MalVfPropertie
 
     const MalNode function(tag);
     *properties = {};
-    if (readProperties(function, {{MAL_TEXTS, {ROWS(properties, LinkStatus)}}}))
+    if (readProperties(function, {{MAL_TEXTS, {MEMBERS(properties, LinkStatus)}}}))
         copyText(properties->LinkStatus, "Unknown");
-    const RM_STATUS status = readProperties(function, {{MAL_INTEGERS, {ROWS(properties, VLANID, TxRate)}}});
+    const RM_STATUS status = readProperties(function, {{MAL_INTEGERS, {MEMBERS(properties, VLANID, TxRate)}}});
     if (status != RM_STATUS_OK) {
         properties->VLANID = -1;
         properties->TxRate = 0;

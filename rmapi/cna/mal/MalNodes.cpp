@@ -6,6 +6,8 @@
 
 // ---- One node
 
+// Finds a child node, a property or an action of this node. If this fails, or if this node has not been found itself,
+// the result has the status of the failure.
 MalNode MalNode::find(const char* name, MalLookup kind) const
 {
     MalNode found(0);
@@ -13,11 +15,13 @@ MalNode MalNode::find(const char* name, MalLookup kind) const
     return found;
 }
 
+// Finds a numbered child node, for example "LUN4".
 MalNode MalNode::findInstance(const char* type, uint32_t number) const
 {
     return *this / (type + std::to_string(number)).c_str();
 }
 
+// Reads the text of a property.
 RM_STATUS MalNode::get(const char* name, std::string& text, uint32_t bufferSize) const
 {
     text.clear();
@@ -32,11 +36,13 @@ RM_STATUS MalNode::get(const char* name, std::string& text, uint32_t bufferSize)
     return RM_STATUS_OK;
 }
 
+// Writes the text of a property.
 RM_STATUS MalNode::set(const char* name, const std::string& text) const
 {
     return set(find(name, MAL_PROPERTY), text);
 }
 
+// Writes the text of a property that find() has returned. A text that is too long is cut.
 RM_STATUS MalNode::set(const MalNode& property, const std::string& text) const
 {
     if (property.m_status)
@@ -45,6 +51,8 @@ RM_STATUS MalNode::set(const MalNode& property, const std::string& text) const
     return MAL_set_property_val(m_tag, property.m_tag, value.c_str(), uint32_t(value.size()));
 }
 
+// Makes the service read this node from the adapter again. Returns a copy of the node, whose status shows whether this
+// has succeeded.
 MalNode MalNode::refresh() const
 {
     MalNode node = *this;
@@ -53,6 +61,7 @@ MalNode MalNode::refresh() const
     return node;
 }
 
+// Returns a copy of this node, which has the status `failureStatus` if the condition is false.
 MalNode MalNode::require(bool condition, RM_STATUS failureStatus) const
 {
     MalNode node = *this;
@@ -61,6 +70,7 @@ MalNode MalNode::require(bool condition, RM_STATUS failureStatus) const
     return node;
 }
 
+// Lists the numbers in the names of the child nodes, for example 0 and 4 for "LUN0" and "LUN4".
 RM_STATUS MalNode::listChildNumbers(const char* type, std::vector<uint32_t>& numbers) const
 {
     numbers.clear();
@@ -133,6 +143,7 @@ static const char* chooseNodeType(int index, std::initializer_list<const char*> 
     return size_t(index) < types.size() ? types.begin()[index] : nullptr;
 }
 
+// "Bandcore" is the service's name for a controller.
 RM_STATUS MAL_EnumerateBandcores(uint32_t* count, uint32_t* tags)
 {
     return listNodeTags(MAL_ROOT, {"Bandcore"}, count, tags);
@@ -140,6 +151,7 @@ RM_STATUS MAL_EnumerateBandcores(uint32_t* count, uint32_t* tags)
 
 RM_STATUS MAL_EnumerateHbas(int32_t parent, int kind, uint32_t* count, uint32_t* tags)
 {
+    // MalFunctionKind numbers the types in this order.
     const char* type =
         chooseNodeType(kind, {"PortDiscoveryAndConfiguration", "NICPhysicalHBA", "iSCSIPhysicalHBA", "LogicalHBA"});
     return listNodeTags(parent, {type}, count, tags);
@@ -152,17 +164,18 @@ RM_STATUS MAL_EnumerateTargets(int32_t initiator, uint32_t* count, uint32_t* tag
 
 RM_STATUS MAL_EnumerateTargetSubGroup(int32_t target, int part, uint32_t* count, uint32_t* tags)
 {
+    // MalTargetPart numbers the types in this order.
     return listNodeTags(target, {chooseNodeType(part, {"TargetPortal", "Session", "LUN"})}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateSendTargetPortals(int32_t initiator, uint32_t* count, uint32_t* tags)
 {
-    return listNodeTags(initiator, {"SendTargetPortal", {"Discovery"}}, count, tags);
+    return listNodeTags(initiator, {.type = "SendTargetPortal", .path = {"Discovery"}}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateExtFatModules(int32_t controller, uint32_t* count, uint32_t* tags)
 {
-    return listNodeTags(controller, {"ExtFATModule", {"ExtFATData"}}, count, tags);
+    return listNodeTags(controller, {.type = "ExtFATModule", .path = {"ExtFATData"}}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateChannels(int32_t port, uint32_t* count, uint32_t* tags)
@@ -172,7 +185,7 @@ RM_STATUS MAL_EnumerateChannels(int32_t port, uint32_t* count, uint32_t* tags)
 
 RM_STATUS MAL_EnumerateProfiles(int32_t controller, uint32_t* count, uint32_t* tags)
 {
-    return listNodeTags(controller, {"Profile", {"ProfileManagement"}}, count, tags);
+    return listNodeTags(controller, {.type = "Profile", .path = {"ProfileManagement"}}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateProtocols(int32_t profile, uint32_t* count, uint32_t* tags)
@@ -180,9 +193,10 @@ RM_STATUS MAL_EnumerateProtocols(int32_t profile, uint32_t* count, uint32_t* tag
     return listNodeTags(profile, {"Protocol"}, count, tags);
 }
 
+// Lists the ports in a profile. "PM" stands for profile management.
 RM_STATUS MAL_EnumeratePMPorts(int32_t controller, const char* profile, uint32_t* count, uint32_t* tags)
 {
-    return listNodeTags(controller, {"Port", {"ProfileManagement", profile}}, count, tags);
+    return listNodeTags(controller, {.type = "Port", .path = {"ProfileManagement", profile}}, count, tags);
 }
 
 RM_STATUS MAL_EnumeratePMPortFunctions(int32_t profilePort, uint32_t* count, uint32_t* tags)

@@ -32,11 +32,11 @@ RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* per
             ConfiguredPersonality[MAL_TEXT_SIZE];
     } texts;
     if (const RM_STATUS failed = readProperties(
-            node, {{MAL_TEXTS, {ROWS(&texts, CurrentPersonality, AvailablePersonalities, ConfiguredPersonality)}}}))
+            node, {{MAL_TEXTS, {MEMBERS(&texts, CurrentPersonality, AvailablePersonalities, ConfiguredPersonality)}}}))
         return MalFailureRule{.codes = {{AVAILABLE_NOT_READABLE, RM_STATUS_ERROR_AVAILABLE_PERSONALITIES},
                                         {CONFIGURED_NOT_READABLE, RM_STATUS_ERROR_CONFIGURED_PERSONALITY}},
                               .fallbackStatus = RM_STATUS_ERROR_MAL}
-            .apply(failed);
+            .convertStatus(failed);
 
     fillPersonalityName(personalities->current, texts.CurrentPersonality);
     fillPersonalityName(personalities->configured, texts.ConfiguredPersonality);
@@ -49,7 +49,8 @@ RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* per
 
 RM_STATUS MAL_ChangeAdapterPersonality(int32_t controller, const char* name)
 {
-    // The service records one of these codes if it refuses the name.
+    // If the action fails, the code that the service has recorded decides. MAL_SUCCESS counts as a success, and these
+    // codes mean that the service has refused the name.
     constexpr int32_t INVALID_VALUE = 6, UNKNOWN_PERSONALITY = 151;
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -62,26 +63,26 @@ RM_STATUS MAL_ChangeAdapterPersonality(int32_t controller, const char* name)
 
 // ---- Link configurations
 
-static MalNode findLinkConfigsNode(int32_t controller)
+static MalNode findLinkReconfigurationNode(int32_t controller)
 {
     return MalNode(controller) / "LinkReconfiguration";
 }
 
 RM_STATUS MAL_GetPortLinkReconfigInfo(int32_t controller, MalLinkReconfigInfo* info)
 {
-    const MalNode node = findLinkConfigsNode(controller);
+    const MalNode node = findLinkReconfigurationNode(controller);
     std::vector<int32_t> tags;
     if (const RM_STATUS failed = node.listChildTags("LinkConfig", tags, MAL_MAX_LINK_CONFIGS))
         return failed;
     if (const RM_STATUS failed =
-            readProperties(node, {{MAL_INTEGERS, {ROWS(info, ActiveLinkConfigID, ConfiguredLinkConfigID)}}}))
+            readProperties(node, {{MAL_INTEGERS, {MEMBERS(info, ActiveLinkConfigID, ConfiguredLinkConfigID)}}}))
         return failed;
     info->count = 0;
     for (size_t i = 0; i < tags.size(); ++i) {
         MalLinkConfigEntry* entry = &info->entries[i];
         if (const RM_STATUS failed = readProperties(
                 MalNode(tags[i]),
-                {{MAL_INTEGERS, {ROWS(entry, linkConfigID)}}, {MAL_TEXTS, {ROWS(entry, LinkConfigDescription)}}}))
+                {{MAL_INTEGERS, {MEMBERS(entry, linkConfigID)}}, {MAL_TEXTS, {MEMBERS(entry, LinkConfigDescription)}}}))
             return failed;
         // An entry with the ID 0 is unused. It remains in the list, so callers must look at all entries.
         if (entry->linkConfigID != 0)
@@ -93,7 +94,7 @@ RM_STATUS MAL_GetPortLinkReconfigInfo(int32_t controller, MalLinkReconfigInfo* i
 RM_STATUS MAL_SetPortLinkReConfigInfo(int32_t controller, uint32_t id, uint8_t factoryDefaults)
 {
     // Both actions have an ID as their parameter, although the factory defaults do not depend on it.
-    return MalAction(findLinkConfigsNode(controller),
+    return MalAction(findLinkReconfigurationNode(controller),
                      factoryDefaults ? "SetLinkConfigFactoryDefaults" : "SetLinkConfigID")
         .run({int32_t(id)});
 }

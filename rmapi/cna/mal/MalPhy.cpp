@@ -14,22 +14,23 @@ RM_STATUS MAL_10GBaseT_GetAttributes(int32_t port, Mal10GBaseTAttributes* attrib
     return readProperties(
         findPhyNode(port),
         {{MAL_INTEGERS,
-          {ROWS(attributes, TimeSinceLinkHigh, TimeSinceLinkLow, AverageMSEPairA, AverageMSEPairB, AverageMSEPairC,
-                AverageMSEPairD, LDPCFrameHigh, LDPCFrameLow, PHYCRC8High, PHYCRC8Low, Temperature)}},
+          {MEMBERS(attributes, TimeSinceLinkHigh, TimeSinceLinkLow, AverageMSEPairA, AverageMSEPairB, AverageMSEPairC,
+                   AverageMSEPairD, LDPCFrameHigh, LDPCFrameLow, PHYCRC8High, PHYCRC8Low, Temperature)}},
          {MAL_HEX,
-          {{"10GBaseTDiagStatus", attributes->status}, ROWS(attributes, PairASNR, PairBSNR, PairCSNR, PairDSNR)}},
-         {MAL_INTEGERS, {ROWS(attributes, NVPValue)}, MAL_IGNORE_FAILURE},
-         {MAL_INTEGERS, {ROWS(attributes, PhyLinkDownReason)}}});
+          {{"10GBaseTDiagStatus", attributes->status}, MEMBERS(attributes, PairASNR, PairBSNR, PairCSNR, PairDSNR)}},
+         {MAL_INTEGERS, {MEMBERS(attributes, NVPValue)}, MAL_IGNORE_FAILURE},
+         {MAL_INTEGERS, {MEMBERS(attributes, PhyLinkDownReason)}}});
 }
 
 RM_STATUS MAL_10GBaseT_GetStatistics(int32_t port, Mal10GBaseTStatistics* statistics)
 {
-    // The function also succeeds if PHYFrameCounter cannot be read. This member is then 0.
+    // The function also succeeds if PHYFrameCounter cannot be read. This member is then 0. A name in C++ cannot begin
+    // with a digit, so the member for "10GEMIEventCounter" has another name.
     return readProperties(
         findPhyNode(port),
-        {{MAL_INTEGERS, {ROWS(statistics, PHYFrameCounter)}, MAL_IGNORE_FAILURE},
+        {{MAL_INTEGERS, {MEMBERS(statistics, PHYFrameCounter)}, MAL_IGNORE_FAILURE},
          {MAL_INTEGERS,
-          {ROWS(statistics, MDIPLLEventCounter), {"10GEMIEventCounter", statistics->EMI10GEventCounter}}}});
+          {MEMBERS(statistics, MDIPLLEventCounter), {"10GEMIEventCounter", statistics->EMI10GEventCounter}}}});
 }
 
 RM_STATUS MAL_10GBaseT_ClearCounters(int32_t port)
@@ -43,6 +44,7 @@ RM_STATUS MAL_10GBaseT_ClearCounters(int32_t port)
     return MalAction(phy, "ClearCounters").run();
 }
 
+// NVP (nominal velocity of propagation) is the speed of signals in the cable.
 RM_STATUS MAL_10GBaseT_SetCableNVP(int32_t port, int nvp)
 {
     return findPhyNode(port).set("NVPValue", std::to_string(nvp));
@@ -58,6 +60,7 @@ RM_STATUS MAL_10GBaseT_GetSelfTestResult(int32_t port, uint32_t* result)
     return readProperties(findPhyNode(port), {{MAL_INTEGERS, {{"SelfTestResult", *result}}}});
 }
 
+// Starts the test of the cable (TDR). MAL_10GBaseT_GetTDRResult() reads its result.
 RM_STATUS MAL_10GBaseT_RunTDR(int32_t port)
 {
     return MalAction(findPhyNode(port), "RunTDR").run();
@@ -68,6 +71,6 @@ RM_STATUS MAL_10GBaseT_GetTDRResult(int32_t port, Mal10GBaseTTdrResult* result)
     // Each member receives the property that has the same name.
     return readProperties(findPhyNode(port),
                           {{MAL_INTEGERS,
-                            {ROWS(result, PairAResult, PairBResult, PairCResult, PairDResult, PairALengthEstimation,
-                                  PairBLengthEstimation, PairCLengthEstimation, PairDLengthEstimation, NVPUsed)}}});
+                            {MEMBERS(result, PairAResult, PairBResult, PairCResult, PairDResult, PairALengthEstimation,
+                                     PairBLengthEstimation, PairCLengthEstimation, PairDLengthEstimation, NVPUsed)}}});
 }

@@ -10,11 +10,11 @@ RM_STATUS MAL_GetGroup_PortDiscoveryAndConfiguration(int32_t port, MAL_PortPrope
     // Each member receives the property that has the same name.
     return readProperties(MalNode(port),
                           {{MAL_TEXTS,
-                            {ROWS(properties, PhysicalLinkStatus, PortName, FCoEWWPN, InterfaceType, FCoELinkSpeed)},
+                            {MEMBERS(properties, PhysicalLinkStatus, PortName, FCoEWWPN, InterfaceType, FCoELinkSpeed)},
                             MAL_IGNORE_FAILURE},
-                           {MAL_FLAGS, {ROWS(properties, PortState, BeaconState)}, MAL_IGNORE_FAILURE},
-                           {MAL_INTEGERS, {ROWS(properties, PortNumber)}, MAL_IGNORE_FAILURE},
-                           {MAL_HEX, {ROWS(properties, PHYType)}, MAL_IGNORE_FAILURE}});
+                           {MAL_FLAGS, {MEMBERS(properties, PortState, BeaconState)}, MAL_IGNORE_FAILURE},
+                           {MAL_INTEGERS, {MEMBERS(properties, PortNumber)}, MAL_IGNORE_FAILURE},
+                           {MAL_HEX, {MEMBERS(properties, PHYType)}, MAL_IGNORE_FAILURE}});
 }
 
 RM_STATUS MAL_Dump_Transceiver(int32_t port, const char* page, uint32_t words[MAL_TRANSCEIVER_WORDS])
@@ -48,7 +48,7 @@ RM_STATUS MAL_GetPhysicalLinkStatus(int32_t tag, char link[MAL_TEXT_SIZE], int32
         *state = MAL_STATE_UNKNOWN;
     else
         return RM_STATUS_ERROR_MAL;
-    return status;
+    return status;  // a failure if the state could not be read
 }
 
 RM_STATUS MAL_SetPortPhysicalProperties(int32_t tag, const MAL_PortSettings* settings)
@@ -57,7 +57,7 @@ RM_STATUS MAL_SetPortPhysicalProperties(int32_t tag, const MAL_PortSettings* set
     constexpr int32_t OTHER_BEACON_ACTIVE = 236;  // recorded by the service if the beacon of another port is on
     const MalNode port(tag);
     if (settings->PortState == MAL_ENABLED || settings->PortState == MAL_DISABLED)
-        if (const RM_STATUS failed = writeFlags(port, MAL_ENABLED_DISABLED, {ROWS(settings, PortState)}))
+        if (const RM_STATUS failed = writeFlags(port, MAL_ENABLED_DISABLED, {MEMBERS(settings, PortState)}))
             return failed;
 
     // The parameters of the action "Beacon" are the duration in seconds, an interval, and the new state.
@@ -96,8 +96,8 @@ RM_STATUS MAL_GetPhyPortSpeedSettings(int32_t port, MalPhySpeedSettings* setting
     settings->ConfiguredSpeed[0] = '\0';  // an old text must not be checked below if the read fails
     const RM_STATUS status = readProperties(
         MalNode(port),
-        {{MAL_TEXTS, {ROWS(settings, ANSpeedsSupported, ForceSpeedsSupported, ConfiguredSpeed), {"Mode", mode}}},
-         {MAL_INTEGERS, {ROWS(settings, DACCableLength)}}});
+        {{MAL_TEXTS, {MEMBERS(settings, ANSpeedsSupported, ForceSpeedsSupported, ConfiguredSpeed), {"Mode", mode}}},
+         {MAL_INTEGERS, {MEMBERS(settings, DACCableLength)}}});
     if (malIsOneOf(settings->ConfiguredSpeed, {"n/a"}))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     for (const auto& speedMode : SPEED_MODES)
@@ -111,6 +111,7 @@ RM_STATUS MAL_SetPhyPortSpeedSettings(int32_t port, const char* speed, int mode,
     const MalAction action(MalNode(port), "SetPortSpeed");
     if (action.status())
         return action.status();
+    // Find the name that the service uses for this mode.
     for (const auto& speedMode : SPEED_MODES)
         if (speedMode.mode == mode)
             return action.run({argumentIfGiven(speed && *speed, speed), speedMode.name,
@@ -135,7 +136,7 @@ RM_STATUS MAL_GetVNTagState(int32_t port, int32_t* enabled)
 {
     std::string state;
     if (MalNode(port).get("VNTagState", state) != RM_STATUS_OK)
-        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;  // ports without VN-tags do not have this property
     *enabled = malIsOneOf(state, {"enabled"});
     return RM_STATUS_OK;
 }
@@ -151,6 +152,7 @@ RM_STATUS MAL_SetVNTagState(int32_t port, int32_t enable)
     return wasAlreadySet ? RM_STATUS_OK : RM_STATUS_ERROR_REBOOT_REQUIRED;
 }
 
+// Passes a file with settings for VN-tags to the profile of a PCI function.
 RM_STATUS MAL_VNTagConfigProvisionInfo(int32_t tag, int32_t function, const char* configuration)
 {
     constexpr char PROFILE[] = "VNTagProfile";

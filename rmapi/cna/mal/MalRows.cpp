@@ -8,12 +8,14 @@
 
 // ---- Store a text in a member
 
+// Stores a number in the member of a row.
 static void storeNumber(const MalRow& row, uint64_t number)
 {
     // The processor is little-endian. So the first row.width bytes of the number are its low bytes.
     ByteWriter(row.field, row.width).bytes(&number, std::min(row.width, sizeof number));
 }
 
+// Stores a text and its final zero in the member of a row. A text that is too long is cut.
 static void storeText(const MalRow& row, std::string_view text)
 {
     ByteWriter(row.field, row.width).text(text, std::min(row.width, text.size() + 1));
@@ -27,7 +29,8 @@ static MalState parseFlag(const std::string& text)
     return malIsOneOf(text, {"no", "disabled", "false", "CIN"}) ? MAL_DISABLED : MAL_STATE_UNKNOWN;
 }
 
-static void storeHex(const MalRow& row, const std::string& text)
+// Stores a hexadecimal number. If the text does not begin with one, as "N/A", the member keeps its value.
+static void storeHexNumber(const MalRow& row, const std::string& text)
 {
     char* end = nullptr;
     const uint64_t number = strtoull(text.c_str(), &end, 16);
@@ -45,7 +48,8 @@ static uint64_t parseInteger(std::string_view name, const std::string& text)
     return strtoull(text.c_str(), nullptr, 10);  // also parses negative numbers, and counters of 64 bits
 }
 
-static void storeIpv4(const MalRow& row, const std::string& text)
+// Stores 0.0.0.0 if the text does not begin with a digit, or has fewer than four parts.
+static void storeIpv4Address(const MalRow& row, const std::string& text)
 {
     const std::vector<std::string> parts = malSplit(text, ".");
     const bool isAddress = parts.size() >= MAL_IPV4_BYTES && text[0] >= '0' && text[0] <= '9';
@@ -54,7 +58,7 @@ static void storeIpv4(const MalRow& row, const std::string& text)
         out.u8(isAddress ? uint8_t(strtoul(parts[i].c_str(), nullptr, 10)) : 0);
 }
 
-static void storeIpv6(const MalRow& row, const std::string& text)
+static void storeIpv6Address(const MalRow& row, const std::string& text)
 {
     MAL_Ipv6Address address;
     copyText(address.text, text);
@@ -64,7 +68,8 @@ static void storeIpv6(const MalRow& row, const std::string& text)
     ByteWriter(row.field, row.width).raw(address);
 }
 
-static RM_STATUS storeMac(const MalRow& row, const std::string& text)
+// Returns RM_STATUS_ERROR if the text has fewer than six parts.
+static RM_STATUS storeMacAddress(const MalRow& row, const std::string& text)
 {
     const std::vector<std::string> parts = malSplit(text, "-:");
     if (parts.size() < MAL_MAC_BYTES)
@@ -75,26 +80,26 @@ static RM_STATUS storeMac(const MalRow& row, const std::string& text)
     return RM_STATUS_OK;
 }
 
-static RM_STATUS store(MalPropertyKind kind, const MalRow& row, const std::string& text)
+static RM_STATUS storeValue(MalPropertyKind kind, const MalRow& row, const std::string& text)
 {
     switch (kind) {
         case MAL_FLAGS:
             storeNumber(row, parseFlag(text));
             break;
         case MAL_HEX:
-            storeHex(row, text);
+            storeHexNumber(row, text);
             break;
         case MAL_INTEGERS:
             storeNumber(row, parseInteger(row.name, text));
             break;
         case MAL_IPV4S:
-            storeIpv4(row, text);
+            storeIpv4Address(row, text);
             break;
         case MAL_IPV6S:
-            storeIpv6(row, text);
+            storeIpv6Address(row, text);
             break;
         case MAL_MACS:
-            return storeMac(row, text);
+            return storeMacAddress(row, text);
         case MAL_TEXTS:
             storeText(row, text);
             break;
@@ -163,7 +168,7 @@ RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::s
             storeDefault(kind, row);  // so that a flag also has its default value if the adapter is busy
         const RM_STATUS status = node.get(row.name, text);
         if (status == RM_STATUS_OK) {
-            if (const RM_STATUS malformed = store(kind, row, text))
+            if (const RM_STATUS malformed = storeValue(kind, row, text))
                 return malformed;
             continue;
         }
@@ -205,13 +210,15 @@ RM_STATUS readPropertiesOrDefaults(const MalNode& node, std::initializer_list<Ma
     return firstFailure;
 }
 
+// Like readPropertiesOrDefaults(), but if the node has not been found, all members keep their values.
 RM_STATUS readProperties(const MalNode& node, std::initializer_list<MalRowList> lists)
 {
     return node.status() ? node.status() : readPropertiesOrDefaults(node, lists);
 }
 
-static RM_STATUS readItems(int32_t node, MalPropertyKind kind, size_t width, uint32_t count,
-                           const MAL_PropertyItem* items)
+// Reads properties of the same kind into members that all have `width` bytes.
+static RM_STATUS readPropertyItems(int32_t node, MalPropertyKind kind, size_t width, uint32_t count,
+                                   const MAL_PropertyItem* items)
 {
     std::vector<MalRow> rows;
     for (const MAL_PropertyItem& item : std::span(items, count))
@@ -221,47 +228,47 @@ static RM_STATUS readItems(int32_t node, MalPropertyKind kind, size_t width, uin
 
 RM_STATUS MAL_GetBoolProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readItems(node, MAL_FLAGS, sizeof(int32_t), count, items);
+    return readPropertyItems(node, MAL_FLAGS, sizeof(int32_t), count, items);
 }
 
 RM_STATUS MAL_GetHexProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readItems(node, MAL_HEX, sizeof(uint32_t), count, items);
+    return readPropertyItems(node, MAL_HEX, sizeof(uint32_t), count, items);
 }
 
 RM_STATUS MAL_GetHex64Properties(int32_t node, uint32_t count, const MAL_PropertyItem64* items)
 {
-    return readItems(node, MAL_HEX, sizeof(uint64_t), count, items);
+    return readPropertyItems(node, MAL_HEX, sizeof(uint64_t), count, items);
 }
 
 RM_STATUS MAL_GetIntProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readItems(node, MAL_INTEGERS, sizeof(int32_t), count, items);
+    return readPropertyItems(node, MAL_INTEGERS, sizeof(int32_t), count, items);
 }
 
 RM_STATUS MAL_GetInt64Properties(int32_t node, uint32_t count, const MAL_PropertyItem64* items)
 {
-    return readItems(node, MAL_INTEGERS, sizeof(int64_t), count, items);
+    return readPropertyItems(node, MAL_INTEGERS, sizeof(int64_t), count, items);
 }
 
 RM_STATUS MAL_GetIpAddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readItems(node, MAL_IPV4S, MAL_IPV4_BYTES, count, items);
+    return readPropertyItems(node, MAL_IPV4S, MAL_IPV4_BYTES, count, items);
 }
 
 RM_STATUS MAL_GetIpV6AddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readItems(node, MAL_IPV6S, sizeof(MAL_Ipv6Address), count, items);
+    return readPropertyItems(node, MAL_IPV6S, sizeof(MAL_Ipv6Address), count, items);
 }
 
 RM_STATUS MAL_GetMacAddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readItems(node, MAL_MACS, MAL_MAC_BYTES, count, items);
+    return readPropertyItems(node, MAL_MACS, MAL_MAC_BYTES, count, items);
 }
 
 RM_STATUS MAL_GetStringProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readItems(node, MAL_TEXTS, MAL_TEXT_SIZE, count, items);
+    return readPropertyItems(node, MAL_TEXTS, MAL_TEXT_SIZE, count, items);
 }
 
 // ---- Writing
@@ -273,7 +280,7 @@ RM_STATUS writeFlags(const MalNode& node, MalFlagWords words, std::initializer_l
         return node.status();
     for (const MalFlag& flag : flags) {
         if (flag.value == unchanged)
-            continue;
+            continue;  // the caller does not want to write this flag
         if (flag.value != MAL_ENABLED && flag.value != MAL_DISABLED)
             return RM_STATUS_ERROR_PARAM_VALUE;
         if (const RM_STATUS failed = node.set(flag.name, words.wordFor(flag.value)))

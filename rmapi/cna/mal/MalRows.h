@@ -5,8 +5,8 @@
 // text "Status" and three numbers:
 //
 //     return readProperties(MalNode(session) / "Connection0",
-//                           {{MAL_TEXTS, {ROWS(connection, Status)}, MAL_IGNORE_FAILURE},
-//                            {MAL_INTEGERS, {ROWS(connection, TCPMSS, SourcePortNumber), {"ID", connection->id}}}});
+//                           {{MAL_TEXTS, {MEMBERS(connection, Status)}, MAL_IGNORE_FAILURE},
+//                            {MAL_INTEGERS, {MEMBERS(connection, TCPMSS, SourcePortNumber), {"ID", connection->id}}}});
 #pragma once
 
 #include <optional>
@@ -22,13 +22,14 @@ enum MalState : int32_t { MAL_DISABLED = 0, MAL_ENABLED = 1, MAL_STATE_UNKNOWN =
 // Makes rows for up to 24 members of a record. Each member has the same name as its property. The macros below only
 // exist because the preprocessor has no recursion: each MAL_SAME makes the preprocessor expand one more row.
 // clang-format off
-#define ROWS(record, ...) MAL_SCAN(MAL_SCAN(MAL_SCAN(MAL_SCAN(MAL_ROWS(record, __VA_ARGS__)))))
+#define MEMBERS(record, ...) MAL_SCAN(MAL_SCAN(MAL_SCAN(MAL_SCAN(MAL_ROWS(record, __VA_ARGS__)))))
 #define MAL_ROWS(record, member, ...) \
     {#member, (record)->member} __VA_OPT__(, MAL_MORE_ROWS MAL_PARENTHESES (record, __VA_ARGS__))
 #define MAL_MORE_ROWS() MAL_ROWS
 #define MAL_PARENTHESES ()
 #define MAL_SCAN(...) MAL_SAME(MAL_SAME(MAL_SAME(MAL_SAME(MAL_SAME(__VA_ARGS__)))))
 #define MAL_SAME(...) __VA_ARGS__
+#define ROWS(record, ...) MEMBERS(record, __VA_ARGS__)  // the old name, which some files still use
 // clang-format on
 
 // ---- Reading

@@ -40,6 +40,7 @@ uint32_t malParseLeadingHex(std::string_view text)
 
 // ---- Parse texts
 
+// Converts hexadecimal digits to bytes.
 RM_STATUS MAL_StrToByteArray(uint8_t* bytes, const char* text, uint32_t* length)
 {
     if (!bytes || !text || !length || *length > MAL_MAX_BYTE_ARRAY)
@@ -123,13 +124,14 @@ bool isNewIpAddress(const uint8_t bytes[4])
     return isNeitherZerosNorOnes(bytes, MAL_IPV4_BYTES);
 }
 
+// Returns false if all bits are 0 or all are 1, like isNewIpAddress().
 bool isNewIpv6Address(const uint8_t bytes[16])
 {
     return isNeitherZerosNorOnes(bytes, IPV6_BYTES);
 }
 
-// Is also used for addresses that the service returns. All bits are 0 if the service could not read the address, so the
-// result is false.
+// Returns false if all bits are 0 or all are 1. Is also used for addresses that the service returns. All bits are 0 if
+// the service could not read the address, so the result is false.
 bool isNewMacAddress(const uint8_t bytes[6])
 {
     return isNeitherZerosNorOnes(bytes, MAL_MAC_BYTES);
@@ -145,6 +147,7 @@ bool isIpv6AddressAllZeros(const uint8_t bytes[16])
     return areAllBytesEqualTo(0, bytes, IPV6_BYTES);
 }
 
+// Returns false if all bits are 0 or all are 1. `flags` selects the IPv4 or the IPv6 address.
 bool isNewAddress(const MAL_IpAddress& address, uint8_t flags)
 {
     return flags & MAL_IPV6 ? isNewIpv6Address(address.v6.bytes) : isNewIpAddress(address.v4);
@@ -157,7 +160,7 @@ std::string malIpv4Text(const uint8_t bytes[4])
     return formatText("%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
 }
 
-std::string malIpv6Text(const uint8_t bytes[16])
+std::string formatIpv6Address(const uint8_t bytes[16])
 {
     std::string text;
     for (size_t i = 0; i < IPV6_GROUPS; ++i)
@@ -167,14 +170,14 @@ std::string malIpv6Text(const uint8_t bytes[16])
 
 int Ipv6AddressToString(const uint8_t bytes[16], char text[40])
 {
-    const std::string groups = malIpv6Text(bytes);
+    const std::string groups = formatIpv6Address(bytes);
     memcpy(text, groups.c_str(), groups.size() + 1);
     return int(groups.size());
 }
 
-std::string malAddressText(const MAL_IpAddress& address, uint8_t flags)
+std::string formatIpAddress(const MAL_IpAddress& address, uint8_t flags)
 {
-    return flags & MAL_IPV6 ? malIpv6Text(address.v6.bytes) : malIpv4Text(address.v4);
+    return flags & MAL_IPV6 ? formatIpv6Address(address.v6.bytes) : malIpv4Text(address.v4);
 }
 
 std::string malMacText(const uint8_t bytes[6])

@@ -52,8 +52,8 @@ bool isNewAddress(const MAL_IpAddress& address, uint8_t flags);
 
 // These functions format values as the service expects them.
 std::string malIpv4Text(const uint8_t bytes[4]);
-std::string malIpv6Text(const uint8_t bytes[16]);
-std::string malAddressText(const MAL_IpAddress& address, uint8_t flags);
+std::string formatIpv6Address(const uint8_t bytes[16]);
+std::string formatIpAddress(const MAL_IpAddress& address, uint8_t flags);
 std::string malMacText(const uint8_t bytes[6]);
 std::string malHexText(uint32_t number);  // begins with "0x"
 

@@ -6,7 +6,8 @@
 
 // Reads product data that the service stores in several properties, for example "VPDData0" to "VPDData8". Each property
 // contains a part of the data in hexadecimal digits.
-static RM_STATUS readChunks(const MalNode& node, const char* namePrefix, size_t count, uint8_t* data, uint32_t& length)
+static RM_STATUS readProductDataChunks(const MalNode& node, const char* namePrefix, size_t count, uint8_t* data,
+                                       uint32_t& length)
 {
     struct Chunk {
         std::string name;
@@ -33,7 +34,7 @@ static RM_STATUS readChunks(const MalNode& node, const char* namePrefix, size_t 
 }
 
 // Refuses buffers below the minimum size, even if the data would fit.
-static RM_STATUS checkBuffer(const uint8_t* data, const uint32_t* length, uint32_t minSize)
+static RM_STATUS checkProductDataBuffer(const uint8_t* data, const uint32_t* length, uint32_t minSize)
 {
     if (!data || !length)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -44,19 +45,19 @@ RM_STATUS MAL_GetVPD(int32_t function, uint8_t* data, uint32_t* length)
 {
     constexpr uint32_t MIN_SIZE = 1024;  // in bytes
     constexpr uint32_t CHUNKS = 9;       // the service has the properties "VPDData0" to "VPDData8"
-    if (const RM_STATUS failed = checkBuffer(data, length, MIN_SIZE))
+    if (const RM_STATUS failed = checkProductDataBuffer(data, length, MIN_SIZE))
         return failed;
-    return readChunks(MalNode(function) / "VPD", "VPDData", CHUNKS, data, *length);
+    return readProductDataChunks(MalNode(function) / "VPD", "VPDData", CHUNKS, data, *length);
 }
 
 RM_STATUS MAL_GetFRUVPD(int32_t controller, uint8_t* data, uint32_t* length)
 {
     constexpr uint32_t MIN_SIZE = 1536;  // in bytes
     constexpr uint32_t CHUNKS = 11;      // the service has the properties "FRUVPDData0" to "FRUVPDData10"
-    if (const RM_STATUS failed = checkBuffer(data, length, MIN_SIZE))
+    if (const RM_STATUS failed = checkProductDataBuffer(data, length, MIN_SIZE))
         return failed;
     const MalNode vpd = MalNode(controller) / "FRUVPD";
     if (vpd.status())
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    return readChunks(vpd, "FRUVPDData", CHUNKS, data, *length);
+    return readProductDataChunks(vpd, "FRUVPDData", CHUNKS, data, *length);
 }

@@ -13,7 +13,7 @@ using PropertyNames = std::set<std::string>;
 
 // Calls a function that reads one record. Returns only the status.
 template <typename Record>
-RM_STATUS readStatus(RM_STATUS (*read)(int32_t, Record*), int32_t node)
+RM_STATUS readAndReturnStatus(RM_STATUS (*read)(int32_t, Record*), int32_t node)
 {
     Record record{};
     return read(node, &record);
@@ -21,7 +21,7 @@ RM_STATUS readStatus(RM_STATUS (*read)(int32_t, Record*), int32_t node)
 
 // Calls a function that reads a list. Returns only the status.
 template <typename Entry>
-RM_STATUS readStatus(RM_STATUS (*read)(int32_t, uint32_t*, Entry*), int32_t node)
+RM_STATUS readAndReturnStatus(RM_STATUS (*read)(int32_t, uint32_t*, Entry*), int32_t node)
 {
     uint32_t count = MAL_MAX_SEND_TARGET_PORTALS;
     return read(node, &count, std::vector<Entry>(count).data());
@@ -43,7 +43,7 @@ protected:
     Read makeRead(const char* name, auto function, const std::string& path, PropertyNames optional = {},
                   PropertyNames ignored = {})
     {
-        return {name, [function, node = tag(path)] { return readStatus(function, node); }, optional, ignored};
+        return {name, [function, node = tag(path)] { return readAndReturnStatus(function, node); }, optional, ignored};
     }
 
     // Runs `read` without a fault, and returns the names of the properties that it requests.
@@ -90,8 +90,8 @@ protected:
 TEST_F(MalIscsiReads, FailsOnlyIfANecessaryPropertyCannotBeRead)
 {
     // Each function reads several properties. For each of these properties, the test calls the function twice: first
-    // without this property, and then while the adapter is busy. The function must fail, unless the class `Read` says
-    // that it can succeed without the property.
+    // without this property, and then while the adapter is busy. The function must fail, with two exceptions: an
+    // optional property can be missing, and for an ignored property, the adapter can also be busy.
     for (const Read& read : reads) {
         SCOPED_TRACE(read.name);
         for (const std::string& property : requestedProperties(read)) {

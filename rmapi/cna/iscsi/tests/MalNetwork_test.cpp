@@ -129,7 +129,7 @@ TEST_F(MalNetwork, ReadsTheInterfaceAndPings)
     EXPECT_EQ(MAL_PingIPv6(function, storageSystem), RM_STATUS_OK);
 }
 
-TEST_F(MalNetwork, ChangesOnlyWhatTheCallerWants)
+TEST_F(MalNetwork, ChangesOnlyTheRequestedNetworkSettings)
 {
     // In `requests`, "PROPERTY=VALUE" means that the library writes a property, and "NAME(...)" that it runs an action.
     // "~" stands for a parameter that the library omits.
@@ -344,7 +344,8 @@ TEST_F(MalNetwork, AddsEachIsnsServerOnceAndDeletesIt)
     EXPECT_EQ(MAL_SetiSNSState(initiator, -1), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(MAL_SetiSNSState(initiator, 1), RM_STATUS_OK);
 
-    // Add three servers with the TCP ports 1 to 3. Now there are six servers, but the record only has space for four.
+    // Add three servers with the TCP ports 1 to 3. Now there are six servers: the old one, `server`, the one from the
+    // DHCP server, and these three. But the record only has space for four.
     // After the first server has been deleted, the record contains the servers 2 to 5.
     for (uint32_t port = 1; port <= 3; ++port)
         service::addIsnsServer(service.at(INITIATOR).at("iSNS"), {"192.168.100.200", port});

@@ -89,7 +89,7 @@ TEST_F(MalTargets, ReadsAndWritesTheInitiator)
               Result(RM_STATUS_OK, "InitiatorAlias="));
     EXPECT_EQ(MAL_SetiSCSILogicalProperties(initiator, &newName), RM_STATUS_OK);
 
-    // Read all properties.
+    // Read all properties. Those that have not been written have the values of the simulated initiator.
     auto all = createUntouchedRecord<MAL_IscsiLogicalProperties>();
     ASSERT_EQ(MAL_GetiSCSILogicalProperties(initiator, &all), RM_STATUS_OK);
     EXPECT_EQ(listUnreadProperties(node(""), {"", "InitiatoriSCSIName", "InitiatorDefaultLoginOptions", "iSCSIQoS",
@@ -177,6 +177,7 @@ TEST_F(MalTargets, AddsEachDiscoveryPortalOnceAndDeletesIt)
     // A portal needs an address and a TCP port, and can be added only once.
     const MAL_PortalRequest request = {.address = VAULT_ADDRESS, .PortNumber = 3262, .flags = MAL_IPV6};
     const MAL_PortalRequest noPort = {.address = VAULT_ADDRESS, .PortNumber = MAL_NOT_GIVEN};
+    // MAL_IPV6 selects the IPv6 address, which is missing. The IPv4 address does not count.
     const MAL_PortalRequest noAddress = {.address = {.v4 = {1, 2, 3, 4}}, .PortNumber = 1, .flags = MAL_IPV6};
     EXPECT_EQ(MAL_AddSendTargetPortal(initiator, &noPort), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(MAL_AddSendTargetPortal(initiator, &noAddress), RM_STATUS_ERROR_INVALID_ARG);
@@ -193,7 +194,7 @@ TEST_F(MalTargets, AddsEachDiscoveryPortalOnceAndDeletesIt)
     auto count = uint32_t(portals.size());
     ASSERT_EQ(MAL_GetSendTargetPortals(initiator, &count, portals.data()), RM_STATUS_OK);
     ASSERT_EQ(count, 2u);
-    EXPECT_EQ(malAddressText(portals[0].address, portals[0].flags), "192.168.20.50");
+    EXPECT_EQ(formatIpAddress(portals[0].address, portals[0].flags), "192.168.20.50");
     EXPECT_EQ(malMacText(portals[0].PortMacAddress), "02-d0-f0-51-00-13");
     EXPECT_STREQ(portals[1].address.v6.text, VAULT_IPV6);
     EXPECT_EQ(portals[1].PortNumber, 3262);
@@ -349,8 +350,8 @@ TEST_F(MalTargets, ReadsASessionAndALun)
     EXPECT_EQ(all.SessionTSIH, 0x141);
     EXPECT_EQ(all.Persistent, 1);
     EXPECT_EQ(connection.TCPMSS, 1460);
-    EXPECT_EQ(malAddressText(connection.SourceIPAddress, connection.flags), "192.168.20.5");
-    EXPECT_EQ(malAddressText(connection.DestinationIPAddress, connection.flags), "192.168.20.50");
+    EXPECT_EQ(formatIpAddress(connection.SourceIPAddress, connection.flags), "192.168.20.5");
+    EXPECT_EQ(formatIpAddress(connection.DestinationIPAddress, connection.flags), "192.168.20.50");
     EXPECT_EQ(all.connections[1].TCPMSS, UNTOUCHED) << "the session has only one connection";
 
     // Read a LUN whose block size is missing. The library returns "Not Available" in its place. The node "LUN3" has the
@@ -371,7 +372,8 @@ TEST_F(MalTargets, ReadsASessionAndALun)
 
 TEST_F(MalTargets, ReadsAnIpv6Connection)
 {
-    // Log in to a portal with an IPv6 address, and read the new connection.
+    // Log in to a portal with an IPv6 address, and read the new connection. The node of the target `database` is
+    // "Target2". It already has "Session0", so the new session is "Session1".
     service::addTargetPortal(node("Target2"), {"fd20::70", 3262});
     const MAL_LoginRequest login = {
         .address = VAULT_ADDRESS, .PortNumber = 3262, .value = MAL_NOT_GIVEN, .flags = MAL_IPV6};
@@ -384,7 +386,7 @@ TEST_F(MalTargets, ReadsAnIpv6Connection)
     // Copy the connection to a record of the public API. All simulated connections have the ID 9.
     RM_IscsiConnection copy{};
     iSCSI_CopyFromMal_Connection(&copy, &connection);
-    EXPECT_EQ(malIpv6Text(copy.DestinationIPAddress.address), VAULT_IPV6);
+    EXPECT_EQ(formatIpv6Address(copy.DestinationIPAddress.address), VAULT_IPV6);
     EXPECT_EQ(copy.DestinationIPAddress.port, 3262);
     EXPECT_EQ(copy.SourceIPAddress.flags, RM_IP_V6);
     EXPECT_EQ(copy.iScsiConnectionID, 9u);

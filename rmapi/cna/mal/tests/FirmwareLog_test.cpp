@@ -19,7 +19,8 @@ using Result = std::pair<RM_STATUS, std::string>;
 // the modules "Kernel", "Link" and "iSCSI".
 class FirmwareLog : public MalOperations {
 protected:
-    Result configureModule(EventLogModuleConfig module, int maskMode = MASK_OF_8_FUNCTIONS)
+    // Returns the status, and the requests that the service has received.
+    Result writeModuleSettings(EventLogModuleConfig module, int maskMode = MASK_OF_8_FUNCTIONS)
     {
         const RM_STATUS status = SetBcEventLogConfigDataModule(controller, &module, maskMode);
         return {status, service.takeChanges()};
@@ -83,6 +84,7 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
     service::Node& logging = service.at(OLDER_ADAPTER).at("ExtFATData");
     logging.removeChildrenOfType("ExtFATModule");
     logging.set("SupportedModes", "nvram, ram,TFTP,A,B,C");
+    // By default, a module has settings for two destinations. Add the two others that the library reads.
     for (int i = 0; i < 70; ++i) {
         service::Node& module = logging.add("ExtFATModule");
         module.copyDefaultValues("log-module");
@@ -99,7 +101,7 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
     EXPECT_EQ(malFieldText(all.modules[63].ModuleString), std::string(32, 'm'));
 
     // The library must find the module again by its shortened name, and write its settings.
-    const auto [status, requests] = configureModule(all.modules[63]);
+    const auto [status, requests] = writeModuleSettings(all.modules[63]);
     EXPECT_EQ(status, RM_STATUS_OK);
     EXPECT_THAT(requests, testing::StartsWith("PCIFunctionMask"));
 }
@@ -107,7 +109,7 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
 TEST_F(FirmwareLog, WritesTheFirstTwoDestinationsOfAModule)
 {
     // Each destination has a port mask, a function mask, a trace level and a name. The library writes the settings for
-    // "ram" and "Uart", and ignores the other two.
+    // "ram" and "Uart", and ignores the other two. KEEP means that the port mask of "Uart" does not change.
     EventLogModuleConfig module = {{{3, 200, 11, "ram"}, {KEEP, 9, 2, "Uart"}, {1, 1, 3, "NVRAM"}, {1, 1, 3, "TFTP"}},
                                    "Link"};
     ASSERT_EQ(SetBcEventLogConfigDataModule(controller, &module, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
@@ -124,28 +126,28 @@ TEST_F(FirmwareLog, WritesOnlyValidSettings)
 {
     // Each destination has a port mask, a function mask, a trace level and a name. The library converts level 6 to
     // level 8 of the service. "DISK" is not a destination, so the library ignores "DISK" and all destinations after it.
-    EXPECT_EQ(configureModule({{{2, 16, 6, "RAM"}, {99, 999, 77, "DISK"}, {1, 1, 1, "UART"}}, "Link"}),
+    EXPECT_EQ(writeModuleSettings({{{2, 16, 6, "RAM"}, {99, 999, 77, "DISK"}, {1, 1, 1, "UART"}}, "Link"}),
               Result(RM_STATUS_OK, "PCIFunctionMask=0x10 PortMask=0x2 TraceLevel=8"));
 
     // Masks with the value KEEP are not written. Level 0 does not change the trace level.
-    EXPECT_EQ(configureModule({{{KEEP, KEEP, 0, "RAM"}}, "Link"}), Result(RM_STATUS_OK, NO_REQUESTS));
+    EXPECT_EQ(writeModuleSettings({{{KEEP, KEEP, 0, "RAM"}}, "Link"}), Result(RM_STATUS_OK, NO_REQUESTS));
 
     // A mask of 16 selects the fifth function or the fifth port. These masks are not valid, because there are only four
     // functions or ports.
     const Result invalid(RM_STATUS_ERROR_PARAM_VALUE, NO_REQUESTS);
-    EXPECT_EQ(configureModule({{{2, 16, 6, "RAM"}}, "Link"}, MASK_OF_4_FUNCTIONS), invalid);
-    EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}, {16, 1, 6, "UART"}}, "Link"}), invalid);
+    EXPECT_EQ(writeModuleSettings({{{2, 16, 6, "RAM"}}, "Link"}, MASK_OF_4_FUNCTIONS), invalid);
+    EXPECT_EQ(writeModuleSettings({{{1, 1, 6, "RAM"}, {16, 1, 6, "UART"}}, "Link"}), invalid);
 
     // "DISK" is not a destination. "NVRAM" is a destination, but this module does not have it.
-    EXPECT_EQ(configureModule({{{1, 1, 6, "DISK"}}, "Link"}), invalid);
-    EXPECT_EQ(configureModule({{{1, 1, 6, "NVRAM"}}, "Link"}), invalid);
+    EXPECT_EQ(writeModuleSettings({{{1, 1, 6, "DISK"}}, "Link"}), invalid);
+    EXPECT_EQ(writeModuleSettings({{{1, 1, 6, "NVRAM"}}, "Link"}), invalid);
 
     // No module has the name "link" or an empty name. There is only "Link", with a capital letter.
-    EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}}, "link"}), invalid);
-    EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}}, ""}), invalid);
+    EXPECT_EQ(writeModuleSettings({{{1, 1, 6, "RAM"}}, "link"}), invalid);
+    EXPECT_EQ(writeModuleSettings({{{1, 1, 6, "RAM"}}, ""}), invalid);
 
     // The trace level of the second destination is unknown, so nothing is written, not even for the first destination.
-    EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}, {1, 1, UNKNOWN_LEVEL, "UART"}}, "Link"}),
+    EXPECT_EQ(writeModuleSettings({{{1, 1, 6, "RAM"}, {1, 1, UNKNOWN_LEVEL, "UART"}}, "Link"}),
               Result(RM_STATUS_ERROR, NO_REQUESTS));
 }
 
@@ -193,7 +195,7 @@ TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
     EXPECT_EQ(GenerateEfdDump(controller, SNAPSHOT_FLASH, "/nowhere/dump"), RM_STATUS_ERROR_CREATE_DUMP);
     EXPECT_EQ(GenerateEfdDump(controller, UNKNOWN_SNAPSHOT_MODE, file.c_str()), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(GenerateEfdDump(controller, SNAPSHOT_FLASH, nullptr), RM_STATUS_ERROR_INVALID_ARG);
-    char tooSmall[5];  // the buffer must have space for the longest name, "FLASH"
+    char tooSmall[5];  // the longest name, "FLASH", needs 6 bytes with its final zero
     EXPECT_EQ(Dmp_CopyToMal_SnapshotMode(tooSmall, sizeof tooSmall, SNAPSHOT_RAM), RM_STATUS_ERROR_INVALID_ARG);
 
     // Save a core dump, even of a controller that is dead. The service receives the reason for the dump as a text.

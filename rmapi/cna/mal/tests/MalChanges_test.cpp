@@ -101,7 +101,8 @@ TEST_F(MalChanges, OnlyOneBeaconOfAnAdapterCanBeOn)
     constexpr int32_t INVALID_BEACON = 5, INVALID_STATE = 2;
     EXPECT_EQ(setPort(port, {.Beacon = INVALID_BEACON, .PortState = INVALID_STATE}), Result(RM_STATUS_OK, NO_REQUESTS));
 
-    // Disable the first port, and switch its beacon on for 60 seconds.
+    // Disable the first port, and switch its beacon on for 60 seconds. The arguments of the action are the duration, an
+    // interval, and the new state.
     EXPECT_EQ(setPort(port, {.Beacon = MAL_ENABLED, .PortState = MAL_DISABLED}),
               Result(RM_STATUS_OK, "PortState=Disabled Beacon(60,0,Enabled)"));
 
@@ -179,7 +180,8 @@ TEST_F(MalChanges, SetsTheThrottleAndVnTagsOfAPort)
     EXPECT_EQ(MAL_GetTxThrottle(port, &throttle), RM_STATUS_OK);
     EXPECT_EQ(throttle, 33);
 
-    // Enable VN-tags. A second call changes nothing, so it does not need a reboot. The second port has no VN-tags.
+    // Enable VN-tags. Any number except 0 enables them. A second call changes nothing, so it does not need a reboot.
+    // The second port has no VN-tags.
     constexpr int32_t ENABLE = 1, ALSO_ENABLE = 5;
     EXPECT_EQ(MAL_SetVNTagState(port, ENABLE), RM_STATUS_ERROR_REBOOT_REQUIRED);
     EXPECT_EQ(MAL_SetVNTagState(port, ALSO_ENABLE), RM_STATUS_OK);
@@ -338,6 +340,7 @@ TEST_F(MalChanges, ReportsEachFailedCall)
         {"port", [&] { return MAL_SetPortPhysicalProperties(port, &portSettings); }},
         {"speed", [&] { return MAL_SetPhyPortSpeedSettings(port, "1Gb", PHY_SPEED_FORCE, 2); }},
         {"throttle", [&] { return MAL_SetTxThrottle(port, 2); }},
+        // This change needs a reboot.
         {.name = "VN-tags",
          .operation = [&] { return MAL_SetVNTagState(port, 1); },
          .success = RM_STATUS_ERROR_REBOOT_REQUIRED},

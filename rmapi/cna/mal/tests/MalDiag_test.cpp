@@ -34,7 +34,7 @@ protected:
 TEST_F(MalDiag, RunsTheCyclesInChunks)
 {
     // `control` requests 10000 cycles. The library requests at most 4096 cycles at once, so it needs three chunks. The
-    // last argument of the action is the number of cycles.
+    // arguments of the action are the test pattern, the number of bytes in a cycle, and the number of cycles.
     EXPECT_EQ(runDmaTest(), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
               "HostToDDRDMATest(ABCDEFGH,4096,4096) HostToDDRDMATest(ABCDEFGH,4096,4096) "
@@ -42,7 +42,8 @@ TEST_F(MalDiag, RunsTheCyclesInChunks)
     EXPECT_EQ(control.ComplCycles, 10000u);
 
     // Run a loopback test with one chunk. The library enters the loopback mode before it, and leaves this mode
-    // afterwards. It adds the completed cycles to those of the first test.
+    // afterwards. It adds the completed cycles to those of the first test. In the requests, "1,1" means that the port
+    // with the number 1 is connected with itself.
     control.NumCycles = CHUNK;
     EXPECT_EQ(runLoopbackTest(), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
@@ -79,8 +80,9 @@ TEST_F(MalDiag, ChecksTheByteCount)
 
 TEST_F(MalDiag, ReturnsAFailureAlthoughLaterChunksPass)
 {
-    // The test needs three chunks, and the first one fails. If the test continues after errors, the second and the
-    // third chunk pass. In both cases, the test must return the failure of the first chunk.
+    // `control` requests 10000 cycles. So the test needs three chunks, and the first one fails. If the test continues
+    // after errors, the second and the third chunk pass, and only the cycles of the first chunk are not completed. In
+    // both cases, the test must return the failure of the first chunk.
     constexpr uint8_t CONTINUE = 0, STOP = 1;
     const struct {
         uint8_t stopOnError;
@@ -163,8 +165,8 @@ TEST_F(MalDiag, TestsTwistedPairPortsAndTheirCables)
         .sources = {&service},
     });
 
-    // Test the cable. This only works on a twisted-pair port. Each of the four pairs of wires has a result and a
-    // length.
+    // Test the cable. This only works on a twisted-pair port. The simulated port has a result and a length for each of
+    // the four pairs of wires.
     Mal10GBaseTTdrResult cable{};
     EXPECT_EQ(RunTDRTest(tag(PORT), &cable), RM_STATUS_ERROR_MAL);
     ASSERT_EQ(RunTDRTest(twistedPairPort, &cable), RM_STATUS_OK);

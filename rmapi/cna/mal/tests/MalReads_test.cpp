@@ -87,7 +87,8 @@ TEST_F(MalReads, UnreadablePropertiesOfAControllerHaveDefaultValues)
 
 TEST_F(MalReads, ReadingTheFirstEntryRefreshesTheEventLog)
 {
-    // Read two entries. All properties of the second entry have been read.
+    // Read two entries of the simulated log. All properties of the second entry have been read, and `entry` contains
+    // them.
     MAL_EventLogEntry entry{};
     EXPECT_EQ(MAL_GetEventLogEntry(tag(OLDER_ADAPTER), 0, &entry), RM_STATUS_OK);
     EXPECT_EQ(MAL_GetEventLogEntry(tag(OLDER_ADAPTER), 1, &entry), RM_STATUS_OK);
@@ -118,7 +119,7 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
     EXPECT_EQ(malMacText(all.FactoryDefaultMACAddress), "02-d0-f0-5f-00-14");
     EXPECT_EQ(malMacText(all.boot.VolatileMACAddress), "06-cc-00-00-00-01");
     EXPECT_EQ(malIpv4Text(all.cim.IPv4Address), "192.168.14.5");
-    EXPECT_EQ(malIpv6Text(all.cim.IPv6Gateway.bytes), "fd10:0000:0000:0000:0000:0000:0000:0001");
+    EXPECT_EQ(formatIpv6Address(all.cim.IPv6Gateway.bytes), "fd10:0000:0000:0000:0000:0000:0000:0001");
     EXPECT_EQ(all.pci.BusNumber, 0x21u);
     EXPECT_EQ(all.vnic.MaxBandwidth, 400);
     EXPECT_EQ(all.boot.VLANId, 17);
@@ -275,13 +276,14 @@ TEST_F(MalReads, ReadsProductData)
         << "only the newest adapter has this data";
 
     // The data must consist of all properties of one node.
+    constexpr uint8_t VPD_END_TAG = 0x78;
     const struct {
         Reader reader;
         const char *owner, *node;
         const char* part;  // a text in the data
         uint8_t lastByte;
     } cases[] = {
-        {MAL_GetVPD, NIC, "VPD", "SN\x0aKZ5021700", 0x78},  // a keyword, its length and its value
+        {MAL_GetVPD, NIC, "VPD", "SN\x0aKZ5021700", VPD_END_TAG},  // a keyword, its length and its value
         {MAL_GetFRUVPD, NEWEST_ADAPTER, "FRUVPD", "11.4.204.20", 0},
     };
     for (const auto& row : cases) {
@@ -309,7 +311,7 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
 
     // The list has space for two addresses, so the first call fails. It stores the required number of entries, which
     // the second call uses.
-    constexpr size_t COUNT_WORDS = 1, WORDS_OF_THREE_ADDRESSES = 5;  // an address has 6 bytes
+    constexpr size_t COUNT_WORDS = 1, WORDS_OF_THREE_ADDRESSES = 5;  // three addresses have 18 bytes
     uint32_t memory[COUNT_WORDS + WORDS_OF_THREE_ADDRESSES] = {2};
     auto* list = reinterpret_cast<MalSriovVfList*>(memory);
     EXPECT_EQ(MAL_EnumNIC_SRIOV_VFs(tag(SRIOV_NIC), list), RM_STATUS_ERROR_MORE_DATA);
@@ -330,6 +332,7 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), LAST_ADDRESS, &function), RM_STATUS_OK);
     EXPECT_EQ(function.VLANID, 305);
     EXPECT_EQ(function.TxRate, 10000u);
+    // The meaning of the indicators is not known. They are always 0.
     EXPECT_EQ(function.firstIndicator, 0);
     EXPECT_EQ(function.secondIndicator, 0);
     EXPECT_EQ(function.thirdIndicator, 0);

@@ -32,7 +32,7 @@ protected:
 
 }  // namespace
 
-TEST_F(MalRows, EachFunctionListsTheNodesOfItsType)
+TEST_F(MalRows, EnumerateFunctionsListTheNodesOfTheirTypes)
 {
     // Calls a function that lists tags. Returns the names of the nodes with these tags.
     const auto listNames = [&](auto enumerate, std::string_view parent, auto... arguments) {
@@ -187,9 +187,12 @@ TEST_F(MalRows, OnlyABusyAdapterStopsReading)
     EXPECT_EQ(MAL_GetIntProperties(tag(PORT), 2, items), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(second, INITIAL_VALUE);
 
-    // While the adapter is busy, a flag receives the value 2 (unknown state), and a MAC address receives zeros.
-    EXPECT_EQ(read(MAL_GetBoolProperties, "PortName", 4), StatusAndBytes(RM_STATUS_ERROR_HBA_BUSY, "02000000"));
-    EXPECT_EQ(read(MAL_GetMacAddrProperties, "PortName", 6), StatusAndBytes(RM_STATUS_ERROR_HBA_BUSY, "000000000000"));
+    // While the adapter is busy, a flag receives the value 2 (unknown state), and a MAC address receives zeros. The
+    // bytes are in little-endian order.
+    constexpr size_t FLAG_SIZE = 4;
+    EXPECT_EQ(read(MAL_GetBoolProperties, "PortName", FLAG_SIZE), StatusAndBytes(RM_STATUS_ERROR_HBA_BUSY, "02000000"));
+    EXPECT_EQ(read(MAL_GetMacAddrProperties, "PortName", MAL_MAC_BYTES),
+              StatusAndBytes(RM_STATUS_ERROR_HBA_BUSY, "000000000000"));
 
     // The first property does not exist. The second one is read nevertheless.
     hideName("PortName");

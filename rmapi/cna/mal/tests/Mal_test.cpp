@@ -208,7 +208,7 @@ TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
 TEST_F(MalTest, TracesShowEachCallAndItsResult)
 {
     // calls.run() runs the same action three times. The third time, the action fails, so its trace also contains the
-    // code and the text that the service has recorded.
+    // code and the text that the service has recorded. In the traces, type 2 is MAL_PROPERTY.
     service.injectFault(
         {.verb = "do", .skip = 2, .times = 1, .code = FIRST_SERVICE_CODE, .text = "a target with this name exists"});
     calls.run();
@@ -252,7 +252,7 @@ TEST_F(MalTest, TracesNeverContainSecrets)
     MAL_do_action(node, chap, &params, &calls.result, CONVERT_STATUS);
     MAL_do_action_with_status(node, chap, &params, &calls.result, &calls.code, calls.text);
 
-    // Each character of a secret is replaced by an asterisk.
+    // Each character of a secret is replaced by an asterisk. The trace numbers the parameters from 0.
     EXPECT_THAT(readLog(), HasSubstr("val=**************\n"));
     EXPECT_THAT(readLog(), HasSubstr("  params[1]: alice\n  params[2]: ************\n  params[3]: bob\n"));
     EXPECT_THAT(readLog(), Not(HasSubstr("hidden")));
@@ -280,12 +280,13 @@ TEST_F(MalTest, TheSimulatedServiceRefusesWrongRequests)
     // The tag belongs to a property of the first port, and not of the second port.
     EXPECT_EQ(MAL_get_property_val(otherPort, calls.throttle, calls.value, sizeof calls.value), RM_STATUS_ERROR_MAL);
 
-    // The name of a port is read-only, and the largest value of "TxThrottle" is 63.
+    // The name of a port is read-only, and the largest value of "TxThrottle" (`calls.throttle`) is 63.
     const int32_t portName = findTag(port, "PortName", MAL_PROPERTY);
     EXPECT_EQ(MAL_set_property_val(port, portName, "7", 1), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(MAL_set_property_val(port, calls.throttle, "64", 2), RM_STATUS_ERROR_MAL);
 
-    // The action needs one parameter: "A0" or "A2". The byte 0xFF means that the caller omits the parameter.
+    // The action `calls.dump` needs one parameter: "A0" or "A2". The byte 0xFF means that the caller omits the
+    // parameter.
     const std::pair<const char*, MAL_ActionParams> invalidParameters[] = {
         {"empty", {{""}}}, {"omitted", {{"\xFF"}}}, {"unknown", {{"A1"}}}, {"too many", {{"A0", "more"}}}};
     for (const auto& [fault, params] : invalidParameters)

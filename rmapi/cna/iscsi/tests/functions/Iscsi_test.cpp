@@ -25,7 +25,8 @@ class IscsiCalls : public MalOperations {
 protected:
     IscsiCalls()
     {
-        inventory = {RM_STATUS_OK, tag(converged::ISCSI), tag(converged::INITIATOR)};
+        inventory = {
+            .status = RM_STATUS_OK, .physicalTag = tag(converged::ISCSI), .initiatorTag = tag(converged::INITIATOR)};
         LogFp = fopen(folder.path("log").c_str(), "w");
         Options.traceFlags = TRACE_ISCSI_NIC;
     }
@@ -80,7 +81,8 @@ int RizGetWwpn(int board, HBA_NAME* port)
 TEST_F(IscsiCalls, ReadsAndLogsTheBandwidthLimits)
 {
     // Read the limits of the simulated function. The record only has space for the low 16 bits of each number, so
-    // 0x10002 becomes 2. The members `valid` and `kind` have the same values for every function.
+    // 0x10002 becomes 2. The other limits are those of the simulated function. The members `valid` and `kind` have the
+    // same values for every function.
     service.at(converged::INITIATOR).setNumber("iSCSIQoS/MaxBytesPerSecond", 0x10002);
     CRM_iSCSI_QoS qos{};
     ASSERT_EQ(CRM_iSCSI_GetQoS(ISCSI_FUNCTION, &qos), RM_STATUS_OK);
