@@ -52,6 +52,7 @@ static std::string formatHex(const uint8_t (&bytes)[N], const char* separator = 
     return upperCase(hexText(bytes, N, separator));
 }
 
+// Writes the FIP parameters of a port to the log.
 void printKDLParams(const char* title, int status, const KdlFipParams* params)
 {
     if (!isTracing(TRACE_DETAIL))
@@ -104,6 +105,7 @@ static void printForwarders(const char* title, int status, const KdlFcfList& lis
     logLine("ActiveFCFs=%d", list.active);
 }
 
+// Writes a list of FCoE forwarders to the log.
 void printFCFList(const char* title, int status, const KdlFcfList* list)
 {
     printForwarders(title, status, *list, list->count);

@@ -116,6 +116,7 @@ static RM_STATUS checkNotUsedForBooting(HBA_NAME function)
 
 // ---- Taking a port out of service and bringing it back
 
+// Reads whether the physical port of a function is enabled. `state` receives a MalState.
 RM_STATUS RIZ_CNA_GetPortEnabled(HBA_NAME function, uint8_t* state)
 {
     if (!state)

@@ -50,10 +50,11 @@ RM_STATUS DeadPorts::logFailureAndSetCount(const char* call, int32_t tag, RM_STA
 RM_STATUS DeadPorts::addFunction(int32_t nic, const MAL_ControllerProperties& controller)
 {
     if (m_filledCount == m_capacity)
-        return logFailureAndSetCount("adding an entry", nic, RM_STATUS_ERROR_SMALL_BUFFER, m_capacity);
+        return logFailureAndSetCount("adding an entry", nic, RM_STATUS_ERROR_SMALL_BUFFER, /* count */ m_capacity);
     MAL_NicPhysicalProperties function{};
     if (const RM_STATUS failed = MAL_GetNicPhysicalPropertiesForDiscovery(nic, &function))
-        return logFailureAndSetCount("MAL_GetNicPhysicalPropertiesForDiscovery", nic, failed, m_filledCount);
+        return logFailureAndSetCount("MAL_GetNicPhysicalPropertiesForDiscovery", nic, failed,
+                                     /* count */ m_filledCount);
 
     const auto isZero = [](const auto& mac) { return std::ranges::count(mac, 0) == std::ssize(mac); };
     const auto& mac = isZero(function.PermanentMACAddress) ? function.MACAddress : function.PermanentMACAddress;
@@ -77,6 +78,7 @@ RM_STATUS DeadPorts::addFunctionsOfController(int32_t controller)
     if (functions.status)
         return logFailureAndSetCount("MAL_EnumerateHbas", controller, functions.status);
     RM_STATUS status = RM_STATUS_OK;
+    // If the search does not stop early, the status of the last function is returned.
     for (size_t i = 0; i < functions.size() && !mustStopSearch(status); ++i)
         status = addFunction(functions[i], properties);
     return status;
@@ -95,7 +97,7 @@ RM_STATUS DeadPorts::fillList()
             continue;
         status = addFunctionsOfController(controller);
         if (mustStopSearch(status))
-            return status;
+            return status;  // addFunctionsOfController() has set m_count
     }
     m_count = m_filledCount;
     return status;

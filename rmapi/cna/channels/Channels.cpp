@@ -21,13 +21,13 @@ static RM_STATUS checkChannelSupport(HBA_NAME port)
     return isSupported ? RM_STATUS_OK : RM_STATUS_ERROR_HW_NOT_SUPPORTED;
 }
 
-// Sets `inProfiles` to true if the adapter stores its channel modes in its profiles. Adapters with FEATURE_MORVANE do
-// this.
-static RM_STATUS readWhereModesAreStored(HBA_NAME port, bool& inProfiles)
+// Sets `areModesInProfiles` to true if the adapter stores its channel modes in its profiles. Adapters with
+// FEATURE_MORVANE do this.
+static RM_STATUS readWhereModesAreStored(HBA_NAME port, bool& areModesInProfiles)
 {
     uint32_t value = 0;
     const RM_STATUS status = _IntGetHBAFeature(port, FEATURE_MORVANE, &value);
-    inProfiles = value != 0;
+    areModesInProfiles = value != 0;
     return status;
 }
 
@@ -37,13 +37,13 @@ RM_STATUS CRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
     const PortTags tags(port);
-    bool inProfiles = false;
-    if (const RM_STATUS failed = tags.status ? tags.status : readWhereModesAreStored(port, inProfiles))
+    bool areModesInProfiles = false;
+    if (const RM_STATUS failed = tags.status ? tags.status : readWhereModesAreStored(port, areModesInProfiles))
         return failed;
-    if (!inProfiles)
+    if (!areModesInProfiles)
         if (const RM_STATUS failed = checkChannelSupport(port))
             return failed;
-    const auto readModes = inProfiles ? MAL_GetChannelMgmtCnaInfoMorv : MAL_GetChannelMgmtCnaInfo;
+    const auto readModes = areModesInProfiles ? MAL_GetChannelMgmtCnaInfoMorv : MAL_GetChannelMgmtCnaInfo;
     MalChannelMgmtCnaInfo modes{};
     if (const RM_STATUS failed = readModes(tags.adapter, &modes))
         return failed;
@@ -51,7 +51,7 @@ RM_STATUS CRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
     *info = {};
     // If an adapter stores its modes in its profiles, the call also succeeds without any supported mode.
     const bool hasNoModes = strncasecmp(modes.SupportedMCTypes, CHANNELS_OFF, strlen(CHANNELS_OFF)) == 0;
-    if (!inProfiles && hasNoModes)
+    if (!areModesInProfiles && hasNoModes)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     for (const ChannelMode* mode : parseOfferedModes(modes.SupportedMCTypes))
         info->supportedModes |= mode->availableBit;
@@ -69,24 +69,25 @@ PortWithModes::PortWithModes(HBA_NAME function) : PortTags(function)
         status = failed;
 }
 
+// Selects the channel mode that the adapter uses after the next reboot.
 RM_STATUS CRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_INFO* info)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const PortWithModes present(port);
-    if (present.status)
-        return present.status;
+    const PortWithModes portWithModes(port);
+    if (portWithModes.status)
+        return portWithModes.status;
     if (info->configuredEnabled > 1)
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (info->configuredEnabled)
         if (const RM_STATUS refused =
-                checkSpeedsForChannels(TagList(MAL_EnumerateHbas, present.adapter, MAL_PORT_CONFIGURATIONS)))
+                checkSpeedsForChannels(TagList(MAL_EnumerateHbas, portWithModes.adapter, MAL_PORT_CONFIGURATIONS)))
             return refused;
     MalChannelMgmtCnaInfo wanted{};
     copyText(wanted.ConfiguredManagementType,
              info->configuredEnabled ? findModeByCode(info->configuredMode).controllerWord : CHANNELS_OFF);
-    return MAL_SetChannelMgmtCnaInfo(present.adapter, &wanted);
+    return MAL_SetChannelMgmtCnaInfo(portWithModes.adapter, &wanted);
 }
 
 // ---- The channels of a port
@@ -112,25 +113,27 @@ static void fillChannelEntry(RM_CHANNEL_ENTRY& entry, const MalChannelInfo& chan
     entry.innerVlanId = mode.code == CHANNEL_MODE_VNIC1 ? channel.LPVID : 0;
     entry.minBandwidth = channel.MinBandwidth;
     entry.maxBandwidth = channel.MaxBandwidth;
+    // The service may return a space in place of a missing name.
     const bool isNamed = channel.vNICName[0] && channel.vNICName[0] != ' ';
     copyText(entry.name, std::string_view(isNamed ? channel.vNICName : "N/A"));
 }
 
+// Reads the channels of a port.
 RM_STATUS CRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO* info)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const PortWithModes present(port);
+    const PortWithModes portWithModes(port);
     PortChannels channels;
-    if (const RM_STATUS failed = present.status ? present.status : channels.read(present.port))
+    if (const RM_STATUS failed = portWithModes.status ? portWithModes.status : channels.read(portWithModes.port))
         return failed;
     MAL_PortProperties properties{};
-    MAL_GetGroup_PortDiscoveryAndConfiguration(present.port, &properties);
+    MAL_GetGroup_PortDiscoveryAndConfiguration(portWithModes.port, &properties);
     if (isGigabitInterface(properties.InterfaceType))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 
-    const ChannelMode& mode = findModeByCode(present.modes.configuredMode);
+    const ChannelMode& mode = findModeByCode(portWithModes.modes.configuredMode);
     info->parameterMask = mode.changeableParameters;
     info->channelCount = uint32_t(channels.tags.size());
     for (uint32_t i = 0; i < info->channelCount; ++i)

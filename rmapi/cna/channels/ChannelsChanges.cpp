@@ -15,12 +15,13 @@
 // down. The caller must not restart an interface that is down, because the restart would bring the interface up.
 static std::string findActiveInterface(const uint8_t (&mac)[6])
 {
-    HBA_NAME function{};
+    HBA_NAME function{};  // the name of a NIC function begins with its MAC address
     std::ranges::copy(mac, function.wwn);
     const PortAttributeBlock block(buildPortAttributes, function);
     Attribute state{}, name{};
     if (block.status() || !block.find(/* name of the interface */ NicPortText803, name))
         return {};
+    // An interface without a state counts as up.
     if (block.find(PortState, state) && ByteReader(state.value, state.length).u32le() != HBA_PORTSTATE_ONLINE)
         return {};
     return ByteReader(name.value, name.length).text(name.length);
@@ -66,7 +67,7 @@ public:
     {
     }
 
-    RM_STATUS apply() const;
+    RM_STATUS applyToAllChannels() const;
 
 private:
     using Step = RM_STATUS (ChannelChange::*)(const Channel& channel) const;
@@ -77,7 +78,7 @@ private:
 
     RM_STATUS writeProtocol(const Channel& channel) const;
     RM_STATUS reduceMinimumBandwidth(const Channel& channel) const;
-    RM_STATUS writeBandwidth(const Channel& channel) const;
+    RM_STATUS writeBandwidthAndLink(const Channel& channel) const;
     RM_STATUS switchChannelOff(const Channel& channel) const;
     RM_STATUS writeVlan(const Channel& channel) const;
     RM_STATUS writeNicVlan(const Channel& channel) const;
@@ -88,7 +89,7 @@ private:
     const RM_CHANNEL_PORT_INFO& m_wanted;
 };
 
-RM_STATUS ChannelChange::apply() const
+RM_STATUS ChannelChange::applyToAllChannels() const
 {
     constexpr struct {
         uint32_t parameters;  // the step is only necessary if the caller wants to change one of these parameters
@@ -96,7 +97,7 @@ RM_STATUS ChannelChange::apply() const
         bool refreshFirst = true;  // read the settings of the channels again, because an earlier step may change them
     } STEPS[] = {{CHANNEL_PROTOCOL, &ChannelChange::writeProtocol, false},
                  {CHANNEL_BANDWIDTH, &ChannelChange::reduceMinimumBandwidth},
-                 {CHANNEL_BANDWIDTH, &ChannelChange::writeBandwidth},
+                 {CHANNEL_BANDWIDTH, &ChannelChange::writeBandwidthAndLink},
                  {CHANNEL_LPVID | CHANNEL_INNER_VLAN, &ChannelChange::writeVlan}};
     for (const auto& [parameters, step, refreshFirst] : STEPS)
         if (isChangeRequested(parameters))
@@ -132,8 +133,8 @@ RM_STATUS ChannelChange::writeProtocol(const Channel& channel) const
 }
 
 // Reduces the minimum bandwidth of a channel to 0 percent, or to 1 percent if the channel remains in use. This step
-// runs for all channels before writeBandwidth() sets the new minimums. Otherwise the sum of old and new minimums could
-// exceed 100 percent, which the adapter refuses.
+// runs for all channels before writeBandwidthAndLink() sets the new minimums. Otherwise the sum of old and new minimums
+// could exceed 100 percent, which the adapter refuses.
 RM_STATUS ChannelChange::reduceMinimumBandwidth(const Channel& channel) const
 {
     constexpr int32_t SMALLEST_MINIMUM = 1;
@@ -145,7 +146,7 @@ RM_STATUS ChannelChange::reduceMinimumBandwidth(const Channel& channel) const
 }
 
 // Enables the link of the channel and sets the new bandwidth, or switches the channel off if the new bandwidth is 0.
-RM_STATUS ChannelChange::writeBandwidth(const Channel& channel) const
+RM_STATUS ChannelChange::writeBandwidthAndLink(const Channel& channel) const
 {
     if (channel.wanted.minBandwidth == 0 && channel.wanted.maxBandwidth == 0)
         return switchChannelOff(channel);
@@ -234,16 +235,16 @@ RM_STATUS CRM_SetChannelMgmtPortInfo(HBA_NAME port, const RM_CHANNEL_PORT_INFO* 
     trace(TRACE_ENTRY, "%s:", __func__);
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    PortWithModes present(port);
-    if (present.status)
-        return present.status;
-    // Adapters with FEATURE_MORVANE store their modes in their profiles. Read the modes of the first port that each
-    // profile lists. They replace the modes that PortWithModes has read.
+    PortWithModes portWithModes(port);
+    if (portWithModes.status)
+        return portWithModes.status;
+    // Adapters with FEATURE_MORVANE store their modes in their profiles. These modes replace those that PortWithModes
+    // has read.
     if (hasFeature(port, FEATURE_MORVANE))
-        if (const RM_STATUS failed = readModesFromProfiles(present.adapter, present.modes))
+        if (const RM_STATUS failed = readModesFromProfiles(portWithModes.adapter, portWithModes.modes))
             return failed;
     PortChannels channels;
-    if (const RM_STATUS failed = channels.read(present.port))
+    if (const RM_STATUS failed = channels.read(portWithModes.port))
         return failed;
-    return ChannelChange(present.modes, channels, *info).apply();
+    return ChannelChange(portWithModes.modes, channels, *info).applyToAllChannels();
 }

@@ -28,6 +28,7 @@ static MalNode findChannelManagementNode(int32_t controller)
     return MalNode(controller) / "ChannelManagement";
 }
 
+// Reads the channel modes of a controller.
 RM_STATUS MAL_GetChannelMgmtCnaInfo(int32_t controller, MalChannelMgmtCnaInfo* info)
 {
     return readProperties(
@@ -35,6 +36,7 @@ RM_STATUS MAL_GetChannelMgmtCnaInfo(int32_t controller, MalChannelMgmtCnaInfo* i
         {{MAL_TEXTS, {ROWS(info, SupportedMCTypes, CurrentManagementType, ConfiguredManagementType)}}});
 }
 
+// Reads the channel modes of a controller that belongs to the Morvane family.
 RM_STATUS MAL_GetChannelMgmtCnaInfoMorv(int32_t controller, MalChannelMgmtCnaInfo* info)
 {
     // Adapters with FEATURE_MORVANE store the current and the configured channel mode in their profiles. All ports of a
@@ -76,6 +78,7 @@ RM_STATUS MAL_GetChannelMgmtChannelInfo(int32_t channel, MalChannelInfo* info)
                            {MAL_MACS, {ROWS(info, MACAddress)}}});
 }
 
+// Reads the settings of all channels of a port.
 RM_STATUS MAL_GetChannelMgmtPortInfo(int32_t port, MalChannelInfo channels[MAL_MAX_CHANNELS])
 {
     TagList tags(MAL_EnumerateChannels, port);

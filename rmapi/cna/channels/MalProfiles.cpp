@@ -19,7 +19,8 @@ MalNode findConfiguredProfileNode(int32_t controller)
 
 // ---- Reading
 
-// Calls `readEntry` for each child node of `parent` that has the type `type`, but at most for CAPACITY child nodes.
+// Reads the child nodes of `parent` that have the type `type`, but at most CAPACITY of them: stores their number in
+// `count`, and calls `readEntry` for each of them.
 template <typename Entry, size_t CAPACITY, typename ReadEntry>
 static RM_STATUS readChildren(const MalNode& parent, const char* type, uint32_t& count, Entry (&entries)[CAPACITY],
                               ReadEntry readEntry)
@@ -49,7 +50,7 @@ static RM_STATUS readFunctionCount(const MalNode& node, MalProfileSummary::Proto
     return status ? status : readProperties(node, {{MAL_INTEGERS, {ROWS(&count, FunctionCount)}}});
 }
 
-static RM_STATUS readSummary(const MalNode& node, MalProfileSummary& summary)
+static RM_STATUS readProfileSummary(const MalNode& node, MalProfileSummary& summary)
 {
     std::string description;
     if (const RM_STATUS failed = node.get("ProfileDescription", description, sizeof summary.ProfileDescription))
@@ -57,10 +58,11 @@ static RM_STATUS readSummary(const MalNode& node, MalProfileSummary& summary)
     copyText(summary.ProfileDescription, description);
     if (const RM_STATUS failed = readProperties(node, {{MAL_INTEGERS, {ROWS(&summary, ProfileId)}}}))
         return failed;
+    // Each child node contains a protocol, and the number of functions that use it.
     return readChildren(node, "Protocol", summary.protocolCount, summary.protocols, readFunctionCount);
 }
 
-static RM_STATUS readSummaries(const MalNode& management, MalProfileInfo& info)
+static RM_STATUS readProfileSummaries(const MalNode& management, MalProfileInfo& info)
 {
     constexpr char PROFILE[] = "Profile";
     std::vector<uint32_t> numbers;
@@ -69,21 +71,21 @@ static RM_STATUS readSummaries(const MalNode& management, MalProfileInfo& info)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     info.profileCount = uint32_t(numbers.size());
     for (size_t i = 0; status == RM_STATUS_OK && i < numbers.size(); ++i)
-        status = readSummary(management.findInstance(PROFILE, numbers[i]), info.profiles[i]);
+        status = readProfileSummary(management.findInstance(PROFILE, numbers[i]), info.profiles[i]);
     return status;
 }
 
-static RM_STATUS readFunctions(const MalNode& node, MalProfilePort& port)
+static RM_STATUS readPortFunctions(const MalNode& node, MalProfilePort& port)
 {
     return readChildren(node, "Function", port.functionCount, port.functions, [](const MalNode& function, auto& entry) {
         return readProtocol(function, "Protocol", entry.protocol);
     });
 }
 
-static RM_STATUS readActivePort(const MalNode& node, MalProfilePort& port)
+static RM_STATUS readFunctionsAndRoceLimit(const MalNode& node, MalProfilePort& port)
 {
     const RM_STATUS status = readProperties(node, {{MAL_INTEGERS, {ROWS(&port, MaxRoCEPFCount)}}});
-    return status ? status : readFunctions(node, port);
+    return status ? status : readPortFunctions(node, port);
 }
 
 static RM_STATUS readProfile(const MalNode& node, MalProfilePorts& profile,
@@ -101,11 +103,11 @@ RM_STATUS MAL_GetProfileInfo(int32_t controller, MalProfileInfo* info)
     if (management.status())
         return management.status();
     std::ranges::fill(info->fixed, FIXED_VALUE);
-    if (const RM_STATUS failed = readSummaries(management, *info))
+    if (const RM_STATUS failed = readProfileSummaries(management, *info))
         return failed;
-    if (const RM_STATUS failed = readProfile(management / MAL_ACTIVE_PROFILE, info->active, readActivePort))
+    if (const RM_STATUS failed = readProfile(management / MAL_ACTIVE_PROFILE, info->active, readFunctionsAndRoceLimit))
         return failed;
-    if (const RM_STATUS failed = readProfile(management / MAL_CONFIGURED_PROFILE, info->configured, readFunctions))
+    if (const RM_STATUS failed = readProfile(management / MAL_CONFIGURED_PROFILE, info->configured, readPortFunctions))
         return failed;
     std::string rebootRequired;
     if (const RM_STATUS failed = management.get("RebootRequired", rebootRequired, YES_NO_SIZE))
@@ -115,6 +117,7 @@ RM_STATUS MAL_GetProfileInfo(int32_t controller, MalProfileInfo* info)
     return RM_STATUS_OK;
 }
 
+// Reads the settings of a function in a profile. "PM" stands for "ProfileManagement", a node in the management service.
 RM_STATUS MAL_GetPMFunctionProfileSetting(int32_t tag, MalFunctionProfileSetting* setting)
 {
     const MalNode function(tag);
@@ -145,6 +148,7 @@ RM_STATUS MAL_SetPortProtocols(int32_t controller, const MalProfilePorts* profil
     MalArguments arguments;  // one argument for each port: its protocols
     for (uint32_t i = 0; i < std::min(profile->portCount, MAL_MAX_PARAMETERS); ++i)
         arguments.emplace_back(formatProtocolList(profile->ports[i]));
+    // The action below changes the selected profile.
     if (const RM_STATUS failed = MAL_SetProfileID(controller, profile->ProfileId))
         return failed;
     return MalAction(findProfileManagementNode(controller), "SetPortProtocols").run(arguments);
@@ -155,6 +159,7 @@ RM_STATUS MAL_PM_SetFactoryDefaults(int32_t controller)
     return MalAction(findProfileManagementNode(controller), "SetFactoryDefaults").run();
 }
 
+// Makes the service save the configured profile, after its settings have been written.
 RM_STATUS MAL_PM_SaveProfile(int32_t controller)
 {
     return MalAction(findProfileManagementNode(controller), "SaveProfile").run();
@@ -167,6 +172,7 @@ RM_STATUS MAL_SetMaxFunctionNumber(int32_t controller, int32_t number)
         .run({argumentIfGiven(number != DEFAULT_NUMBER, number)});
 }
 
+// Writes the property "FFVName" of a node. What "FFV" stands for is not known.
 RM_STATUS MAL_SetFFVName(int32_t node, const char* name)
 {
     return MalNode(node).set("FFVName", name);

@@ -95,7 +95,7 @@ const Protocol& findProtocolByCode(uint32_t code)
                             [=](const Protocol& protocol) { return protocol.code == code; });
 }
 
-RM_FunctionProtocol parseProtocol(std::string_view text)
+RM_FunctionProtocol parseProtocolIgnoringCase(std::string_view text)
 {
     return findRowOrDefault(protocols(), NO_PROTOCOL,
                             [=](const Protocol& protocol) { return malIsOneOf(text, {protocol.name}); })

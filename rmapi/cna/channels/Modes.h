@@ -45,8 +45,8 @@ std::span<const Protocol> protocols();
 const Protocol& findProtocolByCode(uint32_t code);
 // Returns the protocol with this name, or PROTOCOL_NONE if the name is unknown. The comparison ignores upper and lower
 // case.
-RM_FunctionProtocol parseProtocol(std::string_view text);
-// Like parseProtocol(), but the name must also have the same upper and lower case.
+RM_FunctionProtocol parseProtocolIgnoringCase(std::string_view text);
+// Like parseProtocolIgnoringCase(), but the name must also have the same upper and lower case.
 RM_FunctionProtocol parseProtocolExactly(std::string_view text);
 // Finds the protocol of a channel by its property "Type": the first protocol whose name begins with `type`. Returns a
 // protocol with the code PROTOCOL_NONE if no name begins with `type`.

@@ -24,6 +24,7 @@ static std::span<const ProtocolFunctionCount> functionCountsOf(const MalProfileS
 
 static RM_PROFILE_ENTRY convertToProfileEntry(const MalProfileSummary& profile, bool allowsRoce)
 {
+    // Each entry of a profile has a different protocol, and the number of functions that use it.
     const auto countProtocolEntries = [&](uint32_t protocol) {
         return uint32_t(std::ranges::count(functionCountsOf(profile), protocol, &ProtocolFunctionCount::protocol));
     };
@@ -50,14 +51,14 @@ RM_STATUS CRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list)
         return failed;
     list->activeProfile = info.active.ProfileId;
     list->configuredProfile = info.configured.ProfileId;
+    // `list->count` is the number of entries that the list has space for.
     if (list->count < info.profileCount) {
         list->count = info.profileCount;
         return RM_STATUS_ERROR_MORE_DATA;
     }
-    // The modes are not used. This call only checks that the adapter supports channels. Without channels, it has no
-    // profiles to list.
-    RM_CHANNEL_CNA_INFO modes;
-    if (const RM_STATUS failed = CRM_GetChannelMgmtCNAInfo(port, &modes))
+    // This call only checks that the adapter supports channels. Without channels, it has no profiles to list.
+    RM_CHANNEL_CNA_INFO unusedModes;
+    if (const RM_STATUS failed = CRM_GetChannelMgmtCNAInfo(port, &unusedModes))
         return failed;
 
     const bool allowsRoce = info.active.ports[0].MaxRoCEPFCount != 0;
@@ -158,8 +159,8 @@ RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info
     const RM_STATUS status = MAL_GetPortLinkReconfigInfo(tags.adapter, &read);
     if (status == RM_STATUS_OK)
         fillLinkConfigs(*info, read);
-    // After a successful read, a count of 0 means that the adapter has no link configurations. A failed read does not
-    // change the count. So a caller who has passed the count 0 receives the same status for a failed read.
+    // A count of 0 means that the adapter has no link configurations. If the read has failed, this is still the count
+    // that the caller has passed.
     return info->count ? status : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 

@@ -49,10 +49,11 @@ private:
     bool m_hasNonSriovPort = false;  // true if the first function of any port is a NIC without SR-IOV
 };
 
+// Reads the profile whose node has this name: MAL_ACTIVE_PROFILE or MAL_CONFIGURED_PROFILE.
 RM_STATUS ProfileReader::read(const char* name)
 {
     if (const RM_STATUS failed =
-            readNumber(findProfileManagementNode(m_adapter) / name, "ProfileID", m_profile.profileId))
+            readNumberProperty(findProfileManagementNode(m_adapter) / name, "ProfileID", m_profile.profileId))
         return failed;
     TagList ports(MAL_EnumeratePMPorts, m_adapter, name);
     if (ports.status)
@@ -85,7 +86,8 @@ RM_STATUS ProfileReader::readPort(size_t index)
         RM_FUNCTION_CONFIG& function = port.funcConfig.Function[i];
         status = readFunction(MalNode(functions[i]), function, /* isFirstOfPort */ i == 0);
         if (status == RM_STATUS_OK && m_readsAvailableProtocols)
-            status = readAvailableProtocols(MalNode(functions[i]), function, canDisableFunction(index, i));
+            status = readAvailableProtocols(MalNode(functions[i]), function,
+                                            canDisableFunction(/* portIndex */ index, /* functionIndex */ i));
     }
     port.functionCount = uint32_t(functions.size());
     return status;
@@ -102,7 +104,7 @@ RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& f
         return failed;
     if (const RM_STATUS failed = readAndCompareWord(node, "SRIOVState", "Enabled", hasSriov))
         return failed;
-    function.protocol = parseProtocol(protocol);
+    function.protocol = parseProtocolIgnoringCase(protocol);
     function.flags = hasSriov ? SRIOV_Enabled : 0;
     // The flags of a profile say whether all ports use SR-IOV, or only some of them. Only the first function of each
     // port counts for this. The function read() sets the flags after all ports have been read.
@@ -159,7 +161,7 @@ void ProfileReader::copyModeToAllPorts()
 
 // ---- The adapter as a whole
 
-static RM_STATUS readLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_INFO& config)
+static RM_STATUS readFunctionLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_INFO& config)
 {
     // A PF is a physical function: a PCI function of the adapter that is not virtual. `MaxNICPFCount` is not used, but
     // the call also fails if it cannot be read.
@@ -204,12 +206,12 @@ static RM_STATUS readFunctionCounts(const MalNode& profile, uint32_t& flags)
 {
     int32_t lastPossible = 0, presentLast = -1;  // without a read, -1 results in the count 0
     bool isSettable = false;
-    if (const RM_STATUS failed = readNumber(profile, "IPLMaxFunctionNumber", lastPossible))
+    if (const RM_STATUS failed = readNumberProperty(profile, "IPLMaxFunctionNumber", lastPossible))
         return failed;
     if (const RM_STATUS failed = readAndCompareWord(profile, "SettableMaxFunctionNumber", "Yes", isSettable))
         return failed;
     if (isSettable)
-        if (const RM_STATUS failed = readNumber(profile, "MaxFunctionNumber", presentLast))
+        if (const RM_STATUS failed = readNumberProperty(profile, "MaxFunctionNumber", presentLast))
             return failed;
     trace(TRACE_DETAIL,
           "CRM_GetAdapterPortConfig: IPLMaxFunctionNumber=%d, SettableMaxFunctionNumber=%d, MaxFunctionNumber=%d",
@@ -225,7 +227,7 @@ static RM_STATUS readProfiles(int32_t adapter, const char* offeredModes, RM_ADAP
     if (const RM_STATUS failed = active.readActiveProfile())
         return failed;
     if (!active.ports().empty())
-        if (const RM_STATUS failed = readLimits(MalNode(active.ports()[0]), config))
+        if (const RM_STATUS failed = readFunctionLimits(MalNode(active.ports()[0]), config))
             return failed;
     // The first mode that the adapter offers decides which functions can be disabled, see canDisableFunction().
     const auto modes = parseOfferedModes(offeredModes);
@@ -237,7 +239,7 @@ static RM_STATUS readProfiles(int32_t adapter, const char* offeredModes, RM_ADAP
 
 RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
 {
-    constexpr uint32_t VERSION = 5;
+    constexpr uint32_t RECORD_VERSION = 5;
     if (!config)
         return RM_STATUS_ERROR_INVALID_ARG;
     const PortTags tags(port);
@@ -258,6 +260,6 @@ RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
             nodes.status ? nodes.status : readProfiles(tags.adapter, modes.SupportedMCTypes, *config))
         return failed;
     readPortNumbers(nodes, *config);
-    config->version = VERSION;
+    config->version = RECORD_VERSION;
     return RM_STATUS_OK;
 }

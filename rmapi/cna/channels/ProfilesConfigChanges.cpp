@@ -41,7 +41,7 @@ static RM_STATUS writeProfileId(const MalNode& profile, int32_t id)
     // Some adapters refuse to write an id that the profile already has. writeProperty() accepts this.
     const auto hasNewId = [&] {
         int32_t present = 0;
-        return readNumber(profile, "ProfileID", present) == RM_STATUS_OK && present == id;
+        return readNumberProperty(profile, "ProfileID", present) == RM_STATUS_OK && present == id;
     };
     return writeProperty(profile, "ProfileID", std::to_string(id), hasNewId);
 }
@@ -55,7 +55,7 @@ static RM_STATUS writeProtocol(const MalNode& function, int32_t protocol)
         if (readProfileWord(function, "Protocol", name) ||
             readAndCompareWord(function, "State", "Disabled", isDisabled))
             return false;
-        return protocol == int32_t(isDisabled ? PROTOCOL_NONE : parseProtocol(name));
+        return protocol == int32_t(isDisabled ? PROTOCOL_NONE : parseProtocolIgnoringCase(name));
     };
     return writeProperty(function, "Protocol", findProtocolByCode(uint32_t(protocol)).profileWord, hasNewProtocol);
 }
@@ -94,7 +94,7 @@ static RM_STATUS writeFunction(const MalNode& node, RM_FUNCTION_CONFIG& function
     return node.set("SRIOVState", MAL_ENABLED_DISABLED.wordFor(function.flags & SRIOV_Enabled));
 }
 
-static RM_STATUS writePort(int32_t tag, RM_PORT_CONFIG& port, bool hasRoceFunction)
+static RM_STATUS writeModeAndFunctions(int32_t tag, RM_PORT_CONFIG& port, bool hasRoceFunction)
 {
     if (const RM_STATUS failed = writeMode(MalNode(tag), port.mcType))
         return failed;
@@ -144,7 +144,7 @@ static RM_STATUS writePorts(int32_t adapter, RM_PROFILE_CONFIG& profile)
     // If any port has a RoCE function, writeFunction() disables SR-IOV on all ports.
     const bool hasRoceFunction = std::ranges::any_of(ports, hasRoce);
     for (size_t i = 0; i < ports.size(); ++i)
-        if (const RM_STATUS failed = writePort(tags[i], ports[i], hasRoceFunction))
+        if (const RM_STATUS failed = writeModeAndFunctions(tags[i], ports[i], hasRoceFunction))
             return failed;
     return RM_STATUS_OK;
 }
@@ -197,6 +197,7 @@ static RM_STATUS readWhetherFunctionCountCanBeSet(const MalNode& profile, bool& 
     return readAndCompareWord(profile, "SettableMaxFunctionNumber", "Yes", settable);
 }
 
+// Restores the factory defaults of the profiles, and the default number of functions.
 RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port)
 {
     const PortTags tags(port);
@@ -227,6 +228,7 @@ static RM_STATUS disableAriFunctions(HBA_NAME port)
     return isChanged ? CRM_SetAdapterPortConfig(port, &config) : RM_STATUS_OK;
 }
 
+// Sets how many functions the adapter has. More than 8 functions are only possible with ARI.
 RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
 {
     trace(TRACE_DETAIL, "%s: count = %d", __func__, count);
@@ -243,13 +245,13 @@ RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
     const bool isDefault = count == DEFAULT_COUNT;
     const uint32_t wantedCount = isDefault ? FUNCTIONS_WITHOUT_ARI : uint32_t(count), wantedLast = wantedCount - 1;
     int32_t lastPossible = 0, presentLast = 0;
-    if (const RM_STATUS failed = readNumber(profile, "IPLMaxFunctionNumber", lastPossible))
+    if (const RM_STATUS failed = readNumberProperty(profile, "IPLMaxFunctionNumber", lastPossible))
         return failed;
-    // Only refuse numbers that are too large. Other numbers are checked after the read of the present number, because
-    // the present number is always valid.
+    // Only refuse a number that is too large. The other numbers are checked below, after the present number has been
+    // read: if the adapter already has the wanted number, the call succeeds without a check.
     if (!isDefault && wantedLast > uint32_t(lastPossible))
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS status = readNumber(profile, "MaxFunctionNumber", presentLast);
+    if (const RM_STATUS status = readNumberProperty(profile, "MaxFunctionNumber", presentLast);
         status || wantedLast == uint32_t(presentLast))
         return status;  // RM_STATUS_OK if the adapter already has the wanted number of functions
 

@@ -20,7 +20,7 @@ PortTags::PortTags(HBA_NAME function)
 // Returns true if a port with these speeds is too slow for channels: the text begins with 1 Gbit/s or contains a speed
 // in Mbit/s, and it contains no speed of 10 Gbit/s or more. An example is "1Gb/100Mb". All other texts are accepted,
 // for example "Auto".
-static bool isTooSlow(std::string_view speeds)
+static bool isTooSlowForChannels(std::string_view speeds)
 {
     constexpr unsigned long MIN_GIGABITS = 10;
     for (const std::string& speed : malSplit(speeds, "/"))
@@ -33,7 +33,8 @@ RM_STATUS checkSpeedsForChannels(const TagList& ports)
 {
     for (const int32_t port : ports) {
         MalPhySpeedSettings settings{};
-        if (MAL_GetPhyPortSpeedSettings(port, &settings) == RM_STATUS_OK && isTooSlow(settings.ConfiguredSpeed))
+        if (MAL_GetPhyPortSpeedSettings(port, &settings) == RM_STATUS_OK &&
+            isTooSlowForChannels(settings.ConfiguredSpeed))
             return RM_STATUS_ERROR_PORT_TOO_SLOW;
     }
     return ports.status;
@@ -65,7 +66,7 @@ RM_STATUS readAndCompareWord(const MalNode& node, const char* property, const ch
     return status;
 }
 
-RM_STATUS readNumber(const MalNode& node, const char* property, int32_t& number)
+RM_STATUS readNumberProperty(const MalNode& node, const char* property, int32_t& number)
 {
     return readProperties(node, {{MAL_INTEGERS, {{property, number}}}});
 }

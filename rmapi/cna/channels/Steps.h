@@ -45,4 +45,4 @@ RM_STATUS readProfileWord(const MalNode& node, const char* property, std::string
 // Reads a property of a profile, and sets `isEqual` to true if its text is `word`. The comparison ignores upper and
 // lower case.
 RM_STATUS readAndCompareWord(const MalNode& node, const char* property, const char* word, bool& isEqual);
-RM_STATUS readNumber(const MalNode& node, const char* property, int32_t& number);
+RM_STATUS readNumberProperty(const MalNode& node, const char* property, int32_t& number);

@@ -137,6 +137,7 @@ int32_t parseNumber(const char* text)
 
 }  // namespace
 
+// Runs the command with the number `code`. Its arguments are texts, and each command uses them as texts or numbers.
 RM_STATUS CRM_MalTest(int, uint32_t code, const char* first, const char* second, const char* third, const char* fourth,
                       const char* fifth, const char* sixth)
 {

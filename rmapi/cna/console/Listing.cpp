@@ -24,6 +24,7 @@ Listing& Listing::addFields(Fields fields, size_t indent)
 
 Listing& Listing::addSection(const std::string& heading, Fields rows, size_t indent)
 {
+    // The heading begins one column to the left of its fields.
     const std::string headingIndent(indent - 1, ' ');
     return addText(headingIndent + heading + "\n").addFields(rows, indent);
 }
@@ -82,6 +83,7 @@ static RM_STATUS parseAddress(uint8_t* address, const char* textOrNull, const Ad
         text.find_first_not_of(format.allowedCharacters) != text.npos ||
         size_t(std::ranges::count(text, *format.separator)) != format.byteCount - 1)
         return RM_STATUS_ERROR_PARAM_VALUE;
+    // malSplit() skips empty pieces. So "10..0.10" has the right number of separators, but only three pieces.
     const std::vector<std::string> pieces = malSplit(text, format.separator);
     for (const std::string& piece : pieces) {
         const unsigned long long number = strtoull(piece.c_str(), nullptr, format.base);

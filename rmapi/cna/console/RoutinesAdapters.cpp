@@ -28,7 +28,7 @@ static RM_STATUS printTagsWithTitle(MakeTitle makeTitle, Enumerate enumerate, Ar
 template <typename Enumerate, typename... Arguments>
 static RM_STATUS printTags(const std::string& title, Enumerate enumerate, Arguments... arguments)
 {
-    return printTagsWithTitle([&](uint32_t) { return title; }, enumerate, arguments...);
+    return printTagsWithTitle([&](uint32_t /* count */) { return title; }, enumerate, arguments...);
 }
 
 // Returns the title for a kind of nodes. Returns an empty title for an unknown kind. This title is never printed,
@@ -38,38 +38,47 @@ static std::string chooseTitle(int kind, std::initializer_list<const char*> titl
     return size_t(kind) < titles.size() ? titles.begin()[kind] : "";
 }
 
+// Prints the tags of all controllers.
 RM_STATUS MALTST_EnumerateBandcores()
 {
     return printTags("Band Cores:\n", MAL_EnumerateBandcores);
 }
 
+// Prints the tags of the ports or of the functions below a node. `kind` is a MalFunctionKind: the order of the titles
+// is the order of its values.
 RM_STATUS MALTST_EnumerateHba(int32_t tag, int kind)
 {
     return printTags(chooseTitle(kind, {"PDisco ", "Nic Physical ", "iSCSI Physical ", "iSCSI Logical "}) + "HBAs:\n",
                      MAL_EnumerateHbas, tag, kind);
 }
 
+// Prints the tags of the targets of an iSCSI initiator.
 RM_STATUS MALTST_EnumerateTargets(int32_t tag)
 {
     return printTags("Targets:\n", MAL_EnumerateTargets, tag);
 }
 
+// Prints the tags of the discovery portals (SendTargets portals) of an iSCSI initiator.
 RM_STATUS MALTST_EnumerateSendTargetPortals(int32_t tag)
 {
     return printTags("SendTarget Portals:\n", MAL_EnumerateSendTargetPortals, tag);
 }
 
+// Prints the tags of the portals, the sessions or the LUNs of an iSCSI target. `part` is a MalTargetPart: the order of
+// the titles is the order of its values.
 RM_STATUS MALTST_EnumerateTargetSubGroup(int32_t tag, int part)
 {
     return printTags(chooseTitle(part, {"Target Portals:\n", "Sessions:\n", "LUNs:\n"}), MAL_EnumerateTargetSubGroup,
                      tag, part);
 }
 
+// Prints the tags of the firmware modules that write to the log of a controller.
 RM_STATUS MALTST_EnumerateExtFatModules(int32_t tag)
 {
     return printTags("ExtFatModules:\n", MAL_EnumerateExtFatModules, tag);
 }
 
+// Prints the tags of the channels of a port.
 RM_STATUS MALTST_EnumerateChannels(int32_t tag)
 {
     return printTagsWithTitle([](uint32_t count) { return formatText("Number of Channels: %d\nChannels:\n", count); },
@@ -78,6 +87,7 @@ RM_STATUS MALTST_EnumerateChannels(int32_t tag)
 
 // ---- Controllers
 
+// Prints the properties of a controller. In the management service, the node of a controller has the type "Bandcore".
 RM_STATUS MALTST_GetBandcoreProp(int32_t tag)
 {
     MAL_ControllerProperties properties{};
@@ -122,6 +132,7 @@ RM_STATUS MALTST_GetEventLog(int32_t tag, int32_t selector)
     return status;
 }
 
+// Prints the current, the configured and the available personalities of an adapter.
 RM_STATUS MALTST_GetAdapterPersonalityInfo(int32_t tag)
 {
     PersonalityProp properties{};
@@ -148,6 +159,7 @@ RM_STATUS MALTST_ChangeAdapterPersonality(int32_t tag, const char* name)
 
 // ---- Ports
 
+// Prints the properties of a physical port, and the data of its transceiver.
 RM_STATUS MALTST_GetPortPhyProp(int32_t tag)
 {
     // SETTABLE adds an asterisk to the name of each field, because another command can change this field.
@@ -185,6 +197,7 @@ static void addDriverAndPci(Listing& listing, const MAL_DriverGroup& driver, con
                                        SHOWN_AS("0x%x", &pci, VendorID)});
 }
 
+// Prints the properties of an iSCSI function, and its PCI configuration space.
 RM_STATUS MALTST_GetiSCSIPhyProp(int32_t tag)
 {
     MAL_IscsiPhysicalProperties properties{};
@@ -199,6 +212,7 @@ RM_STATUS MALTST_GetiSCSIPhyProp(int32_t tag)
     return RM_STATUS_OK;
 }
 
+// Changes the setting iSCSIBIOSEnable, the only one of an iSCSI function that this command can change.
 RM_STATUS MALTST_SetiSCSIPhyProp(int32_t tag, const char* name, const char* value)
 {
     int32_t enable = 0;
@@ -206,6 +220,7 @@ RM_STATUS MALTST_SetiSCSIPhyProp(int32_t tag, const char* name, const char* valu
     return status ? status : MAL_SetiSCSIPhysicalProperties(tag, &enable);
 }
 
+// Prints the properties of a NIC function, and its PCI configuration space.
 RM_STATUS MALTST_GetNicPhyProp(int32_t tag)
 {
     MAL_NicPhysicalProperties properties{};
@@ -253,6 +268,7 @@ static Listing& addChannel(Listing& listing, const MalChannelInfo& channel)
          {"VNICName", channel.vNICName}});
 }
 
+// Prints the channel modes of an adapter.
 RM_STATUS MALTST_CM_GetChannelMgmtCnaInfo(int32_t tag)
 {
     MalChannelMgmtCnaInfo info{};
@@ -264,6 +280,7 @@ RM_STATUS MALTST_CM_GetChannelMgmtCnaInfo(int32_t tag)
         .print();
 }
 
+// Prints the settings of a channel.
 RM_STATUS MALTST_CM_GetChannelMgmtChannelInfo(int32_t tag)
 {
     MalChannelInfo channel{};
@@ -273,6 +290,7 @@ RM_STATUS MALTST_CM_GetChannelMgmtChannelInfo(int32_t tag)
     return addChannel(listing, channel).print();
 }
 
+// Prints the settings of the first channels of a port.
 RM_STATUS MALTST_CM_GetChannelMgmtPortInfo(int32_t tag)
 {
     constexpr int PRINTED_CHANNELS = 4;  // always four: a channel that the port does not have is printed with zeros
@@ -285,6 +303,7 @@ RM_STATUS MALTST_CM_GetChannelMgmtPortInfo(int32_t tag)
     return listing.print();
 }
 
+// Changes the channel mode of an adapter.
 RM_STATUS MALTST_CM_SetChannelMgmtCnaInfo(int32_t tag, const char* name, const char* value)
 {
     auto info = createRecordOfUnchangedValues<MalChannelMgmtCnaInfo>();

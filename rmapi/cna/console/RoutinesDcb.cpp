@@ -4,6 +4,7 @@
 
 // ---- LLDP and DCBX
 
+// Prints the LLDP settings of a port.
 RM_STATUS MALTST_GetLldpProp(int32_t tag)
 {
     // SETTABLE adds an asterisk to the name of each field, because another command can change this field.
@@ -26,6 +27,7 @@ RM_STATUS MALTST_SetLldpProp(int32_t tag, const char* name, const char* value)
     return status ? status : MAL_SetLldpProperties(tag, &lldp);
 }
 
+// Prints the DCBX settings of a port.
 RM_STATUS MALTST_GetDcbxProp(int32_t tag)
 {
     MalDcbxPortVars dcbx{};
@@ -45,22 +47,23 @@ RM_STATUS MALTST_SetDcbxProp(int32_t tag, const char* name, const char* value)
 
 // ---- Priority flow control (PFC) and priority groups
 
-static Listing& addFlags(Listing& listing, const MalDcbAdminFlags& flags)
+static Listing& addDcbFlags(Listing& listing, const MalDcbAdminFlags& flags)
 {
     return listing.addSection("Administrator",
                               {SETTABLE(&flags, Willing), SETTABLE(&flags, Advertise), SETTABLE(&flags, Enabled)});
 }
 
-static Listing& addFlags(Listing& listing, const MalDcbOperationalFlags& flags)
+static Listing& addDcbFlags(Listing& listing, const MalDcbOperationalFlags& flags)
 {
     return listing.addSection("Operational", {ROWS(&flags, Synced, Error), {"OpMode", flags.OperationalMode}});
 }
 
-static RM_STATUS setFlag(MalDcbAdminFlags& flags, const char* name, const char* value)
+static RM_STATUS setDcbFlag(MalDcbAdminFlags& flags, const char* name, const char* value)
 {
     return setMemberByName(name, value, {ROWS(&flags, Advertise, Enabled, Willing)});
 }
 
+// Prints the settings of a port for priority flow control.
 RM_STATUS MALTST_GetPfcProp(int32_t tag)
 {
     MalPriorityFlowProps pfc{};
@@ -68,13 +71,15 @@ RM_STATUS MALTST_GetPfcProp(int32_t tag)
         return failed;
     // The asterisk after "PriorityBitMap" shows that another command can change this field.
     Listing listing("PFC Properties\n");
-    addFlags(listing, pfc.admin.flags).addFields({{"PriorityBitMap*", formatText("0x%02x", pfc.admin.PriorityBitMap)}});
-    addFlags(listing, pfc.operational.flags).addFields({SHOWN_AS("0x%02x", &pfc.operational, PriorityBitMap)});
+    addDcbFlags(listing, pfc.admin.flags)
+        .addFields({{"PriorityBitMap*", formatText("0x%02x", pfc.admin.PriorityBitMap)}});
+    addDcbFlags(listing, pfc.operational.flags).addFields({SHOWN_AS("0x%02x", &pfc.operational, PriorityBitMap)});
     return listing.print();
 }
 
 RM_STATUS MALTST_SetPfcProp(int32_t tag, const char* name, const char* value)
 {
+    // Only the member with this name gets a new value. The service keeps all other settings.
     auto pfc = createRecordOfUnchangedValues<MalPriorityFlowProps>();
     const RM_STATUS status = setMemberByName(
         name, value, {ROWS(&pfc.admin.flags, Advertise, Enabled, Willing), ROWS(&pfc.admin, PriorityBitMap)});
@@ -86,13 +91,14 @@ RM_STATUS MALTST_SetPfcProp(int32_t tag, const char* name, const char* value)
 template <typename Settings>
 static void addGroups(Listing& listing, const Settings& settings, int32_t selector, const char* mark)
 {
-    addFlags(listing, settings.flags);
+    addDcbFlags(listing, settings.flags);
     for (uint32_t i = 0; i < MAL_PRIORITY_GROUPS; ++i)
         if (isSelected(selector, i))
             listing.addText(formatText("  PG %d: PriorityMembership%s = 0x%02x, Bandwidth%s = %d\n", i, mark,
                                        settings.groups[i].PriorityMembership, mark, settings.groups[i].Bandwidth));
 }
 
+// Prints the flags for the priority groups of a port, and one group, or all groups if `selector` is -1.
 RM_STATUS MALTST_GetPGProp(int32_t tag, int32_t selector)
 {
     MalPgProps groups{};
@@ -108,7 +114,7 @@ RM_STATUS MALTST_GetPGProp(int32_t tag, int32_t selector)
 RM_STATUS MALTST_SetPGProp(int32_t tag, const char* name, const char* value)
 {
     auto groups = createRecordOfUnchangedValues<MalPgAdminProps>();
-    const RM_STATUS status = setFlag(groups.flags, name, value);
+    const RM_STATUS status = setDcbFlag(groups.flags, name, value);
     return status ? status : MAL_SetPGProperties(tag, &groups);
 }
 
@@ -135,6 +141,7 @@ RM_STATUS MALTST_SetPGBandwidths(int32_t tag, uint32_t group, const char* value)
 
 // ---- Applications
 
+// Prints the flags for the applications of a port, but not the applications.
 RM_STATUS MALTST_GetAppTlvControlBits(int32_t tag)
 {
     MalAppTlvProps applications{};
@@ -150,10 +157,11 @@ RM_STATUS MALTST_GetAppTlvControlBits(int32_t tag)
         .print();
 }
 
+// Changes one of the flags for the applications of a port. The other flags keep their values.
 RM_STATUS MALTST_SetAppTlvControlBit(int32_t tag, const char* name, const char* value)
 {
     auto applications = createRecordOfUnchangedValues<MalAppTlvProps>();
-    const RM_STATUS status = setFlag(applications.admin.flags, name, value);
+    const RM_STATUS status = setDcbFlag(applications.admin.flags, name, value);
     return status ? status : MAL_SetAppTlvProperties(tag, &applications);
 }
 
@@ -168,6 +176,7 @@ static void addApplications(Listing& listing, const MalAppTlvEntry* entries, int
                 SUBSECTION_INDENT);
 }
 
+// Prints one application of a port, or all applications if `selector` is -1.
 RM_STATUS MALTST_GetAppTlv(int32_t tag, int32_t selector)
 {
     MalAppTlvProps applications{};

@@ -8,6 +8,7 @@
 
 // ---- Logging
 
+// Prints the settings of the log that the firmware of a controller writes.
 RM_STATUS MALTST_GetExtFatData(int32_t tag)
 {
     MalExtFatData data{};
@@ -62,6 +63,7 @@ static RM_STATUS printNumbers(const char* heading, ColumnWidths widths, std::ini
     return RM_STATUS_OK;
 }
 
+// Prints the status and the signal quality of a twisted-pair port.
 RM_STATUS MALTST_10GBaseT_GetAttributes(int32_t tag)
 {
     Mal10GBaseTAttributes data{};
@@ -82,6 +84,7 @@ RM_STATUS MALTST_10GBaseT_GetAttributes(int32_t tag)
                          {"LinkDownReason", data.PhyLinkDownReason}});
 }
 
+// Prints the counters of a twisted-pair port.
 RM_STATUS MALTST_10GBaseT_GetStatistics(int32_t tag)
 {
     Mal10GBaseTStatistics data{};
@@ -92,6 +95,7 @@ RM_STATUS MALTST_10GBaseT_GetStatistics(int32_t tag)
                               MDICRC8Counter)});
 }
 
+// Prints the result of the last self-test of a twisted-pair port.
 RM_STATUS MALTST_10GBaseT_GetSelfTestResult(int32_t tag)
 {
     uint32_t result = 0;
@@ -101,6 +105,7 @@ RM_STATUS MALTST_10GBaseT_GetSelfTestResult(int32_t tag)
     return RM_STATUS_OK;
 }
 
+// Prints the result of the last cable test of a twisted-pair port.
 RM_STATUS MALTST_10GBaseT_GetTDRTestResult(int32_t tag)
 {
     Mal10GBaseTTdrResult result{};

@@ -14,7 +14,7 @@ static std::string maskSecret(const char* secret)
     return *secret ? "********" : "";
 }
 
-static Listing& addOptions(Listing& listing, const MAL_AuthOptions& auth)
+static Listing& addAuthentication(Listing& listing, const MAL_AuthOptions& auth)
 {
     return listing.addSection("AuthOptions", {SETTABLE(&auth, AuthenticationMethod),
                                               SETTABLE(&auth, InitiatorCHAPName),
@@ -23,7 +23,7 @@ static Listing& addOptions(Listing& listing, const MAL_AuthOptions& auth)
                                               {"TargetSecret*", maskSecret(auth.TargetSecret)}});
 }
 
-static Listing& addOptions(Listing& listing, const MAL_LoginOptions& login)
+static Listing& addLoginOptions(Listing& listing, const MAL_LoginOptions& login)
 {
     return listing.addSection("LoginOptions", {SETTABLE(&login, DataDigest), SETTABLE(&login, HeaderDigest),
                                                SETTABLE(&login, ImmediateData), SETTABLE(&login, InitialR2T)});
@@ -43,6 +43,7 @@ RM_STATUS MALTST_SetiSCSILoginOpt(int32_t tag, const char* name, const char* val
     return setLoginOption(MAL_SetiSCSILoginOptions, tag, name, value);
 }
 
+// Changes a login option of a discovery portal. "STP" stands for SendTargets portal.
 RM_STATUS MALTST_SetSTPLoginOpt(int32_t tag, const char* name, const char* value)
 {
     return setLoginOption(MAL_SetSendTargetPortalLoginOptions, tag, name, value);
@@ -62,6 +63,7 @@ static bool parseAuthentication(MAL_AuthOptions& auth, const char* method, std::
     if (malIsOneOf(method, {"None"}))
         return true;
     bool isComplete = true;
+    // Moves the next item from `items` to `field`.
     const auto takeItem = [&](auto& field) {
         const size_t length = std::min(items.find(','), items.size());
         copyText(field, items.substr(0, length));
@@ -90,11 +92,13 @@ static RM_STATUS checkAndWriteAuthentication(decltype(MAL_SetTargetAuthOptions) 
     return parseAuthentication(auth, method, items) ? write(tag, &auth) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
+// Changes the authentication at a discovery portal. parseAuthentication() describes `items`.
 RM_STATUS MALTST_SetSTPAuthOpt(int32_t tag, const char* method, const char* items)
 {
     return checkAndWriteAuthentication(MAL_SetSendTargetPortalAuthOptions, tag, method, items);
 }
 
+// Changes the authentication at a target. parseAuthentication() describes `items`.
 RM_STATUS MALTST_SetTargetAuthOpt(int32_t tag, const char* method, const char* items)
 {
     return checkAndWriteAuthentication(MAL_SetTargetAuthOptions, tag, method, items);
@@ -102,6 +106,7 @@ RM_STATUS MALTST_SetTargetAuthOpt(int32_t tag, const char* method, const char* i
 
 // ---- The initiator
 
+// Prints the properties of an iSCSI initiator.
 RM_STATUS MALTST_GetiSCSILogProp(int32_t tag)
 {
     MAL_IscsiLogicalProperties properties{};
@@ -110,7 +115,7 @@ RM_STATUS MALTST_GetiSCSILogProp(int32_t tag)
     const MAL_DefaultLoginOptions* defaults = &properties.defaults;
     Listing listing("iSCSI Logical HBA Properties\n");
     listing.addSection("Base Properties", {ROWS(&properties, Enabled)});
-    addOptions(listing, properties.auth)
+    addAuthentication(listing, properties.auth)
         .addSection("DefLoginOptions", {ROWS(defaults, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain,
                                              DefaultTime2Wait, ErrorRecoveryLevel, FirstBurstLength)})
         .addSection("LoginOptions", {ROWS(&defaults->login, DataDigest, HeaderDigest, ImmediateData, InitialR2T)},
@@ -119,7 +124,7 @@ RM_STATUS MALTST_GetiSCSILogProp(int32_t tag)
                     {"MaxRecvDataSegLength", defaults->MaxRecvDataSegmentLength}})
         .addSection("iScsiName", {ROWS(&properties, DefaultiSCSIName), SETTABLE(&properties.name, InitiatorAlias),
                                   SETTABLE(&properties.name, InitiatoriSCSIName)});
-    return addOptions(listing, properties.login)
+    return addLoginOptions(listing, properties.login)
         .addSection("Qos", {SETTABLE(&properties.qos, MaxBytesPerSecond), SETTABLE(&properties.qos, MaxIosPerSecond)})
         .print();
 }
@@ -142,6 +147,7 @@ RM_STATUS MALTST_SetiSCSILogProp(int32_t tag, const char* name, const char* valu
     return MAL_SetiSCSILogicalProperties(tag, &names);
 }
 
+// Prints the statistics of an iSCSI function.
 RM_STATUS MALTST_GetiSCSIStats(int32_t tag)
 {
     MAL_IscsiStatistics properties{};
@@ -160,6 +166,7 @@ RM_STATUS MALTST_GetiSCSIStats(int32_t tag)
 
 // ---- Discovery portals
 
+// Prints the discovery portals (SendTargets portals) of an iSCSI initiator.
 RM_STATUS MALTST_GetSTP(int32_t tag, int32_t selector)
 {
     MAL_SendTargetPortal portals[MAL_MAX_SEND_TARGET_PORTALS] = {};
@@ -177,6 +184,7 @@ RM_STATUS MALTST_GetSTP(int32_t tag, int32_t selector)
     return listing.print();
 }
 
+// Adds a discovery portal (SendTargets portal) to an iSCSI initiator.
 RM_STATUS MALTST_AddSTP(int32_t tag, const char* address, const char* port)
 {
     MAL_PortalRequest request{.PortNumber = parseDecimal(port)};
@@ -184,14 +192,15 @@ RM_STATUS MALTST_AddSTP(int32_t tag, const char* address, const char* port)
     return status ? status : MAL_AddSendTargetPortal(tag, &request);
 }
 
+// Prints the login options and the authentication of a discovery portal (SendTargets portal).
 RM_STATUS MALTST_GetSTPProp(int32_t tag)
 {
     MAL_SendTargetPortalProperties properties{};
     if (const RM_STATUS failed = MAL_GetSendTargetPortalProperties(tag, &properties))
         return failed;
     Listing listing("SendTarget Portal Properties\n");
-    addOptions(listing, properties.login);
-    return addOptions(listing, properties.auth).print();
+    addLoginOptions(listing, properties.login);
+    return addAuthentication(listing, properties.auth).print();
 }
 
 // ---- Targets
@@ -204,6 +213,7 @@ RM_STATUS MALTST_AddTarget(int32_t tag, const char* name, const char* address, i
     return status ? status : MAL_AddTarget(tag, &request);
 }
 
+// Prints the properties of an iSCSI target, and its portals.
 RM_STATUS MALTST_GetTargetProp(int32_t tag)
 {
     MAL_TargetProperties properties{};
@@ -212,9 +222,9 @@ RM_STATUS MALTST_GetTargetProp(int32_t tag)
     Listing listing("Target Properties\n");
     listing.addSection("Base Properties",
                        {SETTABLE(&properties, ETO), ROWS(&properties, TargetAlias, TargetISCSIName)});
-    addOptions(listing, properties.login);
+    addLoginOptions(listing, properties.login);
     // Only portals with an IPv4 address are listed. For all other elements of `portals`, `v4` contains zeros.
-    addOptions(listing, properties.auth).addText(" TargetPortals\n");
+    addAuthentication(listing, properties.auth).addText(" TargetPortals\n");
     for (uint32_t i = 0; i < MAL_MAX_TARGET_PORTALS; ++i)
         if (const MAL_TargetPortal& portal = properties.portals[i]; !isIpAddressAllZeros(portal.address.v4))
             listing.addSection(formatText("TargetPortal %d", i),
@@ -225,6 +235,7 @@ RM_STATUS MALTST_GetTargetProp(int32_t tag)
     return listing.print();
 }
 
+// Changes the extended time-out (ETO) of a target.
 RM_STATUS MALTST_SetTargetProp(int32_t tag, const char* name, const char* value)
 {
     int32_t eto = 0;
@@ -232,6 +243,7 @@ RM_STATUS MALTST_SetTargetProp(int32_t tag, const char* name, const char* value)
     return status ? status : MAL_SetTargetProperties(tag, &eto);
 }
 
+// Makes the initiator log in at a target.
 RM_STATUS MALTST_TargetLogin(int32_t tag, const char* address, int32_t port, const char* name, int32_t value)
 {
     // The console passes 0 for a number that the user has omitted. The meaning of `value` is unknown: the service only
@@ -244,6 +256,7 @@ RM_STATUS MALTST_TargetLogin(int32_t tag, const char* address, int32_t port, con
 
 // ---- Sessions and LUNs
 
+// Prints the properties of an iSCSI session, and its first connection.
 RM_STATUS MALTST_GetSessionProp(int32_t tag)
 {
     MAL_SessionProperties properties{};
@@ -274,6 +287,7 @@ RM_STATUS MALTST_GetSessionProp(int32_t tag)
         .print();
 }
 
+// Prints the properties of a LUN.
 RM_STATUS MALTST_GetLunProp(int32_t tag)
 {
     MAL_LunProperties lun{};

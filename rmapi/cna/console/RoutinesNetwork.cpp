@@ -6,6 +6,7 @@
 
 // ---- The interface
 
+// Prints the TCP/IP settings of an iSCSI function.
 RM_STATUS MALTST_GetTcpIpConfig(int32_t tag)
 {
     // SETTABLE adds an asterisk to the name of each field, because another command can change this field.
@@ -33,6 +34,7 @@ RM_STATUS MALTST_SetTcpIpConfig(int32_t tag, const char* name, const char* value
     return status ? status : MAL_SetTcpIpConfig(tag, &config);
 }
 
+// Prints the state of the network interface of an iSCSI function.
 RM_STATUS MALTST_GetiSCSINicConfig(int32_t tag)
 {
     MAL_NicConfigGroup config{};
@@ -91,6 +93,7 @@ static RM_STATUS printTable(const char* title, RM_STATUS (*read)(int32_t, uint32
     return RM_STATUS_OK;
 }
 
+// Prints the ARP table of an iSCSI function.
 RM_STATUS MALTST_GetArpTable(int32_t tag, int32_t selector)
 {
     return printTable("Arp Table\n", MAL_GetArpTable, tag, selector, [](const MAL_ArpEntry& entry) {
@@ -107,6 +110,7 @@ RM_STATUS MALTST_AddArpTableEntry(int32_t tag, const char* address, const char* 
     return MAL_AddArpTableEntry(tag, &entry);
 }
 
+// Prints the routes of an iSCSI function.
 RM_STATUS MALTST_GetRouteTable(int32_t tag, int32_t selector)
 {
     return printTable("Route Table\n", MAL_GetRouteTable, tag, selector, [](const MAL_RouteEntry& entry) {
@@ -127,6 +131,7 @@ RM_STATUS MALTST_AddRouteTableEntry(int32_t tag, const char* destination, const 
 
 // ---- iSNS servers
 
+// Prints the iSNS servers of an iSCSI initiator, and whether the initiator uses them.
 RM_STATUS MALTST_GetiSNSProperties(int32_t tag)
 {
     MAL_IsnsProperties properties{};

@@ -6,16 +6,19 @@
 
 // ---- Tags
 
+// Finds the tags of the adapter and of the physical port to which a function belongs.
 RM_STATUS RIZ_CNA_GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port)
 {
-    if (RizGetBoardNumber(&function) < 0)
+    if (RizGetBoardNumber(&function) < 0)  // there is no function with this name
         return RM_STATUS_ERROR_WWN_FORMAT;
     return RizGetCNAPortDiscoConfigTags(function, adapter, port);
 }
 
+// Finds the tags of a function: `adapter` receives the tag of its adapter, `physical` the tag of the function itself,
+// and `logical` the tag of one of its iSCSI initiators.
 RM_STATUS RIZ_CNA_GetTags(HBA_NAME function, uint32_t* adapter, uint32_t* physical, uint32_t* logical, uint32_t* index)
 {
-    if (RizGetBoardNumber(&function) < 0)
+    if (RizGetBoardNumber(&function) < 0)  // there is no function with this name
         return RM_STATUS_ERROR_WWN_FORMAT;
     if (lacksFeature(function, FEATURE_CNA))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -34,7 +37,7 @@ RM_STATUS checkRecordAndFindPortTag(HBA_NAME function, const void* record, int32
 
 // ---- Conversions between the records of the public API and those of the management service
 
-void fillFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbAdminFlags& flags)
+void fillDcbFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbAdminFlags& flags)
 {
     feature.nFeatureId = id;
     feature.bEnabled = flags.Enabled;
@@ -42,7 +45,7 @@ void fillFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbAdminF
     feature.bAdvertise = flags.Advertise;
 }
 
-void fillFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbOperationalFlags& flags)
+void fillDcbFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbOperationalFlags& flags)
 {
     feature = {.nFeatureId = id,
                .bEnabled = uint32_t(flags.OperationalMode),
@@ -165,7 +168,7 @@ RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector)
     *pfc = {};
     const auto copySettings = [pfc](const auto& settings) {
         pfc->PriorityBitMap = settings.PriorityBitMap;
-        fillFeature(pfc->feature, CEE_PFC, settings.flags);
+        fillDcbFeature(pfc->feature, CEE_PFC, settings.flags);
     };
     // For a selector that is not supported, the caller receives a cleared record. So check the selector only now.
     if (selector > CEE_ADMINISTERED)
@@ -194,7 +197,7 @@ RM_STATUS RIZ_CNA_SetPFC(HBA_NAME port, const CnaCeePFC* pfc)
 
 // ---- Applications
 
-RM_STATUS readApplications(int32_t tag, MalAppTlvProps& applications)
+RM_STATUS readAndLogApplications(int32_t tag, MalAppTlvProps& applications)
 {
     applications = {};
     const RM_STATUS status = MAL_GetAppTlvProperties(tag, &applications);
@@ -210,10 +213,10 @@ RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector)
     if (const RM_STATUS failed = checkRecordAndFindPortTag(port, tlv, tag))
         return failed;
     MalAppTlvProps read;
-    if (const RM_STATUS failed = readApplications(tag, read))
+    if (const RM_STATUS failed = readAndLogApplications(tag, read))
         return failed;
     const auto copySettings = [tlv](const auto& settings) {
-        fillFeature(tlv->feature, CEE_APPLICATIONS, settings.flags);
+        fillDcbFeature(tlv->feature, CEE_APPLICATIONS, settings.flags);
         std::ranges::transform(settings.entries, tlv->entries, convertApplication<CeeTlvEntry, MalAppTlvEntry>);
     };
     if (selector == CEE_ADMINISTERED)
@@ -242,6 +245,7 @@ RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv)
     int32_t tag = 0;
     if (const RM_STATUS failed = checkRecordAndFindPortTag(port, tlv, tag))
         return failed;
+    // This call only writes the flags. The applications follow below.
     const MalAppTlvProps wanted{.admin = {.flags = ALL_DCB_FLAGS_ENABLED}};
     printMALTLVProp("Before SetAppTlvProperties", RM_STATUS_OK, &wanted);
     const RM_STATUS status = MAL_SetAppTlvProperties(tag, &wanted);
@@ -252,7 +256,7 @@ RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv)
 
     // The list ends at the first entry without a protocol.
     const std::span<CeeTlvEntry> entries(tlv->entries, std::ranges::find(tlv->entries, 0u, &CeeTlvEntry::ProtocolID));
-    copyRocePrioritiesToVersion2(entries);
+    copyRocePrioritiesToVersion2(entries);  // both versions of RoCE must have the same priorities
     for (const CeeTlvEntry& entry : entries) {
         const auto application = convertApplication<MalAppTlvAdd>(entry);
         if (const RM_STATUS failed = MAL_AddAppTlv(tag, &application))

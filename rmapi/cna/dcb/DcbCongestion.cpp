@@ -5,7 +5,7 @@
 template <typename Setting>
 static void fillAdminFlags(CnaQCNConfiguration& qcn, const Setting& setting)
 {
-    fillFeature(qcn.feature, CEE_QCN, MalDcbAdminFlags{setting.Willing, setting.Advertise, setting.Enabled});
+    fillDcbFeature(qcn.feature, CEE_QCN, MalDcbAdminFlags{setting.Willing, setting.Advertise, setting.Enabled});
 }
 
 template <typename Setting>
@@ -36,10 +36,10 @@ RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t
         qcn->feature.bError = read.peer.Error;  // the setting of the administrator does not have this flag
     } else {
         const auto& operational = read.operational;
-        fillFeature(qcn->feature, CEE_QCN,
-                    MalDcbOperationalFlags{.Synced = operational.Synced,
-                                           .Error = operational.Error,
-                                           .OperationalMode = operational.OperationalMode});
+        fillDcbFeature(qcn->feature, CEE_QCN,
+                       MalDcbOperationalFlags{.Synced = operational.Synced,
+                                              .Error = operational.Error,
+                                              .OperationalMode = operational.OperationalMode});
         fillPriorities(*qcn, operational);
     }
     return RM_STATUS_OK;

@@ -51,7 +51,7 @@ static uint32_t copyApplicationsAndCollectPriorities(CeeTlv& tlv, std::span<cons
     return priorities;
 }
 
-static void fillRecommendedGroups(CnaCeePgSettings& groups, uint32_t protocols)
+static void fillRecommendedPriorityGroups(CnaCeePgSettings& groups, uint32_t protocols)
 {
     // `protocols` has a bit for each protocol that the port uses. Take the first recommendation whose protocols are all
     // in use.
@@ -72,26 +72,27 @@ static RM_STATUS clearParamsAndReadApplications(HBA_NAME port, Params& params, M
     int32_t tag = 0;
     // checkRecordAndFindPortTag() also checks that the record is not null. This is always true for a reference.
     const RM_STATUS status = checkRecordAndFindPortTag(port, &params, tag);
-    return status ? status : readApplications(tag, applications);
+    return status ? status : readAndLogApplications(tag, applications);
 }
 
 RM_STATUS GetCeeDefaultParams(HBA_NAME port, CeeParams* params)
 {
     if (!params)
         return RM_STATUS_ERROR_NULL_BUFFER;
+    // The recommended settings depend on the applications of the port.
     MalAppTlvProps applications;
     if (const RM_STATUS failed = clearParamsAndReadApplications(port, *params, applications))
         return failed;
     params->lldp = {.TxState = 1, .RxState = 1, .SystemDescriptionTLV = 1, .SystemCapabilitiesTLV = 1};
     params->dcbx = {.DCBXState = 1, .DCBXMode = 1};
-    fillFeature(params->tlvAdministered.feature, CEE_APPLICATIONS, ALL_DCB_FLAGS_ENABLED);
-    fillFeature(params->pfcAdministered.feature, CEE_PFC, ALL_DCB_FLAGS_ENABLED);
-    fillFeature(params->pgAdministered.feature, CEE_PRIORITY_GROUPS, ALL_DCB_FLAGS_ENABLED);
+    fillDcbFeature(params->tlvAdministered.feature, CEE_APPLICATIONS, ALL_DCB_FLAGS_ENABLED);
+    fillDcbFeature(params->pfcAdministered.feature, CEE_PFC, ALL_DCB_FLAGS_ENABLED);
+    fillDcbFeature(params->pgAdministered.feature, CEE_PRIORITY_GROUPS, ALL_DCB_FLAGS_ENABLED);
 
     const uint32_t priorities =
         copyApplicationsAndCollectPriorities(params->tlvAdministered, applications.admin.entries);
     params->pfcAdministered.PriorityBitMap = priorities;
-    fillRecommendedGroups(params->pgAdministered, priorities);
+    fillRecommendedPriorityGroups(params->pgAdministered, priorities);
     return RM_STATUS_OK;
 }
 
@@ -104,6 +105,6 @@ RM_STATUS GetQCNDefaultParams(HBA_NAME port, CnaQCNParams* params)
         return failed;
     const bool hasRoce =
         std::ranges::count(applications.admin.entries, int32_t{ROCE_ETHERTYPE}, &MalAppTlvEntry::ProtocolID);
-    fillFeature(params->administered.feature, CEE_QCN, hasRoce ? ALL_DCB_FLAGS_ENABLED : MalDcbAdminFlags{});
+    fillDcbFeature(params->administered.feature, CEE_QCN, hasRoce ? ALL_DCB_FLAGS_ENABLED : MalDcbAdminFlags{});
     return RM_STATUS_OK;
 }

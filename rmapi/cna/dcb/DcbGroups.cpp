@@ -90,14 +90,14 @@ static RM_STATUS copySelectedGroups(const PresentGroups& present, GroupField fie
 
 RM_STATUS RIZ_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
-    const PresentGroups present(port, /* must not be null */ bitmaps, "Get PGPriority");
+    const PresentGroups present(port, /* only checked for null */ bitmaps, "Get PGPriority");
     return copySelectedGroups(present, PRIORITIES, bitmaps, selector,
                               /* unknownSelectorStatus */ RM_STATUS_ERROR_INVALID_ARG);
 }
 
 RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
-    const PresentGroups present(port, /* must not be null */ shares, "Get PGBandwidth");
+    const PresentGroups present(port, /* only checked for null */ shares, "Get PGBandwidth");
     return copySelectedGroups(present, BANDWIDTH, shares, selector,
                               /* unknownSelectorStatus */ RM_STATUS_ERROR_PARAM_VALUE);
 }
@@ -106,7 +106,7 @@ RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t select
 // of the first application, and the other group has all other priorities. This function fills these two groups.
 // `priorities` contains the priorities of the first application. If the service reports no group with exactly these
 // priorities, the function returns false and changes nothing.
-static bool fillTwoGroups(const PresentGroups& present, int32_t priorities, CnaCeePgSettings& groups)
+static bool fillGroupsOfFirstGeneration(const PresentGroups& present, int32_t priorities, CnaCeePgSettings& groups)
 {
     constexpr uint32_t ALL_PRIORITIES = 0xFF, ALL_BANDWIDTH = 100;  // 8 priorities, 100 percent
     bool found = false;
@@ -129,16 +129,16 @@ static bool fillTwoGroups(const PresentGroups& present, int32_t priorities, CnaC
 
 // Fills all members of `groups` except the priorities and bandwidths of the groups 0 to 7.
 template <typename Settings>
-static void fillCommonSettings(CnaCeePgSettings& groups, const Settings& settings)
+static void fillFlagsCountAndGroup15(CnaCeePgSettings& groups, const Settings& settings)
 {
-    fillFeature(groups.feature, CEE_PRIORITY_GROUPS, settings.flags);
+    fillDcbFeature(groups.feature, CEE_PRIORITY_GROUPS, settings.flags);
     groups.NumPGSupported = settings.NumPGSupported;
     groups.PG15PriorityMembership = settings.PG15PriorityMembership;
 }
 
 RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t selector)
 {
-    constexpr int FIRST_GENERATION_GROUPS = 2;  // see fillTwoGroups()
+    constexpr int FIRST_GENERATION_GROUPS = 2;  // see fillGroupsOfFirstGeneration()
     if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (!groups)
@@ -150,21 +150,22 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
     if (present.status)
         return present.status;
 
-    fillCommonSettings(*groups, present.operational);
+    // The flags `bError` and `bSync` only exist in the operational settings, and are always returned.
+    fillFlagsCountAndGroup15(*groups, present.operational);
     const auto& selectedGroups = selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups;
     const auto usedGroupCount = std::ranges::count_if(
         selectedGroups, [](int32_t priorities) { return priorities != 0; }, PRIORITIES);
     if (selector == CEE_ADMINISTERED) {
-        // The flags `bError` and `bSync` keep their operational values. The other settings are overwritten.
-        fillCommonSettings(*groups, present.admin);
+        // This does not overwrite `bError` and `bSync`.
+        fillFlagsCountAndGroup15(*groups, present.admin);
     } else if (usesDcbx && usedGroupCount != FIRST_GENERATION_GROUPS && RizIsBC2(port)) {
         // RizIsBC2() returns 1 for the first generation of adapters, which always works with two groups. One group has
         // the priorities of the first application, and the other group has all other priorities.
         MalAppTlvProps applications;
-        if (const RM_STATUS failed = readApplications(present.tag, applications))
+        if (const RM_STATUS failed = readAndLogApplications(present.tag, applications))
             return failed;
         const int32_t firstPriorities = applications.operational.entries[0].PriorityBitMap;
-        if (fillTwoGroups(present, firstPriorities, *groups))
+        if (fillGroupsOfFirstGeneration(present, firstPriorities, *groups))
             return RM_STATUS_OK;
     }
     copyFieldOfEachGroup(groups->Bandwidth, BANDWIDTH, selectedGroups);
@@ -185,8 +186,8 @@ static int32_t chooseGroup15Priorities(HBA_NAME port, uint32_t wanted)
 // the priorities of group 15. Otherwise group 15 keeps its priorities.
 static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bool setsGroup15)
 {
-    // This also reads the priorities, although the title in the log only names the bandwidths.
-    const PresentGroups present(port, /* must not be null */ bitmaps, "Get PGBandwidth");
+    // "Get PGBandwidth" is only the title in the log. The constructor reads the priorities, too.
+    const PresentGroups present(port, /* only checked for null */ bitmaps, "Get PGBandwidth");
     if (present.status)
         return present.status;
     MalPgAdminProps cleared{}, wanted = present.copyAdminSettings();
@@ -214,6 +215,7 @@ RM_STATUS RIZ_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bitmaps)
     return writeGroupPriorities(port, bitmaps, /* setsGroup15 */ false);
 }
 
+// Like RIZ_CNA_SetPGPriorityBitmaps(), but also writes the priorities of group 15: `bitmaps` has nine elements.
 RM_STATUS RIZ_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* bitmaps)
 {
     return writeGroupPriorities(port, bitmaps, /* setsGroup15 */ true);
@@ -229,7 +231,7 @@ static RM_STATUS writeBandwidths(int32_t tag, const MalPgAdminProps& wanted)
 
 RM_STATUS RIZ_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
 {
-    const PresentGroups present(port, /* must not be null */ shares, "Get PGBandwidth");
+    const PresentGroups present(port, /* only checked for null */ shares, "Get PGBandwidth");
     if (present.status)
         return present.status;
     // First set all bandwidths to 0. Otherwise their sum could exceed 100 percent while the groups are written. If this
@@ -248,8 +250,9 @@ RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
     if (const RM_STATUS failed = checkRecordAndFindPortTag(port, groups, tag))
         return failed;
     const int32_t group15Priorities = chooseGroup15Priorities(port, groups->PG15PriorityMembership);
-    // MAL_SetPGPriorities() writes the priorities and the bandwidths of all groups. First clear both, for the reasons
-    // at the top of this file. A failure of this step is only logged.
+    // MAL_SetPGPriorities() writes the priorities and the bandwidths of all groups, one group after the other. First
+    // clear both. Otherwise the service could refuse a group, because another group still has its priorities or its
+    // bandwidth. A failure of this step is only logged.
     MalPgAdminProps wanted{.flags = ALL_DCB_FLAGS_ENABLED};
     const RM_STATUS clearStatus = MAL_SetPGPriorities(tag, &wanted);
 
@@ -257,6 +260,7 @@ RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
     setFieldOfEachGroup(wanted, PRIORITIES, groups->PriorityMembership);
     wanted.PG15PriorityMembership = group15Priorities;
     printMALSetProp("Before Set PG Setting", clearStatus, &wanted);
+    // MAL_SetPGProperties() only writes the flags.
     const RM_STATUS status = findLastFailure({MAL_SetPGPriorities(tag, &wanted), MAL_SetPGProperties(tag, &wanted)});
     printMALSetProp("After Set PG Setting", status, &wanted);
     return status;

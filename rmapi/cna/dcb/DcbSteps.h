@@ -18,12 +18,12 @@ constexpr RM_CeeSelector CEE_LINK_PARTNER = CEE_THIRD;
 // functions of Dcb.h pass the record of their caller, so that they need not check it themselves.
 RM_STATUS checkRecordAndFindPortTag(HBA_NAME function, const void* record, int32_t& tag);
 
-RM_STATUS readApplications(int32_t tag, MalAppTlvProps& applications);
+RM_STATUS readAndLogApplications(int32_t tag, MalAppTlvProps& applications);
 
 // Fills the id and the flags of a feature. For the flags of the administrator, `bError` and `bSync` keep their values,
 // because these flags only exist in operational settings.
-void fillFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbAdminFlags& flags);
-void fillFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbOperationalFlags& flags);
+void fillDcbFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbAdminFlags& flags);
+void fillDcbFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbOperationalFlags& flags);
 
 // Returns the last status that is a failure, or RM_STATUS_OK. Use it to make several calls one after the other, even if
 // one of them fails: findLastFailure({first(), second()}).

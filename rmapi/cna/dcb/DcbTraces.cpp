@@ -24,6 +24,7 @@ static void logNumbers(std::initializer_list<MalFlag> numbers, const char* separ
 static constexpr char ADVERTISE_BELOW_ADMIN_HEADING[] = "Admin\n=====\nAdvertise",
                       ADVERTISE_BELOW_OPERATIONAL_HEADING[] = "Operational\n===========\nAdvertise";
 
+// Writes the LLDP settings of a port to the log.
 void printMALLLDP(const char* title, RM_STATUS status, const MalLldpProps* lldp)
 {
     if (logHeadingIfTracing(title, status))
@@ -31,12 +32,14 @@ void printMALLLDP(const char* title, RM_STATUS status, const MalLldpProps* lldp)
                          SystemNameTLV)});
 }
 
+// Writes the DCBX settings of a port to the log.
 void printMALDCBX(const char* title, RM_STATUS status, const MalDcbxPortVars* dcbx)
 {
     if (logHeadingIfTracing(title, status))
         logNumbers({ROWS(dcbx, DCBXMode, DCBXState, MaxVersion, OperatingVersion)});
 }
 
+// Writes the settings of a port for priority flow control to the log.
 void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFlowProps* pfc)
 {
     if (!logHeadingIfTracing(title, status))
@@ -53,6 +56,7 @@ void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFlowProps
     logNumbers({ROWS(operationalFlags, Willing, Error, Synced)});
 }
 
+// Writes the settings of a port for congestion notification to the log.
 void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 {
     if (!logHeadingIfTracing(title, status))
@@ -116,6 +120,7 @@ static void logFirstApplication(const Settings& settings)
     logNumbers({ROWS(first, ProtocolID, ProtocolSelector)}, " = ");
 }
 
+// Writes the flags for the applications of a port, and the first application, to the log.
 void printMALTLVProp(const char* title, RM_STATUS status, const MalAppTlvProps* applications)
 {
     if (!logHeadingIfTracing(title, status))

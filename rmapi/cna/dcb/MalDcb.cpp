@@ -103,6 +103,7 @@ static FeatureNodes findPfcNodes(int32_t port)
     return {port, "PFC", "AdministratorPFCSetting", "OperationalPFCSettings"};
 }
 
+// Finds the tags of the two nodes that contain the settings for priority flow control (PFC).
 RM_STATUS MAL_GetTags_PFC(int32_t port, int32_t* admin, int32_t* operational)
 {
     return findPfcNodes(port).copyTags(admin, operational);
@@ -172,7 +173,7 @@ static RM_STATUS readGroups(const MalNode& setting, MalPgSettings<Flags>& values
 
 // Reads the priorities of group 15, which has no bandwidth limit. If the port does not have this group, `priorities` is
 // 0 and the function returns RM_STATUS_OK.
-static RM_STATUS readUnlimitedGroup(const MalNode& setting, int32_t& priorities)
+static RM_STATUS readGroup15Priorities(const MalNode& setting, int32_t& priorities)
 {
     const MalNode property = setting.find(UNLIMITED_GROUP, MAL_PROPERTY);
     char text[MAL_TEXT_SIZE] = "";
@@ -196,8 +197,8 @@ RM_STATUS MAL_GetPGProperties(int32_t port, MalPgProps* groups)
     if (const RM_STATUS failed = readGroups(nodes.operational, groups->operational))
         return failed;
     const RM_STATUS operationalStatus =
-        readUnlimitedGroup(nodes.operational, groups->operational.PG15PriorityMembership);
-    const RM_STATUS adminStatus = readUnlimitedGroup(nodes.admin, groups->admin.PG15PriorityMembership);
+        readGroup15Priorities(nodes.operational, groups->operational.PG15PriorityMembership);
+    const RM_STATUS adminStatus = readGroup15Priorities(nodes.admin, groups->admin.PG15PriorityMembership);
     return adminStatus ? adminStatus : operationalStatus;
 }
 
@@ -229,6 +230,7 @@ static RM_STATUS writeGroup(const MalNode& group, MalPgEntry entry)
     return MalAction(group, "ConfigurePGSettings").run({malHexText(entry.PriorityMembership), entry.Bandwidth});
 }
 
+// Writes the priorities and the bandwidths of all groups.
 RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups)
 {
     const FeatureNodes nodes = findPriorityGroupNodes(port);
@@ -241,9 +243,8 @@ RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups)
     const bool hasGroup15 = property.status() == RM_STATUS_OK, needsGroup15 = groups->PG15PriorityMembership != 0;
     if (!hasGroup15 && !needsGroup15)
         return RM_STATUS_OK;
-    // If the caller sets priorities for group 15, but the port does not have this group, set() writes nothing and
-    // returns the failure of find(). The service expects this number in decimal digits, although it returns the number
-    // in hexadecimal digits.
+    // If the caller needs group 15, but the port does not have it, set() returns the failure of find(). The service
+    // expects a decimal number here, although it returns this property as a hexadecimal number.
     return nodes.admin.set(property, std::to_string(groups->PG15PriorityMembership));
 }
 
@@ -333,6 +334,7 @@ RM_STATUS MAL_GetAppTlvProperties(int32_t port, MalAppTlvProps* applications)
     return readApplications(node / "OperationalTLVSettings", applications->operational);
 }
 
+// Writes only the flags for the applications, and not the applications.
 RM_STATUS MAL_SetAppTlvProperties(int32_t port, const MalAppTlvProps* applications)
 {
     return writeFlags(findApplicationsNode(port) / CONFIGURED_APPLICATIONS, MAL_YES_NO,
@@ -364,6 +366,7 @@ static RM_STATUS checkAllApplicationsDeleted(const MalNode& setting)
     return RM_STATUS_OK;
 }
 
+// Deletes all applications of a port.
 RM_STATUS MAL_DelAppTlv(int32_t port)
 {
     const MalNode setting = findApplicationsNode(port) / CONFIGURED_APPLICATIONS;

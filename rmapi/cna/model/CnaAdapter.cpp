@@ -21,6 +21,7 @@ RM_STATUS CnaAdapter::GetVNTagState(uint32_t* state)
     return state ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR_INVALID_ARG;
 }
 
+// Erases all settings of the adapter at the next reboot.
 RM_STATUS CnaAdapter::EraseConfig()
 {
     return eraseConfigAtReboot(m_AdapterTag, "EraseAllConfiguration");
@@ -58,8 +59,8 @@ void CnaAdapter::CopyVersions(const MAL_ControllerProperties& properties)
 }
 
 // Copies the names that the management service reports. But names from the product data and from the FCoE ports have
-// priority, so CopyNames() does not replace them.
-void CnaAdapter::CopyNames(const MAL_ControllerProperties& properties)
+// priority, so CopyNamesAndGeneration() does not replace them.
+void CnaAdapter::CopyNamesAndGeneration(const MAL_ControllerProperties& properties)
 {
     m_Manufacturer = malFieldText(properties.Manufacturer);
     if (m_Description.empty())
@@ -88,6 +89,7 @@ void CnaAdapter::CopySerialNumbers(const MAL_ControllerProperties& properties)
     m_OEMSerialNumber = malFieldText(properties.OEMSerialNumber);
     if (!m_SerialNumber.empty() && m_SerialNumber != "0")
         return;
+    // The adapter has no serial number yet. Use the first of these three that is not missing.
     const std::string candidates[] = {malFieldText(properties.SerialNumber), m_OEMSerialNumber, m_VendorSerialNumber};
     const std::string* first = std::ranges::find_if(
         candidates, [](const std::string& text) { return !text.empty() && text != "N/A" && text != "n/a"; });
@@ -103,13 +105,15 @@ void CnaAdapter::CopyHardwareInfo(const MAL_ControllerProperties& properties)
     m_PortControllerName = malFieldText(properties.PortControllerName);
     m_ProtocolSupported = malFieldText(properties.ProtocolSupported);
     m_MaxSupportedController = uint32_t(properties.MaxSupportedController);
-    if (!m_bPcieFromPort) {
+    if (!m_bPcieFromPort) {  // otherwise the members contain the values that the driver has reported
         m_PcieLinkSpeed = malFieldText(properties.PCIExpressLinkSpeed);
         m_PcieBusWidth = malFieldText(properties.PCIExpressBusWidth);
     }
+    // The current temperature is in the lowest byte.
     m_Temperature = (m_Temperature & THRESHOLDS) | uint8_t(properties.BandcoreOnDieTemperature);
 }
 
+// Reads the properties of the adapter into the members of this object, unless they are less than 3 seconds old.
 RM_STATUS CnaAdapter::GetProps()
 {
     if (isFresh(copyUnderLock(this, m_LastPropsTime)))
@@ -128,7 +132,7 @@ RM_STATUS CnaAdapter::GetProps()
     }
     const auto fields = lockFields(this);
     CopyVersions(properties);
-    CopyNames(properties);
+    CopyNamesAndGeneration(properties);
     CopySerialNumbers(properties);
     CopyHardwareInfo(properties);
     m_LastPropsTime = time(nullptr);

@@ -118,14 +118,14 @@ private:
     using FamilyCheck = int (*)(uint32_t device);  // returns 1 if a device ID belongs to a family
 
     void ReadLoopbackSupport();
-    void InitFunction(CnaFunction& function, size_t instance);
-    void InitLogicalHBAs(iSCSI& function, int* nextBoard);
+    void AssignToAdapter(CnaFunction& function, size_t instance);
+    void CreateInitiators(iSCSI& function, int* nextBoard);
     void ExchangeValuesWithInventory(HbaPort& hbaPort, CnaPort& port);
-    void AddFCoE(const HbaPort& hbaPort, CnaPort& port);
+    void AddFcoeFunction(const HbaPort& hbaPort, CnaPort& port);
     // Finds the port that has the port number of the function, and adds the function to this port. Also increases a
     // counter of the port, for example CnaPort::m_NICCount.
     void AttachToPort(CnaFunction& function, uint32_t CnaPort::*counter);
-    void CorrectIdentityByVpd(CnaFunction& function, const char* kind);
+    void CopyIdentityFromVpd(CnaFunction& function, const char* kind);
     void SetTemperatureThresholds(bool isDirezov);
     // Sets the generation of the adapter by the device ID of the function, unless the generation is already known.
     void SetGenerationByDevice(const CnaFunction& function, FamilyCheck isDrussel, FamilyCheck isBrondel,
@@ -135,7 +135,7 @@ private:
     void ChooseDefaultModel();
 
     void CopyVersions(const MAL_ControllerProperties& properties);
-    void CopyNames(const MAL_ControllerProperties& properties);
+    void CopyNamesAndGeneration(const MAL_ControllerProperties& properties);
     void CopySerialNumbers(const MAL_ControllerProperties& properties);
     void CopyHardwareInfo(const MAL_ControllerProperties& properties);
 };

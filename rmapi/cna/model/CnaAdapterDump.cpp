@@ -10,7 +10,7 @@ static std::string joinWithHexNumbers(const Parts&... parts)
 }
 
 // clang-format off
-static std::string formatAdapter(const CnaAdapter& adapter)
+static std::string formatAdapterProperties(const CnaAdapter& adapter)
 {
     return joinWithHexNumbers(
         "Manufacturer    : ", adapter.m_Manufacturer,
@@ -133,11 +133,11 @@ static std::string formatPort(const CnaPort& port)
 // clang-format on
 
 // Does not format the FCoE functions: CRizCNAMgmt::WriteDebug() writes them with the ports of the inventory.
-static std::vector<std::string> formatEntries(const CnaAdapter& adapter)
+static std::vector<std::string> formatLogEntries(const CnaAdapter& adapter)
 {
     const auto fields = lockFields(&adapter);
     std::vector<std::string> entries = {"Bandcore tag    : 0x" + formatHexNumber(adapter.m_AdapterTag),
-                                        formatAdapter(adapter)};
+                                        formatAdapterProperties(adapter)};
     for (const auto& function : adapter.m_iSCSIs) {
         entries.insert(entries.end(), {"Port type: iSCSI ", formatIscsi(*function)});
         for (const iSCSILogicalHBA& logical : function->m_LogicalHBAs)
@@ -150,11 +150,11 @@ static std::vector<std::string> formatEntries(const CnaAdapter& adapter)
     return entries;
 }
 
-// Writes to m_pLog. The parameter is not used.
+// Writes the properties of the adapter, its ports and its functions to the log m_pLog. The parameter is not used.
 void CnaAdapter::WriteDebug(HBAFeatureLogFile*)
 {
     if (!m_pLog)
         return;
-    for (const std::string& entry : formatEntries(*this))
+    for (const std::string& entry : formatLogEntries(*this))
         m_pLog->entry(entry);
 }

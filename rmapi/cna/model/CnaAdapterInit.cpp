@@ -12,7 +12,7 @@
 #include "rmapi/cna/mal/TagList.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 
-// Creates the ports first, because each function belongs to a port.
+// Creates the ports and the functions of the adapter. The ports come first, because each function belongs to a port.
 void CnaAdapter::Init(int* nextBoard)
 {
     InitPhysicalPortMgmt();
@@ -62,7 +62,7 @@ void CnaAdapter::ReadLoopbackSupport()
 
 // ---- All kinds of functions
 
-void CnaAdapter::InitFunction(CnaFunction& function, size_t instance)
+void CnaAdapter::AssignToAdapter(CnaFunction& function, size_t instance)
 {
     function.m_InstanceNumber = uint32_t(instance);
     function.m_SerialNumber = m_SerialNumber;
@@ -94,6 +94,7 @@ void CnaAdapter::SetGenerationByDevice(const CnaFunction& function, FamilyCheck 
         generation = "3";
     else if (isMorvane(device))
         generation = "4";
+    // Keep a generation that is already known, for example from the description of the adapter.
     if (m_bGenerationKnown || !generation)
         return;
     m_Generation = generation;
@@ -113,9 +114,10 @@ void CnaAdapter::UpdatePrimaryFunction(CnaFunction& function)
 
 // Replaces the model and the description of the adapter by those in the product data (VPD) of a function. Also replaces
 // the serial number if it is empty. `kind` is "NIC" or "iSCSI"; it only appears in the log.
-void CnaAdapter::CorrectIdentityByVpd(CnaFunction& function, const char* kind)
+void CnaAdapter::CopyIdentityFromVpd(CnaFunction& function, const char* kind)
 {
-    constexpr uint32_t VPD_SIZE = 1024, MAX_ENTRY_SIZE = 258;
+    // An entry consists of a keyword with two letters, one byte for the length, and a text with up to 255 bytes.
+    constexpr uint32_t VPD_SIZE = 1024, MAX_ENTRY_SIZE = 2 + 1 + 255;
     const std::string step = joinAsText("[Init", kind, "Mgmt]");
     // If the data is damaged, the last entry can seem to be longer than the data. So the buffer has additional bytes.
     uint8_t vpd[VPD_SIZE + MAX_ENTRY_SIZE] = {};
@@ -180,7 +182,7 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
 
     for (size_t i = 0; i < tags.size(); ++i) {
         iSCSI& function = *m_iSCSIs.emplace_back(std::make_unique<iSCSI>(tags[i], m_pLog));
-        InitFunction(function, i);
+        AssignToAdapter(function, i);
         if (const RM_STATUS failed = function.GetProps(/* unused */ false))
             logEntry(m_pLog, "[InitiSCSIMgmt]GetiSCSIProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
                      formatHexNumber(tags[i]));
@@ -188,10 +190,10 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
                  formatHexNumber(m_AdapterTag), ". PhysicalTag= 0x", formatHexNumber(tags[i]),
                  "\n Time: ", HBAFeatureLogFile::todayDate());
         if (i == 0) {  // the product data of the first function describes the whole adapter
-            CorrectIdentityByVpd(function, "iSCSI");
+            CopyIdentityFromVpd(function, "iSCSI");
             SetTemperatureThresholds(/* isDirezov */ false);
         }
-        InitLogicalHBAs(function, nextBoard);
+        CreateInitiators(function, nextBoard);
         AttachToPort(function, /* counter to increase */ &CnaPort::m_iSCSICount);
         SetGenerationByDevice(function, isDrusseliSCSIBoard, isBrondeliSCSIBoard, isMorvaneiSCSIBoard);
         UpdatePrimaryFunction(function);
@@ -201,7 +203,7 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
 // Creates the initiators of an iSCSI function. Adds their names and board numbers to the maps of CRizCNAMgmt, so that
 // CRizCNAMgmt also finds the function by the name or board number of an initiator. The first initiator has the same
 // name as the function.
-void CnaAdapter::InitLogicalHBAs(iSCSI& function, int* nextBoard)
+void CnaAdapter::CreateInitiators(iSCSI& function, int* nextBoard)
 {
     constexpr char STEP[] = "[InitiSCSIMgmt]MAL_EnumerateHbas (MAL_GID_iSCSILogicalHBA)";
     constexpr size_t INSTANCE_BYTE = 6;  // the first byte of the name after the MAC address
@@ -243,7 +245,7 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
     for (size_t i = 0; i < tags.size(); ++i) {
         NIC& function = *m_NICs.emplace_back(std::make_unique<NIC>(tags[i], m_pLog));
         ++m_NICFunctionCount;
-        InitFunction(function, i);
+        AssignToAdapter(function, i);
         function.m_VirtualBoardNum = uint32_t(*nextBoard);
         ++*nextBoard;
         if (const RM_STATUS failed = function.GetProps(/* unused */ true))
@@ -256,7 +258,7 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
         UpdateBaseMAC(function);
         AttachToPort(function, /* counter to increase */ &CnaPort::m_NICCount);
         if (i == 0) {  // the product data of the first function describes the whole adapter
-            CorrectIdentityByVpd(function, "NIC");
+            CopyIdentityFromVpd(function, "NIC");
             SetTemperatureThresholds(isDirezov);
         }
         SetGenerationByDevice(function, isDrusselNICBoard, isBrondelNICBoard, isMorvaneNICBoard);
@@ -325,7 +327,7 @@ void CnaAdapter::InitFCoEMgmt()
                  "\nHbaPort DefaultWWPN : ", factoryName,
                  "\nPortDiscoConfig FCoEWWPN : ", Convert::toString(&(*port)->m_FCoEWWPN));
         ExchangeValuesWithInventory(*hbaPort, **port);
-        AddFCoE(*hbaPort, **port);
+        AddFcoeFunction(*hbaPort, **port);
     }
 }
 
@@ -355,13 +357,13 @@ void CnaAdapter::ExchangeValuesWithInventory(HbaPort& hbaPort, CnaPort& port)
     }
 }
 
-void CnaAdapter::AddFCoE(const HbaPort& hbaPort, CnaPort& port)
+void CnaAdapter::AddFcoeFunction(const HbaPort& hbaPort, CnaPort& port)
 {
     FCoE& function = *m_FCoEs.emplace_back(std::make_unique<FCoE>(hbaPort.m_HbaName, m_pLog));
     // If the product data (VPD) do not contain the model, they are incomplete. Then use the adapter's serial number.
     const ReadResult<PortVpd> vpd = hbaPort.Vpd();
     function.m_SerialNumber = vpd && !vpd->model.empty() ? vpd->serialNumber : m_SerialNumber;
-    int32_t number = -1;
+    int32_t number = -1;  // keeps this value if the driver does not know the number
     hbaPort.ReadDisplayedPortNumber(number);
     function.m_PortNumber = uint32_t(number);
     function.m_PortName = port.m_PortName;

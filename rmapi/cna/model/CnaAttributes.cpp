@@ -55,8 +55,11 @@ struct Row {
 // Finds the row for an attribute and this kind of function, and stores its value. Returns RM_STATUS_ERROR if there is
 // no attribute with this tag. `value` remains empty if no row applies.
 template <typename Value, size_t N>
-RM_STATUS findValue(const Row<Value> (&rows)[N], const Objects& objects, uint32_t tag, std::optional<Value>& value)
+RM_STATUS findAttributeValue(const Row<Value> (&rows)[N], const Objects& objects, uint32_t tag,
+                             std::optional<Value>& value)
 {
+    // An attribute can have several rows, for different kinds of functions. Its first row also contains the status for
+    // the kinds that have no row.
     const Row<Value>* first = std::ranges::find(rows, tag, &Row<Value>::tag);
     const Row<Value>* row = std::find_if(first, std::end(rows), [&](const Row<Value>& each) {
         return each.tag == tag && (each.kinds & objects.kind());
@@ -72,7 +75,7 @@ template <typename Value, size_t N>
 RM_STATUS copyNumberAttribute(const Row<Value> (&rows)[N], const Objects& objects, uint32_t tag, Value* output)
 {
     std::optional<Value> value;
-    const RM_STATUS status = findValue(rows, objects, tag, value);
+    const RM_STATUS status = findAttributeValue(rows, objects, tag, value);
     if (value)
         *output = *value;
     return status;
@@ -263,6 +266,7 @@ std::optional<std::string> formatNicSpeed(const NIC& nic, uint32_t id)
 {
     constexpr uint32_t MBIT_PER_UNIT = 100;
     const auto fields = lockFields(nic.m_pAdapter);
+    // PortSpeedText does not use this number.
     const uint32_t mbit = (id == MaxBandwidthText ? nic.m_MaxBitsPerSec : nic.m_MinBitsPerSec) * MBIT_PER_UNIT;
     if (id == PortSpeedText || (id == MaxBandwidthText && mbit == 0))  // 0 means that only the port limits the speed
         return nic.m_PortSpeedText;
@@ -272,7 +276,7 @@ std::optional<std::string> formatNicSpeed(const NIC& nic, uint32_t id)
 }
 
 // Reads the maximum bandwidth of an FCoE function from the driver.
-std::string readQosSpeed(const FCoE& fcoe)
+std::string readMaxBandwidthFromDriver(const FCoE& fcoe)
 {
     constexpr uint32_t MBIT_PER_UNIT = 10;
     KdlQosLinkSpeed qos{};
@@ -308,7 +312,7 @@ HBA_NAME getMacAddressOfFcoePort(const HbaPort& port)
 
 // Stores the type of the port's interface (CnaPortAttr852), or the length of its cable (CnaPortAttr851). If the type is
 // unknown, the length is not stored, but the function returns RM_STATUS_OK.
-RM_STATUS getInterfaceValue(const Objects& objects, uint32_t tag, uint32_t* value)
+RM_STATUS getInterfaceTypeOrCableLength(const Objects& objects, uint32_t tag, uint32_t* value)
 {
     constexpr int UNKNOWN = 0, SFP = 3, SFP_PLUS = 4, QSFP = 11;
     const auto fields = lockFields(&objects.adapter);
@@ -337,7 +341,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
     std::optional<std::string> value;
     switch (tag) {
         case PortWWN: {
-            // The caller identifies an FCoE function by this name, so the call succeeds without writing the name.
+            // The name of an FCoE function is its WWN, which the caller already has in `name`. So do not write it.
             const HBA_NAME ownName = objects->function.Name();
             return isFcoe ? RM_STATUS_OK : copyValueIfFits(&ownName, sizeof ownName, text, size);
         }
@@ -354,7 +358,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
             value = getHWRevFromPCIRegs(name);
             break;
         default:
-            if (const RM_STATUS failed = findValue(texts::ATTRIBUTES, *objects, tag, value))
+            if (const RM_STATUS failed = findAttributeValue(texts::ATTRIBUTES, *objects, tag, value))
                 return failed;
     }
     if (tag == AdapterIdString && value->empty())
@@ -379,18 +383,18 @@ uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& functi
     auto fields = lockFields(&objects.adapter);
     if (objects.port.m_PortState == 0)
         return CNA_LINK_PORT_DISABLED;
-    const uint32_t physical = objects.port.m_PhysicalLinkStatus;
-    const bool isLogicalLinkUp = getLinkState(objects) == CNA_LINK_UP;
+    const uint32_t reportedLink = objects.port.m_PhysicalLinkStatus;
+    const bool hasOwnLink = getLinkState(objects) == CNA_LINK_UP;
     fields.unlock();
 
     // First check the cases in which the link of `function` itself is sufficient: case 1 and case 2.
     const bool hasSeveralNics = objects.port.m_NICCount > 1;
-    if (physical == CNA_LINK_UP || (isLogicalLinkUp && (hasSeveralNics || objects.kind() == FCOES)))
+    if (reportedLink == CNA_LINK_UP || (hasOwnLink && (hasSeveralNics || objects.kind() == FCOES)))
         return CNA_LINK_UP;
     // Then read the links of the other functions, but only if the port can be an example of case 1 or case 3.
     const bool mustCheckAllFunctions =
-        hasSeveralNics || (objects.kind() == NICS && !isLogicalLinkUp && objects.port.m_FCoECount > 0);
-    return mustCheckAllFunctions && isLinkUpOnAnySiblingPortFuncs(name) ? uint32_t(CNA_LINK_UP) : physical;
+        hasSeveralNics || (objects.kind() == NICS && !hasOwnLink && objects.port.m_FCoECount > 0);
+    return mustCheckAllFunctions && isLinkUpOnAnySiblingPortFuncs(name) ? uint32_t(CNA_LINK_UP) : reportedLink;
 }
 
 RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* value)
@@ -408,7 +412,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* va
             return RM_STATUS_OK;
         case CnaPortAttr851:  // the length of the port's cable
         case CnaPortAttr852:  // the type of the port's interface
-            return getInterfaceValue(*objects, tag, value);
+            return getInterfaceTypeOrCableLength(*objects, tag, value);
         case VNTagState:
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
         case HBATemperature:
@@ -441,10 +445,11 @@ std::string CRizCNAMgmt::ReadFcoeSpeedText(HBA_NAME name, const CnaFunction& fun
     if (!port || copyUnderLock(adapter, port->m_PortState) == 0 ||
         copyUnderLock(adapter, port->m_FCoEPortState) != HBA_PORTSTATE_ONLINE)
         return MAL_NOT_AVAILABLE;
-    RefreshCNAAttrs(name, CNA_GROUP_PHYSICAL);
+    RefreshCNAAttrs(name, CNA_GROUP_PHYSICAL);  // reads m_LinkSpeedText again if it is too old
     return formatLinkSpeed(copyUnderLock(adapter, port->m_LinkSpeedText)).value_or(MAL_NOT_AVAILABLE);
 }
 
+// Formats the speed or a bandwidth limit of a function: `id` is PortSpeedText, MinBandwidthText or MaxBandwidthText.
 // The buffer `text` must have at least 255 bytes. The last parameter is not used.
 RM_STATUS CRizCNAMgmt::GetPortSpeed(HBA_NAME name, char* text, uint32_t id, uint32_t*)
 {
@@ -462,7 +467,7 @@ RM_STATUS CRizCNAMgmt::GetPortSpeed(HBA_NAME name, char* text, uint32_t id, uint
     else if (fcoe && id == PortSpeedText)
         speed = ReadFcoeSpeedText(name, *fcoe);
     else if (fcoe && id == MaxBandwidthText)
-        speed = readQosSpeed(*fcoe);
+        speed = readMaxBandwidthFromDriver(*fcoe);
     if (!speed)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     snprintf(text, BUFFER_SIZE, "%s", speed->c_str());
@@ -478,7 +483,8 @@ std::string CRizCNAMgmt::getHWRevFromPCIRegs(HBA_NAME name)
     const CnaAdapter& adapter = *function->m_pAdapter;
     const auto fields = lockFields(&adapter);
     const uint8_t revision = function->m_RevisionId;
-    // For example "E3 B2": the generation of the adapter, and the revision of the function.
+    // For example "E3 B2": the generation of the adapter, and the revision of the function. The upper four bits of the
+    // revision are the letter, and the lower four bits are the digit: 0x12 is "B2".
     if (!adapter.m_bDirezov)
         return joinAsText("E", adapter.m_Generation, " ", char('A' + (revision >> 4)), formatHexNumber(revision & 0xF));
     for (const auto& [direzovRevision, text] : DIREZOV_REVISIONS)

@@ -60,15 +60,16 @@ bool driverSupportsFeature(const FunctionInfo& info, uint64_t feature)
     return port && (port->m_drvFeatureList & feature) != 0;
 }
 
+// All Direzov adapters and all FCoE functions have product data. Other functions have it since the third generation.
 bool hasProductData(const FunctionInfo& info)
 {
     return info.isDirezov() ||
            (info.function && (info.function->GetCNAType() == CNA_FCOE || info.isAfterSecondGeneration()));
 }
 
-// Checks the capability 417. Its meaning is unknown, so the name isNotPlainNicOfSecondGeneration() only says which
-// functions have the capability.
-bool isNotPlainNicOfSecondGeneration(const FunctionInfo& info)
+// The meaning of the capability 417 is unknown. All functions have it, except on second-generation ports that only have
+// NIC functions.
+bool hasCapability417(const FunctionInfo& info)
 {
     if (info.isDirezov())
         return true;
@@ -86,18 +87,17 @@ bool canSetSriov(const FunctionInfo& info)
     return info.isOfFamily(isMorvaneBoard) && RizIsSriovSettable(info.name);
 }
 
-// Returns true if a function has the capability 441. The meaning of this capability is unknown, so the name
-// hasEtsOrNoActiveChannels() only repeats the rule.
-bool hasEtsOrNoActiveChannels(const FunctionInfo& info)
+// The meaning of the capability 441 is unknown.
+bool hasCapability441(const FunctionInfo& info)
 {
     if (info.isMorvane())
         return info.model.IsETSAvailable(info.name);
     return (info.model.isDrusSel(info.name) || info.isDirezov()) && !info.model.IsMultiChannelActive(info.name);
 }
 
-// Returns true if a function has the capability 443. The meaning of this capability is unknown, so the name
-// isNewGenerationOrHasNoIscsi() only repeats the rule.
-bool isNewGenerationOrHasNoIscsi(const FunctionInfo& info)
+// The meaning of the capability 443 is unknown. In the second generation, functions do not have it if their port has
+// both NIC and iSCSI functions.
+bool hasCapability443(const FunctionInfo& info)
 {
     return info.isDirezov() || info.isMorvane() || info.isAfterSecondGeneration() ||
            (info.adapter && !info.model.is_NIC_iSCSI_Combo(info.name));
@@ -146,7 +146,7 @@ constexpr struct {
     {{FEATURE_MDIO_TEST, FEATURE_TDR_TEST, TWISTED_PAIR_429}, VALUE(info.isTwistedPair())},
     {{FEATURE_CNA_NIC_FCOE_COMBO}, VALUE(info.model.is_NIC_FCoE_Combo(info.name))},
     {{FEATURE_CNA_NIC_ISCSI_COMBO}, VALUE(info.model.is_NIC_iSCSI_Combo(info.name))},
-    {{FEATURE_CNA_417}, VALUE(isNotPlainNicOfSecondGeneration(info))},
+    {{FEATURE_CNA_417}, VALUE(hasCapability417(info))},
 
     // These capabilities depend on the adapter.
     {{FEATURE_DIREZOV_CNA}, VALUE(info.isDirezov())},
@@ -156,7 +156,7 @@ constexpr struct {
     {{FEATURE_VPD}, VALUE(hasProductData(info))},
     {{FEATURE_CNA_DDRDMA_TEST}, VALUE(!info.isDirezov())},
     {{FEATURE_CNA_PERSONALITY}, VALUE(info.function && !info.isDirezov())},
-    {{FEATURE_CNA_443}, VALUE(isNewGenerationOrHasNoIscsi(info))},
+    {{FEATURE_CNA_443}, VALUE(hasCapability443(info))},
     {{HAS_LOOPBACK}, VALUE(info.adapter&& info.adapter->isLoopbackSupported())},
 
     // These capabilities have the same value for all functions of this host.
@@ -171,7 +171,7 @@ constexpr struct {
     {{SRIOV_ENABLED}, VALUE(info.model.IsAdapterSRIOVEnabled(info.name))},
     {{SRIOV_SETTABLE}, VALUE(canSetSriov(info))},
     {{HAS_DCB}, VALUE(info.model.IsDCBAvailable(info.name))},
-    {{FEATURE_CNA_441}, VALUE(hasEtsOrNoActiveChannels(info))},
+    {{FEATURE_CNA_441}, VALUE(hasCapability441(info))},
     {{FEATURE_CNA_445}, VALUE(info.model.IsQCNAvailable(info.name))},
     {{HAS_ZJFLEX}, VALUE(info.model.IsZJFLEXAvailable(info.name))},
     {{PORTS_REMOVABLE}, VALUE(info.model.IsPortRemoveAvailable(info.name))},
@@ -185,7 +185,7 @@ constexpr auto RULES_BY_TAG = [] {
     std::array<uint32_t (*)(const FunctionInfo&), FEATURE_COUNT> rules{};
     for (const auto& rule : RULES)
         for (const uint32_t tag : rule.tags)
-            if (tag != 0)
+            if (tag != 0)  // not an unused element
                 rules[tag] = rule.value;
     return rules;
 }();
@@ -201,6 +201,7 @@ RM_STATUS CRizCNAMgmt::GetCNAFeature(HBA_NAME function, uint32_t tag, uint32_t* 
     return RM_STATUS_OK;
 }
 
+// Returns the capabilities of a function: values[n] receives the value of the capability with the number n.
 RM_STATUS CRizCNAMgmt::GetCNAFeatureList(HBA_NAME function, uint32_t length, uint8_t* values)
 {
     // Read all capabilities, even if the list of the caller is shorter. One of the tags is FEATURE_REFRESH_ATTRS, which

@@ -84,11 +84,13 @@ RM_STATUS NIC::ReadPCIRegisters(uint8_t* registers, uint32_t size)
     return ReadPciConfigSpace("NIC", registers, size);
 }
 
+// Erases the settings of the NIC function at the next reboot.
 RM_STATUS NIC::EraseConfig()
 {
     return eraseConfigAtReboot(m_PhysicalTag, "EraseNICConfiguration");
 }
 
+// Reads again whether the NIC function has a link.
 RM_STATUS NIC::UpdateLogicalLinkStatus()
 {
     return ReadLinkStatus(MAL_GetLogicalLinkStatus);
@@ -161,16 +163,19 @@ RM_STATUS iSCSI::ReadPCIRegisters(uint8_t* registers, uint32_t size)
     return ReadPciConfigSpace("iSCSI", registers, size);
 }
 
+// Erases the settings of the iSCSI function.
 RM_STATUS iSCSI::EraseConfig()
 {
     constexpr uint8_t NO_PARAMETER = 0xFF;
     constexpr int32_t NOT_ERASED = 41;  // the service records this code if it has not erased the settings
     const RM_STATUS status = MAL_EraseConfig(m_PhysicalTag, "EraseConfiguration", NO_PARAMETER);
+    // The service can return "will be erased at the next reboot", although it has recorded a failure.
     if (status != RM_STATUS_OK && readMalLastStatus().hasCode(NOT_ERASED))
         return RM_STATUS_ERROR_MAL;
     return status;
 }
 
+// Reads again whether the iSCSI function has a link.
 RM_STATUS iSCSI::UpdateLogicalLinkStatus()
 {
     return ReadLinkStatus(MAL_GetiSCSILogicalLinkStatus);

@@ -19,7 +19,7 @@ CRizCNAMgmt::CRizCNAMgmt(CRizFeatureList* owner, const char* logPath) : m_pFeatu
     m_pFeatureList->InitFeatureList();
     {
         std::lock_guard lock(m_Lock);
-        InitBandcoreMgmt();
+        InitBandcoreMgmt();  // fills m_CnaAdapterList
         for (const auto& adapter : m_CnaAdapterList) {
             adapter->Init(&m_NextBoardNum);
             m_NICCount += adapter->m_NICFunctionCount;
@@ -27,7 +27,7 @@ CRizCNAMgmt::CRizCNAMgmt(CRizFeatureList* owner, const char* logPath) : m_pFeatu
             m_FCoECount += adapter->m_FCoEFunctionCount;
         }
         if (m_CnaAdapterList.size() > 1)
-            GroupAdapters();
+            GroupAdaptersByCard();
     }
     WriteDebug();
 }
@@ -69,12 +69,13 @@ static void createSerialNumber(CnaAdapter& adapter)
     adapter.m_SerialNumber = "TSN-" + upperCase(digits);
 }
 
-void CRizCNAMgmt::GroupAdapters()
+void CRizCNAMgmt::GroupAdaptersByCard()
 {
-    // Controllers with the same serial number are on the same card. The names of its ports then distinguish a
-    // controller from the others, and assignAsicNumbers() numbers the controllers of a card. A controller without a
-    // serial number only has a placeholder such as "N/A". It gets a serial number of its own. Otherwise all such
-    // controllers would seem to be on the same card.
+    // Controllers with the same serial number are on the same card. They are distinguished by the names of their ports,
+    // and by a number that assignAsicNumbers() gives them.
+    //
+    // A controller without a serial number only has a placeholder such as "N/A". It gets a serial number of its own.
+    // Otherwise all such controllers would seem to be on the same card.
     for (const auto& adapter : m_CnaAdapterList) {
         if (isPlaceholderText(adapter->m_SerialNumber)) {
             createSerialNumber(*adapter);
@@ -87,6 +88,7 @@ void CRizCNAMgmt::GroupAdapters()
     assignAsicNumbers(m_AsicContainerMap);
 }
 
+// Writes all converged adapters, with their ports and functions, to the log.
 void CRizCNAMgmt::WriteDebug()
 {
     HBAFeatureLogFile* log = m_pLog.get();
@@ -161,7 +163,7 @@ CnaAdapter* CRizCNAMgmt::GetCnaAdapter(HBA_NAME function)
 
 CnaAdapter* CRizCNAMgmt::GetCnaAdapter(int board)
 {
-    return getAdapter(GetCnaFunction(unsigned(board)));
+    return getAdapter(GetCnaFunction(unsigned(board)));  // the overload for board numbers
 }
 
 CnaPort* CRizCNAMgmt::GetCnaPort(HBA_NAME function)
@@ -193,6 +195,7 @@ CnaAdapter* findConvergedAdapter(HBA_NAME function)
 
 // ---- Board numbers, names and tags
 
+// Finds the initiator whose member `field` has the value `key`.
 template <typename Key>
 static const iSCSILogicalHBA* findInitiator(const iSCSI& function, Key iSCSILogicalHBA::*field, const Key& key)
 {
@@ -257,6 +260,8 @@ static RM_STATUS findTagAndCountInitiators(const iSCSI& function, uint32_t* tag,
     return RM_STATUS_OK;
 }
 
+// Finds the tag of a function (`physical`), the tag of its adapter (`asic`), and the tag of one of its iSCSI initiators
+// (`logical`).
 RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index)
 {
     const CnaFunction* function = GetCnaFunction(name);

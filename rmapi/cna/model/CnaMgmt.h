@@ -167,7 +167,7 @@ private:
     void AddFunctionByBoard(uint32_t board, CnaFunction& function);
 
     void InitBandcoreMgmt();
-    void GroupAdapters();
+    void GroupAdaptersByCard();
     // Returns true if the attributes of the function must be read again: if a refresh was requested, or if they were
     // last read at least 3 seconds ago. Also clears the request.
     bool DecideRefreshAndClearRequest(const CnaFunction& function);

@@ -104,6 +104,7 @@ RM_STATUS CRizCNAMgmt::Beaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE
     CnaPort* port = GetCnaPort(function);
     if (!port)
         return NOT_FOUND;
+    // Needed in both cases: only a port whose beacon has a known state can switch it on or off.
     const RM_BEACON_STATE currentState = port->GetBeaconing();
     if (set > 1)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -130,6 +131,7 @@ RM_STATUS CRizCNAMgmt::MDIOSelfTest(HBA_NAME function, rm_diag_results* results)
     return port ? port->CNAMDIOSelfTest(results) : NOT_FOUND;
 }
 
+// Tests the cable of a twisted-pair port. "TDR" stands for time-domain reflectometry.
 RM_STATUS CRizCNAMgmt::TDRTest(HBA_NAME function, rm_diag_results* results, _RM_TDR_RESULTS* tdr)
 {
     if (!results)
@@ -157,6 +159,7 @@ RM_STATUS CRizCNAMgmt::TxThrottle(HBA_NAME name, uint8_t set, uint32_t* value)
 RM_STATUS CRizCNAMgmt::SetVNTagConfigInfo(HBA_NAME name, rmvntagconfigInfo* info)
 {
     const CnaFunction* function = GetCnaFunction(name);
+    // Only the NIC functions of second-generation adapters have VN-tags.
     if (!isOfSecondGeneration(function) || !function->m_pPort || function->GetCNAType() != CNA_NIC)
         return NOT_AVAILABLE;
     const uint16_t pciFunction = copyUnderLock(function->m_pAdapter, function->m_PciFunc);
@@ -183,6 +186,7 @@ RM_STATUS CRizCNAMgmt::SetVNTagState(HBA_NAME name, uint32_t state)
     return isOfSecondGeneration(function) ? function->m_pAdapter->SetVNTagState(state) : NOT_AVAILABLE;
 }
 
+// Copies the entries of the event log to `log`, and then removes them from the CnaAdapter.
 RM_STATUS CRizCNAMgmt::GetEventLogs(HBA_NAME name, _RM_CNA_EVENT_LOG* log)
 {
     if (!log)

@@ -67,6 +67,7 @@ RM_STATUS CnaPort::SetTxThrottle(uint32_t value)
     return RM_STATUS_OK;
 }
 
+// Configures the VN-tags of a PCI function with the file `info->path`.
 RM_STATUS CnaPort::SetVNTagConfigInfo(rmvntagconfigInfo* info, uint32_t function)
 {
     if (!info)
@@ -84,6 +85,7 @@ RM_STATUS CnaPort::SetPhyPortSpeed(const char* speed, RM_PHY_SPEED_MODE mode, in
                        "[PortDiscoConfig::SetPhyPortSpeed] Get op failed (MAL_SetPhyPortSpeedSettings). err=");
 }
 
+// Erases the settings of the port at the next reboot.
 RM_STATUS CnaPort::EraseConfig()
 {
     return eraseConfigAtReboot(m_PortTag, "ErasePortAndDiscoveryConfiguration");
@@ -105,7 +107,7 @@ void CnaPort::ANspeedVals(uint32_t count, std::string unit, const std::string* l
         const size_t comma = list->rfind(',', found);
         const size_t start = comma == std::string::npos ? position : comma + 1;
         speeds->push_back(uint32_t(atoi(list->substr(start, found - position).c_str())));
-        position = found + UNIT_AND_COMMA_LENGTH;
+        position = found + UNIT_AND_COMMA_LENGTH;  // the next number begins here
     }
     if (speeds->size() > oldCount)
         std::ranges::sort(*speeds, std::greater());

@@ -79,7 +79,7 @@ public:
             countResults(cyclesOfChunk);
             if (m_hasFailed && m_control.StopOnError)
                 return;
-            if (infinite && remainingCycles == 0) {
+            if (infinite && remainingCycles == 0) {  // an endless test begins again
                 remainingCycles = CYCLES_PER_BIG_LOOP;
                 ++m_bigLoops;
             }
@@ -180,6 +180,7 @@ private:
 
 }  // namespace
 
+// Runs a loopback test on the port.
 RM_STATUS CnaPort::CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stopOnErrors, uint32_t infinite,
                                const char* pattern, rm_diag_results* results)
 {
@@ -198,10 +199,10 @@ RM_STATUS CnaPort::CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stop
     // If another thread has already cancelled the test, do not overwrite the state RM_DIAG_STATE_CANCELING.
     if (const uint32_t state = atomicWord(results->DiagState); state != RM_DIAG_STATE_CANCELING)
         changeState(*results, state, RM_DIAG_STATE_RUNNING);
-    LoopbackRun run(*this, kind, stopOnErrors, givenPattern, *results);
-    run.run(cycles, infinite != 0);
-    run.log(m_pLog);
-    return run.status();
+    LoopbackRun loopback(*this, kind, stopOnErrors, givenPattern, *results);
+    loopback.run(cycles, infinite != 0);
+    loopback.log(m_pLog);
+    return loopback.status();
 }
 
 // ---- Twisted-pair ports
@@ -229,6 +230,7 @@ RM_STATUS CnaPort::CNAMDIOSelfTest(rm_diag_results* results)
     return RM_STATUS_OK;
 }
 
+// Tests the cable of a twisted-pair port. "TDR" stands for time-domain reflectometry.
 RM_STATUS CnaPort::CNATDRTest(rm_diag_results* results, _RM_TDR_RESULTS* tdr)
 {
     if (!tdr)

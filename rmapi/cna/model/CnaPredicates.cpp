@@ -50,24 +50,28 @@ bool CRizCNAMgmt::isDrusSel(HBA_NAME name)
 
 // ---- Ports
 
+// Returns true if the port has NIC and FCoE functions.
 bool CRizCNAMgmt::is_NIC_FCoE_Combo(HBA_NAME name)
 {
     const CnaPort* port = GetCnaPort(name);
     return port && port->m_NICCount > 0 && port->m_FCoECount > 0;
 }
 
+// Returns true if the port has NIC and iSCSI functions.
 bool CRizCNAMgmt::is_NIC_iSCSI_Combo(HBA_NAME name)
 {
     const CnaPort* port = GetCnaPort(name);
     return port && port->m_NICCount > 0 && port->m_iSCSICount > 0;
 }
 
+// Returns true if the port has NIC functions, but no storage functions.
 bool CRizCNAMgmt::is_NIC_Only_Combo(HBA_NAME name)
 {
     const CnaPort* port = GetCnaPort(name);
     return port && port->m_NICCount > 0 && port->m_iSCSICount == 0 && port->m_FCoECount == 0;
 }
 
+// Returns true if the speeds of the port are known, and neither 10 nor 40 Gbit/s is one of them.
 bool CRizCNAMgmt::Is1GInterface(HBA_NAME name)
 {
     const CnaPort* port = GetCnaPort(name);
@@ -83,6 +87,7 @@ bool CRizCNAMgmt::Is1GInterface(HBA_NAME name)
 
 static bool isLinkUpAfterRefresh(CnaFunction& function)
 {
+    // The driver reports the link of an FCoE function. The management service reports the links of all others.
     if (function.GetCNAType() == CNA_FCOE) {
         HBA_PORTATTRIBUTES attributes{};
         RIZ_CNA_FCOE_GetPortAttributes(function.Name(), &attributes);
@@ -109,7 +114,7 @@ struct Tags {
     int32_t adapter, port;
 };
 
-std::optional<Tags> findTags(CRizCNAMgmt& model, HBA_NAME name)
+std::optional<Tags> findAdapterAndPortTags(CRizCNAMgmt& model, HBA_NAME name)
 {
     uint32_t adapter = 0, port = 0;
     if (model.GetPortDiscoConfigTags(name, &adapter, &port) != RM_STATUS_OK)
@@ -121,7 +126,7 @@ std::optional<Tags> findTags(CRizCNAMgmt& model, HBA_NAME name)
 // because these adapters store their modes in profiles. Returns nothing if the modes cannot be read.
 std::optional<MalChannelMgmtCnaInfo> readChannelModes(CRizCNAMgmt& model, HBA_NAME name, bool inProfiles = false)
 {
-    const auto tags = findTags(model, name);
+    const auto tags = findAdapterAndPortTags(model, name);
     const auto readModes = inProfiles ? MAL_GetChannelMgmtCnaInfoMorv : MAL_GetChannelMgmtCnaInfo;
     MalChannelMgmtCnaInfo modes{};
     return tags && readModes(tags->adapter, &modes) == RM_STATUS_OK ? std::optional(modes) : std::nullopt;
@@ -138,6 +143,7 @@ bool CRizCNAMgmt::IsQEVenabled(HBA_NAME name)
 bool CRizCNAMgmt::IsMultiChannelActive(HBA_NAME name)
 {
     const auto modes = readChannelModes(*this, name);
+    // "N/A" means that the adapter works without channels.
     return modes && malFieldText(modes->CurrentManagementType) != "N/A";
 }
 
@@ -166,6 +172,7 @@ bool CRizCNAMgmt::IsZJFLEXAvailable(HBA_NAME name)
                                         [](const std::string& mode) { return mode.starts_with("ZJFLEX"); });
 }
 
+// Returns true if the port supports data centre bridging (DCB).
 bool CRizCNAMgmt::IsDCBAvailable(HBA_NAME name)
 {
     // Direzov, Morvane and Brondel adapters can have DCB on all ports. Other adapters cannot have DCB on ports that
@@ -173,15 +180,16 @@ bool CRizCNAMgmt::IsDCBAvailable(HBA_NAME name)
     const CnaFunction* function = GetCnaFunction(name);
     const bool canHaveDcb = is_Direzov_CNA(name) || is_Morvane(name) ||
                             (function && (isBrondelBoard(function->DeviceId()) || !is_NIC_Only_Combo(name)));
-    const auto tags = findTags(*this, name);
+    const auto tags = findAdapterAndPortTags(*this, name);
     MalDcbxPortVars dcbx{};
     return canHaveDcb && !Is1GInterface(name) && tags && MAL_GetDcbxPortVars(tags->port, &dcbx) == RM_STATUS_OK &&
            dcbx.DCBXState != MAL_STATE_UNKNOWN;
 }
 
+// Returns true if the port reports whether its priority groups (ETS, enhanced transmission selection) are in use.
 bool CRizCNAMgmt::IsETSAvailable(HBA_NAME name)
 {
-    const auto tags = findTags(*this, name);
+    const auto tags = findAdapterAndPortTags(*this, name);
     MalPgProps groups{};
     return tags && MAL_GetPGProperties(tags->port, &groups) == RM_STATUS_OK &&
            groups.operational.flags.OperationalMode != MAL_STATE_UNKNOWN;
@@ -189,7 +197,7 @@ bool CRizCNAMgmt::IsETSAvailable(HBA_NAME name)
 
 bool CRizCNAMgmt::IsQCNAvailable(HBA_NAME name)
 {
-    const auto tags = findTags(*this, name);
+    const auto tags = findAdapterAndPortTags(*this, name);
     MalQcnProps qcn{};
     return tags && MAL_GetQCNProperties(tags->port, &qcn) == RM_STATUS_OK;
 }
@@ -199,7 +207,7 @@ bool CRizCNAMgmt::IsQCNAvailable(HBA_NAME name)
 // so the search begins with the second port.
 bool CRizCNAMgmt::IsPortRemoveAvailable(HBA_NAME name)
 {
-    const auto tags = findTags(*this, name);
+    const auto tags = findAdapterAndPortTags(*this, name);
     if (!tags)
         return false;
     const TagList ports(MAL_EnumeratePMPorts, tags->adapter, MAL_CONFIGURED_PROFILE);
@@ -214,7 +222,7 @@ bool CRizCNAMgmt::IsPortRemoveAvailable(HBA_NAME name)
 
 bool CRizCNAMgmt::IsLinkReconfigAvailable(HBA_NAME name)
 {
-    const auto tags = findTags(*this, name);
+    const auto tags = findAdapterAndPortTags(*this, name);
     std::vector<uint32_t> configurations;
     return tags &&
            (MalNode(tags->adapter) / "LinkReconfiguration").listChildNumbers("LinkConfig", configurations) ==
@@ -222,9 +230,11 @@ bool CRizCNAMgmt::IsLinkReconfigAvailable(HBA_NAME name)
            !configurations.empty();
 }
 
+// Returns true if SR-IOV is enabled for any NIC function of the adapter.
 bool CRizCNAMgmt::IsAdapterSRIOVEnabled(HBA_NAME name)
 {
     uint32_t adapter = 0, physical = 0, logical = 0, index = 0;
+    // Only the tag of the adapter is used.
     const RM_STATUS status = GetTags(name, &adapter, &physical, &logical, &index);
     if (status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_ILLEGAL_INDEX)
         return false;

@@ -267,7 +267,7 @@ TEST_F(Console, PrintsEveryListingAndNothingAfterAFailure)
     constexpr char ALL_ENTRIES[] = "-1";  // only the listings that have several entries use this argument
     const struct {
         uint32_t command;
-        std::string path;
+        std::string path;          // the node whose properties the command prints
         const char *title, *part;  // the start of the output, and another part of it
     } cases[] = {
         {LIST_CONTROLLERS, "", "Band Cores:\n", "Instance=2"},
@@ -543,7 +543,8 @@ TEST_F(Console, PrintsNoSecret)
 
 TEST_F(Console, ParsesOnlyWellFormedAddresses)
 {
-    // An IPv4 address consists of four numbers up to 255, with at most three digits.
+    // An IPv4 address consists of four numbers up to 255, with at most three digits. The texts in the list are too
+    // short or too long, have a wrong number of parts, a part above 255, or a character that is not allowed.
     uint8_t bytes[6];
     EXPECT_EQ(MAL_StrToIpAddress(bytes, "255.0.010.7"), RM_STATUS_OK);
     EXPECT_EQ(malIpv4Text(bytes), "255.0.10.7");

@@ -20,7 +20,8 @@ static void readAllSettings(int32_t port)
         abort();  // a failed read would make the measured time too short
 }
 
-static void DcbReadsSideBySide(benchmark::State& state)
+// Reads the settings in one thread or in eight threads at the same time: state.range(0) is the number of threads.
+static void ReadAllSettingsInParallel(benchmark::State& state)
 {
     TestService service;
     service.recordRequests(false);
@@ -32,4 +33,4 @@ static void DcbReadsSideBySide(benchmark::State& state)
             readers.emplace_back(readAllSettings, port);
     }
 }
-BENCHMARK(DcbReadsSideBySide)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(ReadAllSettingsInParallel)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);

@@ -41,6 +41,7 @@ struct ExpectedValues {
     Value fcoe = iscsi;
 };
 
+// Reads each attribute for a NIC, an iSCSI and an FCoE function, and compares the values with those of its row.
 template <typename Read>
 void checkAttributes(Read read, std::initializer_list<ExpectedValues> rows)
 {
@@ -338,7 +339,7 @@ TEST_F(Attributes, ContainSpeedsWithUnits)
     }
 }
 
-TEST_F(Attributes, ReportALinkOfAPortIfOneOfItsFunctionsHasALink)
+TEST_F(Attributes, ShowALinkOfThePortIfOneOfItsFunctionsHasALink)
 {
     // A port has a physical link, and each function of the port has a logical link of its own.
     const std::string UP = std::to_string(CNA_LINK_UP), DOWN = std::to_string(CNA_LINK_DOWN);

@@ -11,6 +11,8 @@ TEST_F(FcoeFunction, AttributesFollowTheLinkOfThePort)
     // The attribute blocks of an FCoE function contain values of its port, which a refresh reads again. The refresh
     // needs the semaphore of the port. So the function that builds a block must not hold this semaphore. Otherwise the
     // refresh would fail, and the block would contain old values.
+    //
+    // buildBlock() requests a refresh, and then builds an attribute block.
     const auto buildBlock = [](PortAttributeBlock::Builder builder) {
         readCapability(FCOE_FUNCTION, FEATURE_REFRESH_ATTRS);  // requests a refresh
         constexpr size_t BLOCK_SIZE = 4096;

@@ -119,8 +119,8 @@ TEST_F(Operations, ALoopbackTestFailsAlthoughLaterChunksPass)
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 1200), RM_STATUS_ERROR);
     EXPECT_NEAR(results.CycleErrors, MAC_CHUNK + 2, TOLERANCE);
 
-    // The second chunk fails, and the test stops, so only the cycles of the first chunk are completed. The port must
-    // not remain in loopback mode.
+    // The second chunk fails, and the test stops. So only the cycles of the first chunk are completed. If a test stops
+    // at errors, a chunk that fails counts as one error. The port must not remain in loopback mode.
     failChunks(1, 1);
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_PHY_LOOPBACK, 9000, STOP_ON_ERRORS), RM_STATUS_ERROR);
     EXPECT_NEAR(results.ComplCycles, PHY_CHUNK, TOLERANCE);
@@ -252,7 +252,7 @@ TEST_F(Operations, ReadsThePciConfigurationSpace)
         SCOPED_TRACE(row.title);
         EXPECT_EQ(RizCNAReadPCIRegisters(row.function, space.data(), SPACE_SIZE), RM_STATUS_OK);
         EXPECT_EQ(space[DEVICE_ID], row.deviceIdByte);
-        EXPECT_EQ(space[LAST_BYTE], 255);
+        EXPECT_EQ(space[LAST_BYTE], LAST_BYTE);
     }
 
     // These buffer sizes are refused: 252 is too small, 258 is not a multiple of 4, and 320 is too large.
@@ -333,6 +333,7 @@ TEST_F(Operations, ReportEachFailedCall)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         const auto check = [&](const sim::Outcome& outcome) {
+            // The setting has not changed, so the operation must not report a success.
             if (service.at(row.node).text(row.property) != row.value) {
                 EXPECT_NE(outcome.status, RM_STATUS_OK);
                 EXPECT_NE(outcome.status, row.success);
@@ -368,12 +369,12 @@ TEST_F(Operations, ReadsAndChangesThePersonality)
     personality.set("AvailablePersonalities", "NIC/iSCSI/" + longestName);
     EXPECT_EQ(RizCNAChangeAdapterPersonality(FIRST_NIC, "iSCSI"), RM_STATUS_OK);
 
-    // The list has space for two names, so the first call fails. It stores the required number of entries, which the
-    // second call uses. The index of the current personality keeps its initial value, because the list does not contain
-    // this personality.
+    // The test says that its list has space for two names, so the first call fails. It stores the required number of
+    // entries, which the second call uses. The index of the current personality keeps its initial value, because the
+    // list does not contain this personality.
     constexpr uint32_t NAME_SIZE = 64, UNCHANGED_INDEX = 0x55555555;
     alignas(RM_PersonalityInfo) char memory[sizeof(RM_PersonalityInfo) + 3 * NAME_SIZE];
-    memset(memory, 0x55, sizeof memory);
+    memset(memory, 0x55, sizeof memory);  // so a number that the library does not write is UNCHANGED_INDEX
     auto* info = reinterpret_cast<RM_PersonalityInfo*>(memory);
     info->NumberOfEntries = 2;
     EXPECT_EQ(RizCNAGetAdapterPersonalityInfo(FCOE_FUNCTION, info), RM_STATUS_ERROR_MORE_DATA);

@@ -90,7 +90,7 @@ TEST_F(Refresh, KeepsTheOldValuesAfterAFailure)
 {
     const Versions oldVersions = {.firmware = "a", .driver = "a"};
     EXPECT_EQ(changeAndRefresh("a", CNA_GROUP_ALL), oldVersions);
-    setAge(3);
+    setAge(3);  // after three seconds, the next call reads the attributes again
 
     // The adapter is busy. Only the discovery group reports this status.
     service.injectFault({.verb = "get", .status = MAL_ADAPTER_BUSY});
@@ -115,7 +115,7 @@ TEST_F(Refresh, ReadersSeeOnlyCompleteValues)
     // Four threads read attributes, while three other threads change the two versions and refresh the attributes. The
     // versions alternate between a short and a long text. A reader must always see one of these two texts, and never a
     // part of a text.
-    constexpr uint32_t FIRST_TAG = 513, LAST_TAG = 866;
+    constexpr uint32_t FIRST_TAG = 513, LAST_TAG = 866;  // the attributes that the threads read
     const std::string versions[] = {"1", std::string(31, '2')};
     changeAndRefresh("1", CNA_GROUP_ALL);
     service.recordRequests(false);  // the recorded requests would need much memory
