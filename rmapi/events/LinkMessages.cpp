@@ -25,6 +25,7 @@ static LinkChange readLinkChange(ByteReader& message)
         if (attribute.rta_len < sizeof attribute || attribute.rta_len - sizeof attribute > message.remaining())
             break;
         const size_t length = attribute.rta_len - sizeof attribute;
+        // The next attribute. Calculate its position now, because reading the name changes message.position().
         const size_t next = message.position() + std::min<size_t>(RTA_ALIGN(length), message.remaining());
         if (attribute.rta_type == IFLA_IFNAME)
             change.interfaceName = message.text(std::min(length, MAX_NAME_LENGTH));
@@ -43,6 +44,7 @@ std::vector<LinkChange> parseLinkChanges(const void* buffer, size_t size)
         // An incomplete message ends the list, and so does a message that is a part of a longer reply.
         if (header.nlmsg_len < sizeof header || length > in.remaining() || header.nlmsg_flags & NLM_F_MULTI)
             break;
+        // Bytes can follow a message, so that the next one is aligned. Skip them, but do not parse them.
         const size_t padded = std::min<size_t>(NLMSG_ALIGN(length), in.remaining());
         ByteReader message(in.take(padded), length);
         if (header.nlmsg_type == RTM_NEWLINK || header.nlmsg_type == RTM_DELLINK)

@@ -48,6 +48,7 @@ public:
         memcpy(device.port.wwn, nic.MACAddress, sizeof nic.MACAddress);
     }
 
+    // Stores the new state of a link. takeChanges() later finds the links whose states have not been reported yet.
     void setLinkState(const LinkChange& change)
     {
         for (DevElem& device : m_devices) {
@@ -74,7 +75,7 @@ public:
         for (DevElem& device : m_devices) {
             if (device.linkUp == device.reportedLinkUp)
                 continue;
-            const bool hasClient = isRegisteredForLinkEvents(device.port);
+            const bool hasClient = isRegisteredForLinkEvents(device.port);  // whether a callback is registered
             if (hasClient && now < device.earliestNextReport) {
                 nextReportAt = std::min(nextReportAt.value_or(device.earliestNextReport), device.earliestNextReport);
                 continue;
@@ -260,7 +261,8 @@ static Descriptor openLinkSocket()
     return socket;
 }
 
-// Starts the thread that monitors the links, unless it is already running.
+// Starts the thread that monitors the links of NIC functions, unless it is already running. Returns 0 if the thread is
+// running now, and 1 if it cannot be started.
 int subscribeForEvents()
 {
     std::lock_guard lock(getRunningMonitor().mutex);
@@ -281,7 +283,8 @@ int subscribeForEvents()
     return 0;
 }
 
-// Ends the thread that monitors the links, unless callbacks still need it.
+// Ends the thread that monitors the links, unless callbacks still need it. Returns 1 if the thread was ended, and
+// otherwise 0.
 int unSubscribeForEvent(bool wait)
 {
     std::shared_ptr<Monitor> ended;

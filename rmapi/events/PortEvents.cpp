@@ -148,6 +148,7 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
 
 // ---- Unregistering
 
+// Ends the registration with the driver library, which reports the events of Fibre Channel ports.
 static RM_STATUS UnRegisterForFCEvents(const Registration& registration)
 {
     const auto [board, id] = registration.driver;
@@ -227,6 +228,7 @@ void stopPortEvents()
 {
     Registry& all = getEventRegistry();
     std::unique_lock lock(all.mutex);
+    // Copy the list, because UnRegisterForAdapterPortEvents() removes its entries, and needs the mutex.
     const std::list<Registration> registrations = all.registrations;
     lock.unlock();
     for (const Registration& each : registrations)
@@ -259,7 +261,8 @@ void notifyPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, void* data,
         return;
     const PortEventCallback callback = registration->callback;
     // While `calls` contains this call, UnRegisterForAdapterPortEvents() waits for the end of the callback.
-    const auto call = all.calls.insert(all.calls.end(), {registration->number, std::this_thread::get_id(), false});
+    const Call newCall = {registration->number, std::this_thread::get_id(), /* isUnregistering */ false};
+    const auto call = all.calls.insert(all.calls.end(), newCall);
     lock.unlock();
     callback(port, type, data, length);
     lock.lock();

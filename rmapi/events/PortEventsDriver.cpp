@@ -73,6 +73,7 @@ std::vector<_RSCN_EVENT> Convert_RSCN_Payload(const void* payload, uint32_t size
     return events;
 }
 
+// The handler for RSCNs, the messages by which the fabric reports changes. The driver library calls it.
 static void process_RSCN_events(uint32_t board, void* payload, uint32_t size)
 {
     HBA_NAME port;
@@ -89,7 +90,7 @@ RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, Dr
 {
     static const struct {
         CNA_PortEventType_s type;
-        uint32_t mask;
+        uint32_t mask;         // identifies the events to the driver library
         uint32_t payloadSize;  // the largest payload that the handler accepts
         KdlHandler handler;
         bool writesDump;  // whether the handler writes a file into the dump directory before it reports the event

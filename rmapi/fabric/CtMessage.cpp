@@ -22,6 +22,8 @@ constexpr uint8_t TYPE_DIRECTORY = 0xFC, SUBTYPE_NAME_SERVER = 0x02;
 constexpr uint8_t SUBTYPE_TRACE_ROUTE = 0x01, SUBTYPE_FABRIC_OBJECT = 0x08;  // of the type CT_TYPE_FABRIC
 constexpr uint8_t NO_OPTIONS = 0;
 
+// Returns the fields that are the same in all requests of a type. `revision` is the revision of the CT standard that
+// the receiver of these requests expects.
 static RequestForm getFixedPreambleFields(uint8_t type)
 {
     switch (type) {
@@ -105,6 +107,8 @@ static void releaseBuffer(const BufferName& name, void* buffer)
     free(buffer);
 }
 
+// Allocates the buffers for a request and its reply, and writes the preamble of the request. If this fails, both
+// pointers are null.
 RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32_t replySize, uint8_t type)
 {
     *request = static_cast<CT_Req*>(allocateBuffer(REQUEST, requestSize));
@@ -127,6 +131,7 @@ RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32
     return RM_STATUS_OK;
 }
 
+// Frees the buffers of a request and its reply. Both pointers can be null.
 RM_STATUS CT_Cleanup(CT_Req* request, CT_Rsp* reply)
 {
     releaseBuffer(REQUEST, request);
@@ -139,7 +144,7 @@ RM_STATUS CT_Cleanup(CT_Req* request, CT_Rsp* reply)
 CtPreamble parseCtPreamble(const void* message)
 {
     CtPreamble preamble;
-    SwapDataBlock(&preamble, message, sizeof preamble);
+    SwapDataBlock(&preamble, message, sizeof preamble);  // copies the words, and reverses the bytes of each word
     return preamble;
 }
 

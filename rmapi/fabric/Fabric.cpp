@@ -123,7 +123,7 @@ enum FabricObjectTag : uint16_t { OBJECT_HEAD = 1, OBJECT_SUPPORT = 2, OBJECT_LE
 
 // Returns the length of an entry with this tag, or 0 for an unknown tag. The length includes the 4 bytes for the tag
 // and the length itself.
-static uint16_t getEntryLength(uint16_t tag)
+static uint16_t getObjectEntryLength(uint16_t tag)
 {
     switch (tag) {
         case OBJECT_HEAD:
@@ -136,10 +136,12 @@ static uint16_t getEntryLength(uint16_t tag)
     }
 }
 
-static bool isValidEntry(uint16_t tag, uint16_t length)
+// Returns true if an entry of the fabric object has a known tag, and the length that belongs to this tag. Writes a line
+// to the log if it has not.
+static bool isValidObjectEntry(uint16_t tag, uint16_t length)
 {
     trace(TRACE_DETAIL, "[GetFabricObject]: Entry tag:%d", tag);
-    const uint16_t expected = getEntryLength(tag);
+    const uint16_t expected = getObjectEntryLength(tag);
     if (length % sizeof(uint32_t) != 0)
         trace(TRACE_DETAIL, "[GetFabricObject]: ERROR: Invalid TLV entry size detected size:%d", length);
     else if (!expected)
@@ -160,7 +162,7 @@ static RM_STATUS readPriorityLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& l
     for (uint32_t left = reply.u32be(); left > 0 && list.levelCount < std::size(list.levels); --left) {
         const uint16_t tag = reply.u16be();
         const uint16_t length = reply.u16be();
-        if (!reply.ok() || !isValidEntry(tag, length))
+        if (!reply.ok() || !isValidObjectEntry(tag, length))
             return RM_STATUS_ERROR;
         const uint32_t value = reply.u32be();
         // `length` is the size of the whole entry: the tag, the length itself, the value, and sometimes more words,
@@ -208,7 +210,7 @@ int GetFabricObject(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
 // ---- Routes
 
 // Converts a failure of IssueCtPassthruV3() to a TraceRouteResult.
-static int convertSendFailure(int status)
+static int convertSendFailureToTraceResult(int status)
 {
     switch (status) {
         case RM_STATUS_ERROR_NOT_DOVOVE_PORT:
@@ -223,7 +225,7 @@ static int convertSendFailure(int status)
 }
 
 // Converts the status in the reply of the fabric to a TraceRouteResult.
-static int convertFabricStatus(uint32_t status)
+static int convertFabricStatusToTraceResult(uint32_t status)
 {
     // The index of each result is the status that the fabric has reported. The meaning of the results from 34 to 39 is
     // unknown. Callers receive them as error codes.
@@ -233,7 +235,7 @@ static int convertFabricStatus(uint32_t status)
 }
 
 // Converts the reason why the fabric has rejected the request to a TraceRouteResult.
-static int convertRejectReason(const CtPreamble& reject)
+static int convertRejectReasonToTraceResult(const CtPreamble& reject)
 {
     constexpr uint8_t NO_ROUTE = 0xF4;
     trace(TRACE_DETAIL, "[FCTraceRoute]: ERROR - FC Trace Route Command rejected: Reason Code:%d", reject.reason);
@@ -244,9 +246,9 @@ static int convertRejectReason(const CtPreamble& reject)
     return TRACE_ROUTE_INCOMPLETE;  // this result also stands for all other reasons
 }
 
-// Copies the hops of the route from the reply to `results`. A hop is a switch on the route, which the fabric describes
-// by three names with numbers. Returns false if the reply is too short for `hopCount` hops, or if `results` has no
-// space for them.
+// Copies the hops of the route from the reply to `results`. A hop is a switch on the route. For each hop, the reply
+// contains three entries, and each entry consists of the name of a port and a number. Returns false if the reply is too
+// short for `hopCount` hops, or if `results` has no space for them.
 static bool readHops(ByteReader& reply, uint32_t hopCount, _RM_DiagResultsFTR& results)
 {
     results.HopCount = 0;
@@ -287,9 +289,9 @@ int FCTraceRoute(HBA_NAME source, HBA_NAME destination, uint32_t token, _RM_Diag
     payload.u32be(TRACE_MAX_HOPS);
 
     if (const int failed = request.sendThrough(source))
-        return convertSendFailure(failed);
+        return convertSendFailureToTraceResult(failed);
     if (!request.isAccepted())
-        return convertRejectReason(request.replyPreamble());
+        return convertRejectReasonToTraceResult(request.replyPreamble());
     ByteReader reply = request.replyPayload();
     reply.skip(STATUS_OFFSET);
     const uint32_t status = reply.u32be();
@@ -297,7 +299,7 @@ int FCTraceRoute(HBA_NAME source, HBA_NAME destination, uint32_t token, _RM_Diag
     if (status != 0) {
         trace(TRACE_DETAIL, "[FCTraceRoute]: ERROR - FC Trace Route Command failed: STR Reject Reason:%d",
               request.replyPreamble().reason);
-        return convertFabricStatus(status);
+        return convertFabricStatusToTraceResult(status);
     }
     return readHops(reply, hopCount, *results) ? TRACE_ROUTE_DONE : TRACE_ROUTE_INCOMPLETE;
 }

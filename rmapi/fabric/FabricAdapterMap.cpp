@@ -27,7 +27,7 @@ static ProcessWide<RemotePorts, AfterFork::Recreate> gRemotePorts;
 
 enum class IfMissing { Add, ReturnNull };
 
-// Finds the entry of a remote port. If there is no entry, adds one or returns null.
+// Finds the entry of a remote port. If there is no entry, adds one (IfMissing::Add) or returns null.
 static RemotePort* findRemotePort(const uint8_t port[8], IfMissing ifMissing)
 {
     auto& [mutex, ports] = gRemotePorts.get();
@@ -45,6 +45,7 @@ static bool canReachPort(int hbaIndex, int board, const uint8_t port[8])
     const AdapterLock lock(board);
     if (!lock)
         return false;
+    // The HBA API returns the attributes of a remote port only if the adapter is connected to this port.
     const HBA_WWN name = loadLe<HBA_WWN>(port);
     HBA_PORTATTRIBUTES attributes{};
     return readAndRefreshIfStale(handle, [&] { return HBA_GetPortAttributesByWWN(handle, name, &attributes); }) ==
@@ -64,6 +65,7 @@ static int findOtherBoard(const uint8_t port[8], int previousBoard)
     return previousBoard;
 }
 
+// Returns the board number of a local port that can reach the remote port, or -1 if there is none.
 int MapRemoteToLocalHba(const uint8_t port[8])
 {
     if (!port)
@@ -75,11 +77,15 @@ int MapRemoteToLocalHba(const uint8_t port[8])
     return remote.board;
 }
 
+// Searches for another local port that can reach the remote port. Returns its board number, or the previous one if
+// there is no other local port.
 int RemapRemoteToLocalHba(const uint8_t port[8])
 {
     if (RemotePort* remote = port ? findRemotePort(port, IfMissing::ReturnNull) : nullptr) {
         std::lock_guard lock(remote->mutex);
         remote->board = findOtherBoard(port, remote->board);
     }
+    // This call returns the result of the search above. Without an entry for the remote port, there was no search, and
+    // the call searches itself.
     return MapRemoteToLocalHba(port);
 }

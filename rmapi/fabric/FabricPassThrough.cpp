@@ -48,8 +48,8 @@ static RM_STATUS waitUntilPortIsFree(const char* caller, int board)
 // a lambda that calls the HBA API or the driver library, and returns the status of this call. "send" also writes the
 // reply into the buffer `reply`, and can change `replySize` to the length of the reply.
 template <typename Send>
-static int sendThroughPort(const char* caller, const void* request, uint32_t size, void* reply, uint32_t& replySize,
-                           int hbaIndex, int board, Send send)
+static int sendCtRequestThroughPort(const char* caller, const void* request, uint32_t size, void* reply,
+                                    uint32_t& replySize, int hbaIndex, int board, Send send)
 {
     trace(TRACE_ENTRY, "%s:", caller);
     HBA_HANDLE handle;
@@ -59,12 +59,13 @@ static int sendThroughPort(const char* caller, const void* request, uint32_t siz
     if (const RM_STATUS busy = waitUntilPortIsFree(caller, board))
         return int(busy);
 
+    // CT messages are sent in whole words of 4 bytes.
     const size_t sizeInWholeWords = (size_t(size) + 3) & ~size_t(3);
     std::vector<uint8_t> message(sizeInWholeWords);
     memcpy(message.data(), request, size);
     convertPreambleByteOrder(message.data());
     traceMessage(caller, "Request", message.data(), uint32_t(message.size()));
-    if (const int failed = send(handle, message.data(), uint32_t(message.size())))
+    if (const int failed = send(handle, message.data(), uint32_t(message.size())))  // also receives the reply
         return failed;
 
     // The payload of a reject has no meaning, so only the preamble is logged.
@@ -84,7 +85,7 @@ int IssueCtPassthruV2Low(HBA_NAME, const void* request, uint32_t size, void* rep
         trace(TRACE_REMOTE, "IssueCtPassthruV2Low: HBA_SendCTPassThru: status=%x", status);
         return int(status);
     };
-    return sendThroughPort(__func__, request, size, reply, replySize, hbaIndex, board, send);
+    return sendCtRequestThroughPort(__func__, request, size, reply, replySize, hbaIndex, board, send);
 }
 
 // The lower level ("Low") of IssueCtPassthruV3(): sends the request through one port, by the driver library.
@@ -98,7 +99,7 @@ int IssueCtPassthruV3Low(HBA_NAME, const void* request, uint32_t size, void* rep
         trace(TRACE_REMOTE, "IssueCtPassthruV3Low: SendCTPassThru: status=%x, board=%d", status, board);
         return status;
     };
-    return sendThroughPort(__func__, request, size, reply, *replySize, hbaIndex, board, send);
+    return sendCtRequestThroughPort(__func__, request, size, reply, *replySize, hbaIndex, board, send);
 }
 
 // ---- Finding ports
@@ -118,11 +119,11 @@ public:
 
     // The next two functions return RM_STATUS_ERROR_HBA_BUSY if another process holds the semaphore of the port, and
     // otherwise the status of the HBA API.
-    int read(HBA_ADAPTERATTRIBUTES& adapter) const
+    int readAdapterAttributes(HBA_ADAPTERATTRIBUTES& adapter) const
     {
         return readWithSemaphore([&] { return HBA_GetAdapterAttributes(m_open.handle(), &adapter); });
     }
-    int read(uint32_t index, HBA_PORTATTRIBUTES& port) const
+    int readPortAttributes(uint32_t index, HBA_PORTATTRIBUTES& port) const
     {
         return readWithSemaphore([&] { return HBA_GetAdapterPortAttributes(m_open.handle(), index, &port); });
     }
@@ -171,11 +172,11 @@ static bool sendThroughAdapter(const OpenHbaAdapter& adapter, const void* reques
                                uint32_t replySize)
 {
     HBA_ADAPTERATTRIBUTES attributes{};
-    if (!adapter || adapter.read(attributes) != 0)
+    if (!adapter || adapter.readAdapterAttributes(attributes) != 0)
         return false;
     for (uint32_t index = 0; index < attributes.NumberOfPorts; ++index) {
         HBA_PORTATTRIBUTES port{};
-        if (adapter.read(index, port) == 0 && isConnectedToFabric(port) &&
+        if (adapter.readPortAttributes(index, port) == 0 && isConnectedToFabric(port) &&
             IssueCtPassthruV2Low({}, request, size, reply, replySize, adapter.hbaIndex(), adapter.board()) == 0 &&
             loadLe<CtPreamble>(reply).command == CT_ACCEPT)
             return true;
@@ -231,12 +232,13 @@ static int findBoardOfNode(const char* caller, const HBA_NAME& node)
     for (int index = 0; index < adapters; ++index) {
         const OpenHbaAdapter adapter(caller, index);
         HBA_ADAPTERATTRIBUTES attributes{};
-        if (adapter && adapter.read(attributes) == 0 && toHbaName(attributes.NodeWWN) == node)
+        if (adapter && adapter.readAdapterAttributes(attributes) == 0 && toHbaName(attributes.NodeWWN) == node)
             return adapter.board();
     }
     return -1;
 }
 
+// Sends a CT request to the fabric, through the local port whose port name or node name is `name`.
 int IssueCtPassthruV3(HBA_NAME name, const void* request, uint32_t size, void* reply, uint32_t* replySize)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
@@ -253,11 +255,11 @@ int IssueCtPassthruV3(HBA_NAME name, const void* request, uint32_t size, void* r
         return RM_STATUS_ERROR_INVALID_HANDLE;
 
     HBA_ADAPTERATTRIBUTES attributes{};
-    if (const int failed = adapter.read(attributes))
+    if (const int failed = adapter.readAdapterAttributes(attributes))
         return failed;
     for (uint32_t index = 0; index < attributes.NumberOfPorts; ++index) {
         HBA_PORTATTRIBUTES port{};
-        const int status = adapter.read(index, port);
+        const int status = adapter.readPortAttributes(index, port);
         if (status == RM_STATUS_ERROR_HBA_BUSY)
             return status;
         if (status != 0 || (toHbaName(port.PortWWN) != name && toHbaName(port.NodeWWN) != name))

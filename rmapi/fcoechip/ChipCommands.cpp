@@ -18,21 +18,25 @@ RM_STATUS CRM_ZozoviCmd_Reset(int board, uint32_t image)
     return image > CHIP_GOLDEN_IMAGE ? RM_STATUS_ERROR_INVALID_ARG : sendAndCheckStatus(board, RESET, {image});
 }
 
+// Makes the firmware of the chip crash, for a test.
 RM_STATUS CRM_ZozoviCmd_Panic(int board)
 {
     return sendAndCheckStatus(board, PANIC, {});
 }
 
+// Runs the diagnostics of the chip `loops` times.
 RM_STATUS CRM_ZozoviCmd_Diagnostic(int board, uint32_t loops)
 {
     return sendAndCheckStatus(board, DIAGNOSTIC, {loops});
 }
 
+// Switches the loopback of a port off (0) or on (1).
 RM_STATUS CRM_ZozoviCmd_Loopback(int board, uint32_t portId, uint32_t mode)
 {
     return sendAndCheckStatus(board, SET_LOOPBACK, {portId, mode});
 }
 
+// Changes the FRU data: the two MAC addresses that the chip stores, and their flags.
 RM_STATUS CRM_ZozoviCmd_SetFruData(int board, uint32_t mac0High, uint32_t mac0Low, uint32_t mac1High, uint32_t mac1Low,
                                    uint32_t flags)
 {
@@ -52,6 +56,7 @@ RM_STATUS CRM_ZozoviCmd_WriteMem(int board, uint32_t address, uint32_t count, ui
 
 // ---- Commands that read data
 
+// Reads the version and the state of the firmware.
 RM_STATUS CRM_ZozoviCmd_GetInit(int board, ZozoviInit* init)
 {
     return requestData<GET_INIT>(board, NO_SELECTOR, init);
@@ -67,6 +72,7 @@ RM_STATUS CRM_ZozoviCmd_GetFruData(int board, ZozoviFruData* data)
     return requestData<GET_FRU_DATA>(board, NO_SELECTOR, data);
 }
 
+// Reads the loopback mode of a port: 0 for off, 1 for on.
 RM_STATUS CRM_ZozoviCmd_GetLbMode(int board, uint32_t portId, uint32_t* mode)
 {
     Value response;
@@ -81,11 +87,13 @@ RM_STATUS CRM_ZozoviCmd_GetPortStats(int board, uint32_t portId, ZozoviPortStats
     return requestData<GET_PORT_STATS>(board, portId, statistics);
 }
 
+// Reads the counters of a logical interface (LIF).
 RM_STATUS CRM_ZozoviCmd_GetLifStats(int board, uint32_t lifId, ZozoviLifStats* statistics)
 {
     return requestData<GET_LIF_STATS>(board, lifId, statistics);
 }
 
+// Reads the ASIC counters, which are the counters of the whole chip.
 RM_STATUS CRM_ZozoviCmd_GetAsicStats(int board, ZozoviAsicStats* statistics)
 {
     return requestData<GET_ASIC_STATS>(board, NO_SELECTOR, statistics);
@@ -109,6 +117,7 @@ RM_STATUS CRM_ZozoviCmd_GetSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
     return RM_STATUS_OK;
 }
 
+// Another name of CRM_ZozoviCmd_GetSfpData(), which reads the data of the transceiver (SFP).
 RM_STATUS CRM_GetTamrelSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
 {
     return CRM_ZozoviCmd_GetSfpData(board, pageA0, pageA2);

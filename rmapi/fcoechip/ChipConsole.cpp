@@ -11,30 +11,35 @@
 
 // ---- Tests that change the chip
 
+// Restarts the chip with its operational image, which is its usual firmware.
 RM_STATUS CRM_ZozoviTest_ResetOp(int board)
 {
     rm_printf("\nIssuing ZozoviReset(Operational), Board=%d", board);
     return CRM_ZozoviCmd_Reset(board, CHIP_OPERATIONAL_IMAGE);
 }
 
+// Restarts the chip with its golden image, which serves to repair the firmware.
 RM_STATUS CRM_ZozoviTestResetGold(int board)
 {
     rm_printf("\nIssuing ZozoviReset(Golden), Board=%d", board);
     return CRM_ZozoviCmd_Reset(board, CHIP_GOLDEN_IMAGE);
 }
 
+// Puts the chip into maintenance mode.
 RM_STATUS CRM_ZozoviTest_SetMaintMode(int board)
 {
     rm_printf("\nIssuing SetMode(Maintenance), Board=%d", board);
     return CRM_ZozoviCmd_SetMode(board, CHIP_MAINTENANCE);
 }
 
+// Puts the chip back into normal mode.
 RM_STATUS CRM_ZozoviTest_SetNormMode(int board)
 {
     rm_printf("\nIssuing SetMode(Normal), Board=%d", board);
     return CRM_ZozoviCmd_SetMode(board, CHIP_NORMAL);
 }
 
+// Writes up to four words to the chip's memory. `count` says how many words are written.
 RM_STATUS CRM_ZozoviTest_WriteMem(int board, uint32_t address, uint32_t count, uint32_t word0, uint32_t word1,
                                   uint32_t word2, uint32_t word3)
 {
@@ -45,6 +50,7 @@ RM_STATUS CRM_ZozoviTest_WriteMem(int board, uint32_t address, uint32_t count, u
     return CRM_ZozoviCmd_WriteMem(board, address, count, word0, word1, word2, word3);
 }
 
+// Changes the FRU data: the two MAC addresses that the chip stores, and their flags.
 RM_STATUS CRM_ZozoviTest_SetFruData(int board, uint32_t mac0High, uint32_t mac0Low, uint32_t mac1High, uint32_t mac1Low,
                                     uint32_t flags)
 {
@@ -53,18 +59,21 @@ RM_STATUS CRM_ZozoviTest_SetFruData(int board, uint32_t mac0High, uint32_t mac0L
     return CRM_ZozoviCmd_SetFruData(board, mac0High, mac0Low, mac1High, mac1Low, flags);
 }
 
+// Switches the loopback of a port off (0) or on (1).
 RM_STATUS CRM_ZozoviTest_Loopback(int board, uint32_t portId, uint32_t mode)
 {
     rm_printf("\nIssuing Loopback: Board=%d, PortId=%d, LbMode=%d\n", board, portId, mode);
     return CRM_ZozoviCmd_Loopback(board, portId, mode);
 }
 
+// Runs the diagnostics of the chip `loops` times.
 RM_STATUS CRM_ZozoviTest_Diag(int board, uint32_t loops)
 {
     rm_printf("\nIssuing Diagnostic, Board=%d, LoopCount=%d\n", board, loops);
     return CRM_ZozoviCmd_Diagnostic(board, loops);
 }
 
+// Makes the firmware of the chip crash, for a test.
 RM_STATUS CRM_ZozoviTest_Panic(int board)
 {
     rm_printf("\nIssuing Panic, Board=%d\n", board);
@@ -80,6 +89,7 @@ static const char* findText(uint32_t value, uint32_t first, std::initializer_lis
     return value - first < texts.size() ? texts.begin()[value - first] : "";
 }
 
+// Prints `count` words of the chip's memory.
 RM_STATUS CRM_ZozoviTest_ReadMem(int board, uint32_t address, uint32_t count)
 {
     constexpr uint32_t MAX_WORDS = 1024;
@@ -126,6 +136,7 @@ RM_STATUS CRM_ZozoviTest_GetConfig(int board)
     return RM_STATUS_OK;
 }
 
+// Prints the FRU data: the two MAC addresses that the chip stores, and their flags.
 RM_STATUS CRM_ZozoviTest_GetFruData(int board)
 {
     rm_printf("\nIssuing GetFruData, Board=%d\n", board);
@@ -143,6 +154,7 @@ RM_STATUS CRM_ZozoviTest_GetFruData(int board)
 
 static void printVersion(uint32_t version)
 {
+    // Each byte is one part of the version. `b3`, the highest byte, is the first part.
     const auto [b0, b1, b2, b3] = std::bit_cast<std::array<uint8_t, 4>>(version);
     rm_printf("\nFwVersion    = %08x", version);
     const bool beginsWithLetter = b3 == 'n';  // for example "n1.2.3"; other versions have a form such as "1.2a3"
@@ -152,6 +164,7 @@ static void printVersion(uint32_t version)
         rm_printf(" (%d.%d%c%d) ", b3, b2, b1, b0);
 }
 
+// Prints the version and the state of the firmware.
 RM_STATUS CRM_ZozoviTest_GetInit(int board)
 {
     rm_printf("\nIssuing GetInit, Board=%d\n", board);
@@ -170,6 +183,7 @@ RM_STATUS CRM_ZozoviTest_GetInit(int board)
     return RM_STATUS_OK;
 }
 
+// Prints the loopback mode of a port, 0 or 1.
 RM_STATUS CRM_ZozoviTest_GetLbMode(int board, uint32_t portId)
 {
     if (portId > 1)
@@ -182,14 +196,16 @@ RM_STATUS CRM_ZozoviTest_GetLbMode(int board, uint32_t portId)
     return RM_STATUS_OK;
 }
 
+// Prints the data of the transceiver (SFP). Page A0 describes the transceiver, and page A2 contains its measured
+// values.
 RM_STATUS CRM_ZozoviTest_GetSfpData(int board)
 {
     rm_printf("\nIssuing GetSfpData, Board=%d\n", board);
-    uint8_t a0[CHIP_SFP_PAGE_SIZE], a2[CHIP_SFP_PAGE_SIZE];
-    if (const RM_STATUS failed = CRM_ZozoviCmd_GetSfpData(board, a0, a2))
+    uint8_t pageA0[CHIP_SFP_PAGE_SIZE], pageA2[CHIP_SFP_PAGE_SIZE];
+    if (const RM_STATUS failed = CRM_ZozoviCmd_GetSfpData(board, pageA0, pageA2))
         return failed;
-    DumpBytesAscii(a0, sizeof a0);
-    DumpBytesAscii(a2, sizeof a2);
+    DumpBytesAscii(pageA0, sizeof pageA0);
+    DumpBytesAscii(pageA2, sizeof pageA2);
     return RM_STATUS_OK;
 }
 
@@ -215,43 +231,45 @@ RM_STATUS callWithParameters(RM_STATUS (*function)(int, Arguments...), int board
     (std::index_sequence_for<Arguments...>{});
 }
 
-// Calls FUNCTION, the function of a test. These functions have different numbers of parameters, but the table below
-// needs functions of the same type.
+// Calls FUNCTION, the function of a test, with its parameters. The functions of the tests have different numbers of
+// parameters, but the table TESTS needs functions of the same type. So it contains runTestFunction<FUNCTION>.
 template <auto FUNCTION>
-RM_STATUS runTest(int board, const Parameters& parameters)
+RM_STATUS runTestFunction(int board, const Parameters& parameters)
 {
     return callWithParameters(FUNCTION, board, parameters);
 }
 
 // clang-format off
 constexpr Test TESTS[] = {
-    {1,  runTest<CRM_ZozoviTest_ResetOp>},
-    {2,  runTest<CRM_ZozoviTestResetGold>},
-    {3,  runTest<CRM_ZozoviTest_SetMaintMode>},
-    {4,  runTest<CRM_ZozoviTest_SetNormMode>},
-    {5,  runTest<CRM_ZozoviTest_ReadMem>},
-    {6,  runTest<CRM_ZozoviTest_WriteMem>},
-    {7,  runTest<CRM_ZozoviTest_SetFruData>},
-    {8,  runTest<CRM_ZozoviTest_Loopback>},
-    {9,  runTest<CRM_ZozoviTest_Diag>},
-    {10, runTest<CRM_ZozoviTest_Panic>},
-    {21, runTest<CRM_ZozoviTest_GetAsicStats>},
-    {22, runTest<CRM_ZozoviTest_GetConfig>},
-    {23, runTest<CRM_ZozoviTest_GetDiagLog>},
-    {24, runTest<CRM_ZozoviTest_GetFruData>},
-    {25, runTest<CRM_ZozoviTest_GetInit>},
-    {26, runTest<CRM_ZozoviTest_GetLbMode>},
-    {27, runTest<CRM_ZozoviTest_GetLifStats>},
-    {28, runTest<CRM_ZozoviTest_GetLogConfig>},
-    {29, runTest<CRM_ZozoviTest_GetLogData>},
-    {30, runTest<CRM_ZozoviTest_GetPanicLog>},
-    {31, runTest<CRM_ZozoviTest_GetPortStats>},
-    {32, runTest<CRM_ZozoviTest_GetSfpData>},
+    {1,  runTestFunction<CRM_ZozoviTest_ResetOp>},
+    {2,  runTestFunction<CRM_ZozoviTestResetGold>},
+    {3,  runTestFunction<CRM_ZozoviTest_SetMaintMode>},
+    {4,  runTestFunction<CRM_ZozoviTest_SetNormMode>},
+    {5,  runTestFunction<CRM_ZozoviTest_ReadMem>},
+    {6,  runTestFunction<CRM_ZozoviTest_WriteMem>},
+    {7,  runTestFunction<CRM_ZozoviTest_SetFruData>},
+    {8,  runTestFunction<CRM_ZozoviTest_Loopback>},
+    {9,  runTestFunction<CRM_ZozoviTest_Diag>},
+    {10, runTestFunction<CRM_ZozoviTest_Panic>},
+    {21, runTestFunction<CRM_ZozoviTest_GetAsicStats>},
+    {22, runTestFunction<CRM_ZozoviTest_GetConfig>},
+    {23, runTestFunction<CRM_ZozoviTest_GetDiagLog>},
+    {24, runTestFunction<CRM_ZozoviTest_GetFruData>},
+    {25, runTestFunction<CRM_ZozoviTest_GetInit>},
+    {26, runTestFunction<CRM_ZozoviTest_GetLbMode>},
+    {27, runTestFunction<CRM_ZozoviTest_GetLifStats>},
+    {28, runTestFunction<CRM_ZozoviTest_GetLogConfig>},
+    {29, runTestFunction<CRM_ZozoviTest_GetLogData>},
+    {30, runTestFunction<CRM_ZozoviTest_GetPanicLog>},
+    {31, runTestFunction<CRM_ZozoviTest_GetPortStats>},
+    {32, runTestFunction<CRM_ZozoviTest_GetSfpData>},
 };
 // clang-format on
 
 }  // namespace
 
+// Runs one of the tests of the maintenance console. Each test sends a command to the chip, and has up to six
+// parameters.
 RM_STATUS CRM_ZozoviTest(int board, uint32_t test, uint32_t p1, uint32_t p2, uint32_t p3, uint32_t p4, uint32_t p5,
                          uint32_t p6)
 {

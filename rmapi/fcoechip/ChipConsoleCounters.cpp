@@ -95,6 +95,7 @@ static auto makeColumnPrinter(int width)
     return [width](const char* name) { rm_printf("\n %-*s: ", width, name); };
 }
 
+// Prints the ASIC counters, which are the counters of the whole chip.
 RM_STATUS CRM_ZozoviTest_GetAsicStats(int board)
 {
     constexpr int WIDTH = 32;
@@ -106,6 +107,7 @@ RM_STATUS CRM_ZozoviTest_GetAsicStats(int board)
     return RM_STATUS_OK;
 }
 
+// Prints the counters of a logical interface (LIF).
 RM_STATUS CRM_ZozoviTest_GetLifStats(int board, uint32_t lifId)
 {
     constexpr uint32_t INTERFACES = 4;
@@ -120,6 +122,7 @@ RM_STATUS CRM_ZozoviTest_GetLifStats(int board, uint32_t lifId)
     return RM_STATUS_OK;
 }
 
+// Prints the counters of an Ethernet port (0 to 3) or a Fibre Channel port (4 and 5).
 RM_STATUS CRM_ZozoviTest_GetPortStats(int board, uint32_t portId)
 {
     constexpr uint32_t ETHERNET_PORTS = 4, PORTS = 6;

@@ -39,6 +39,7 @@ static void printEntries(const ChipLog& log)
     rm_printf("\n");
 }
 
+// Prints the diagnostic log.
 RM_STATUS CRM_ZozoviTest_GetDiagLog(int board)
 {
     rm_printf("\nIssuing GetDiagLog, Board=%d\n", board);
@@ -49,6 +50,7 @@ RM_STATUS CRM_ZozoviTest_GetDiagLog(int board)
     return RM_STATUS_OK;
 }
 
+// Prints the table of the logs, with the number of entries of each log.
 RM_STATUS CRM_ZozoviTest_GetLogConfig(int board)
 {
     std::vector<ChipLogInfo> logs;
@@ -62,6 +64,7 @@ RM_STATUS CRM_ZozoviTest_GetLogConfig(int board)
     return RM_STATUS_OK;
 }
 
+// Prints the entries of one log, or of all logs if `index` is 99.
 RM_STATUS CRM_ZozoviTest_GetLogData(int board, uint32_t index)
 {
     constexpr uint32_t ALL_LOGS = 99;
@@ -72,20 +75,21 @@ RM_STATUS CRM_ZozoviTest_GetLogData(int board, uint32_t index)
     if (index >= logs.size() && index != ALL_LOGS)
         return RM_STATUS_ERROR_PARAM_VALUE;
 
-    for (uint32_t position = 0; position < logs.size(); ++position) {
-        if (position != index && index != ALL_LOGS)
+    for (uint32_t current = 0; current < logs.size(); ++current) {
+        if (current != index && index != ALL_LOGS)
             continue;
         rm_printf("\nIssuing GetLogData, Board=%d\n", board);
         ChipLog log;
-        if (const RM_STATUS failed = readChipLog(board, position, logs[position], log))
+        if (const RM_STATUS failed = readChipLog(board, current, logs[current], log))
             return printIfMemoryError(failed);
-        rm_printf("\nLog %d: %s", position, logs[position].name.c_str());
+        rm_printf("\nLog %d: %s", current, logs[current].name.c_str());
         printEntries(log);
     }
     return RM_STATUS_OK;
 }
 
-static void printPanic(const ZozoviPanicLog& panic)
+// Prints the beginning of the panic log: the registers of the chip after a crash, and the size of the log.
+static void printPanicLogHeader(const ZozoviPanicLog& panic)
 {
     rm_printf("\nType         = %08x", panic.Type);
     rm_printf("\nRegsEpc      = %08x", panic.RegsEpc);
@@ -99,6 +103,7 @@ static void printPanic(const ZozoviPanicLog& panic)
     rm_printf("\nHead Entry   = %d.", panic.HeadEntry);
 }
 
+// Prints the panic log: the registers of the chip after a crash, and the entries of the log.
 RM_STATUS CRM_ZozoviTest_GetPanicLog(int board)
 {
     ZozoviConfig config;
@@ -109,7 +114,7 @@ RM_STATUS CRM_ZozoviTest_GetPanicLog(int board)
     ChipLog log;
     if (const RM_STATUS failed = readChipPanicLog(board, config, panic, log))
         return printIfMemoryError(failed);
-    printPanic(panic);
+    printPanicLogHeader(panic);
     rm_printf("\n\nPanic Log");
     printEntries(log);
     return RM_STATUS_OK;

@@ -96,6 +96,8 @@ static uint32_t checkChecksum(const std::string& bytes, uint32_t stored)
 static uint32_t checkHeaderFields(const zozovi_image_hdr_t& header, const zozovi_version_hdr_t& trailer)
 {
     const size_t maxImageLength = header.file_length - sizeof trailer;
+    // If a rule is not fulfilled, its error is reported. Without padding, the image fills the file up to the trailer.
+    // With padding, the image is shorter.
     const std::pair<bool, const FileError&> rules[] = {
         {header.version == trailer.version, ZOZOVI_FW_FILE_VALIDATION_ERROR_4},
         {header.checksum_offset == header.file_length - WORD_SIZE, ZOZOVI_FW_FILE_VALIDATION_ERROR_5},
@@ -116,7 +118,7 @@ static uint32_t checkFileContent(ChipFile& file)
     const auto header = ByteReader(file.bytes.data(), size).raw<zozovi_image_hdr_t>();
     if (header.file_length != size || size < sizeof header + sizeof(zozovi_version_hdr_t)) {
         const uint32_t code = logFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_2);
-        rm_fprintf(LogFp, "Int=%d, Ext=%zu", header.file_length, size);
+        rm_fprintf(LogFp, "Int=%d, Ext=%zu", header.file_length, size);  // the length in the header, the real length
         return code;
     }
     const auto trailer = loadLe<zozovi_version_hdr_t>(&file.bytes[size - sizeof(zozovi_version_hdr_t)]);
@@ -159,6 +161,7 @@ uint32_t VerifyZozoviFirmwareFile(const char* path, uint32_t* imageType, uint32_
     return code;
 }
 
+// Converts a code that describes a fault of a firmware file to an RM_STATUS.
 RM_STATUS MapZozoviFwDownloadStatus(uint32_t code)
 {
     if (code == RM_STATUS_OK || code == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
@@ -178,7 +181,8 @@ static std::vector<uint32_t> createDownloadCommand(const ChipFile& file)
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nReturned file size = %zu.\nMallocSize = %zu.", size,
                   size + chip::DOWNLOAD.requestWords * WORD_SIZE);
-    // The command consists of its code, the size and the type of the file, and the whole file.
+    // The command consists of three words (requestWords) and the whole file. The words are the code of the command, and
+    // the size and the type of the file.
     std::vector<uint32_t> command = {chip::DOWNLOAD.code, uint32_t(size), file.type};
     command.resize(chip::DOWNLOAD.requestWords + size / WORD_SIZE);
     memcpy(&command[chip::DOWNLOAD.requestWords], file.bytes.data(), size);
@@ -188,6 +192,7 @@ static std::vector<uint32_t> createDownloadCommand(const ChipFile& file)
 // Writes the firmware once, and then restarts the chip.
 static RM_STATUS writeFirmwareOnce(int board, const std::vector<uint32_t>& command, ChipMaintenance& maintenance)
 {
+    // With this debug option, the golden image is running, in place of maintenance mode.
     if (!(Options.debugMode & DEBUG_DOWNLOAD_ON_GOLDEN))
         if (const RM_STATUS failed = maintenance.enter())
             return failed;
@@ -202,6 +207,7 @@ static RM_STATUS writeFirmwareOnce(int board, const std::vector<uint32_t>& comma
 // more.
 static RM_STATUS writeFirmware(int board, const std::vector<uint32_t>& command, ChipMaintenance& maintenance)
 {
+    // With this debug option, start the golden image before the first attempt, in place of maintenance mode.
     if (Options.debugMode & DEBUG_DOWNLOAD_ON_GOLDEN)
         if (const RM_STATUS failed = CRM_ZozoviCmd_Reset(board, CHIP_GOLDEN_IMAGE))
             return failed;

@@ -17,6 +17,7 @@ static void printCommand(int board, const uint32_t* command, uint32_t length, co
     rm_printf("\nArgs: b=%d, pC=%08lx, CS=%x, pR=%08lx, pRS=%08lx", board, reinterpret_cast<unsigned long>(command),
               length, reinterpret_cast<unsigned long>(response), reinterpret_cast<unsigned long>(responseLength));
     rm_printf("\nCommand Buffer:");
+    // Only the command that downloads firmware is so long. The firmware itself is not printed.
     DumpWords(command, length > MAX_COMPLETE_SIZE ? PRINTED_WORDS : length / WORD_SIZE);
     rm_printf("\n");
 }
@@ -29,9 +30,9 @@ static void printResponse(const void* response, uint32_t length)
     DumpWords(words.data(), uint32_t(words.size()));
 }
 
-// Returns true if the debug mode says that a failure of this command must be ignored. This is only possible for the
-// commands SET_MODE and RESET. Also prints a message if the failure is ignored.
-static bool ignoreRefusalInDebugMode(uint32_t code)
+// Returns true if the debug mode says that the caller must ignore a refusal of this command by the chip. This is only
+// possible for the commands SET_MODE and RESET. Prints a message if the refusal is ignored.
+static bool mustIgnoreRefusalInDebugMode(uint32_t code)
 {
     const bool isControlCommand = code == chip::SET_MODE.code || code == chip::RESET.code;
     if (!(Options.debugMode & DEBUG_IGNORE_CHIP_CONTROL) || !isControlCommand)
@@ -54,7 +55,7 @@ RM_STATUS IssueZozoviCommand(int board, const uint32_t* command, uint32_t length
         printResponse(response, std::min(bufferSize, *responseLength));
 
     const uint32_t chipStatus = result == KDL_OK ? loadLe<uint32_t>(response) : 0;
-    const bool isDone = result == KDL_OK && (chipStatus == 0 || ignoreRefusalInDebugMode(command[0]));
+    const bool isDone = result == KDL_OK && (chipStatus == 0 || mustIgnoreRefusalInDebugMode(command[0]));
     const RM_STATUS status = isDone ? RM_STATUS_OK : RM_STATUS_ERROR;
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nZozoviStatus=%d, KdlStatus=%d, RmStatus=%d", chipStatus, result, status);

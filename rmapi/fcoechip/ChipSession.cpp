@@ -45,8 +45,8 @@ RM_STATUS ChipMaintenance::end()
                                               : CRM_ZozoviCmd_SetMode(m_board, CHIP_NORMAL));
 }
 
-// Puts the chip into maintenance mode, in which its settings can be read and changed. Does nothing if the port is
-// online.
+// Prepares the chip for commands that read or change its settings: puts it into maintenance mode, unless the port is
+// online. `portState` receives the state of the port, so that the caller knows whether maintenance mode was necessary.
 RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
 {
     if (const RM_STATUS failed = readPortState(board, *portState))
@@ -70,7 +70,8 @@ ChipSession::ChipSession(int board) : m_board(board), m_port(board), m_maintenan
     // If the port is not online, acquire the semaphores of all ports, and then enter maintenance mode. The port can
     // come online in the meantime. So SetZozoviModeForCmd() reads its state again, and stores it in `stateAfterLock`.
     // The function only enters maintenance mode if the port is still not online.
-    uint32_t stateBeforeLock = HBA_PORTSTATE_UNKNOWN, stateAfterLock = HBA_PORTSTATE_ONLINE;
+    uint32_t stateBeforeLock = HBA_PORTSTATE_UNKNOWN;
+    uint32_t stateAfterLock = HBA_PORTSTATE_ONLINE;  // keeps this value if SetZozoviModeForCmd() is not called
     m_status = m_port ? readPortState(board, stateBeforeLock) : RM_STATUS_ERROR;
     if (m_status == RM_STATUS_OK && stateBeforeLock != HBA_PORTSTATE_ONLINE)
         m_status = lockAllPorts() ? SetZozoviModeForCmd(board, &stateAfterLock) : RM_STATUS_ERROR;

@@ -52,6 +52,7 @@ static RM_STATUS readFirmwareVersionAndStatus(int board, ZozoviParams& params)
     return RM_STATUS_OK;
 }
 
+// Reads the parameters of the chip, and of the port that `board` identifies.
 RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMode)
 {
     if (HBA_NAME port; RizGetWwpn(board, &port) != RM_STATUS_OK)
@@ -69,9 +70,10 @@ RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMo
     return switchMode ? runInChipSession(board, read) : read();
 }
 
+// Converts the parameters that a remote host has sent to the byte order of this host.
 void CRM_XfrZozoviParams(ZozoviParams* params, const void* reply)
 {
-    // `reply` contains the same words as `params`, but in big-endian order.
+    // `reply` contains the same words as `params`, but they are big-endian.
     for (size_t offset = 0; offset < sizeof *params; offset += sizeof(uint32_t))
         storeLe(reinterpret_cast<uint8_t*>(params) + offset,
                 loadBe<uint32_t>(static_cast<const uint8_t*>(reply) + offset));
@@ -102,16 +104,19 @@ static RM_STATUS sendValueInChipSession(int board, const ChipCommand& command, u
     return runInChipSession(board, [&] { return chip::sendAndCheckStatus(board, command, {value}); });
 }
 
+// Changes the priority of FCoE frames (their "class of service").
 RM_STATUS CRM_SetZozoviParamFcoeCos(int board, uint32_t value)
 {
     return sendValueInChipSession(board, chip::SET_FCOE_PRIORITY, value);
 }
 
+// Changes the type of the Ethernet port: 1 for an access port, 2 for a trunk port.
 RM_STATUS CRM_SetZozoviParamUifPortType(int board, uint32_t value)
 {
     return sendValueInChipSession(board, chip::SET_PORT_TYPE, value);
 }
 
+// Changes the format of FCoE frames. The chip defines the values.
 RM_STATUS CRM_SetZozoviParamFcoeFormat(int board, uint32_t value)
 {
     return sendValueInChipSession(board, chip::SET_FCOE_FORMAT, value);

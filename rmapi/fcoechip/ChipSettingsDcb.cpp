@@ -15,9 +15,10 @@ using namespace chip;
 // functions store it in `*recordVersion`. For other records, pass NO_RECORD_VERSION.
 static constexpr uint32_t* NO_RECORD_VERSION = nullptr;
 
-// Calls commands() in a chip session, if the chip has firmware of the second generation.
+// Calls commands() in a chip session, if the chip has firmware of the second generation. `recordVersion` is the version
+// field of the caller's record, which receives 1, or NO_RECORD_VERSION.
 template <typename Commands>
-static RM_STATUS runOnSecondGeneration(int board, uint32_t* recordVersion, Commands commands)
+static RM_STATUS runIfSecondGeneration(int board, uint32_t* recordVersion, Commands commands)
 {
     constexpr uint32_t RECORD_VERSION = 1;
     if (const RM_STATUS refused = checkChipFeature(board, FEATURE_CEECONFIG))
@@ -31,11 +32,12 @@ static RM_STATUS runOnSecondGeneration(int board, uint32_t* recordVersion, Comma
     });
 }
 
-// Like runOnSecondGeneration(), but calls commands(channel) with the channel of the chip that belongs to the port.
+// Calls commands(channel) in a chip session, if the chip has firmware of the second generation. `channel` is the
+// channel of the chip that belongs to the port. For `recordVersion`, see runIfSecondGeneration().
 template <typename Commands>
-static RM_STATUS runOnChannel(int board, uint32_t* recordVersion, Commands commands)
+static RM_STATUS runWithChannel(int board, uint32_t* recordVersion, Commands commands)
 {
-    return runOnSecondGeneration(board, recordVersion, [&] {
+    return runIfSecondGeneration(board, recordVersion, [&] {
         uint32_t channel = 0;
         const RM_STATUS failed = readChipChannel(board, channel);
         return failed ? failed : commands(channel);
@@ -44,13 +46,15 @@ static RM_STATUS runOnChannel(int board, uint32_t* recordVersion, Commands comma
 
 // ---- PFC and DCBX
 
+// Reads two additional settings of the chip: the PFC flag and the DCBX mode.
 RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 {
-    return runOnSecondGeneration(board, /* recordVersion */ &params->version, [&]() -> RM_STATUS {
+    return runIfSecondGeneration(board, /* recordVersion */ &params->version, [&]() -> RM_STATUS {
         // The response has 8 bytes. But the chip only accepts this command if it says that the buffer has 12 bytes. So
         // `mode` has a second element, in case the chip really writes 12 bytes.
         static constexpr uint32_t MODE_ARGUMENTS[] = {NO_SELECTOR, 12};
-        Value flag, mode[2]{};
+        Value flag;
+        Value mode[2]{};
         if (const RM_STATUS failed = requestData<GET_PFC_FLAG>(board, NO_SELECTOR, &flag))
             return failed;
         if (const RM_STATUS failed = send(board, GET_DCBX_MODE, MODE_ARGUMENTS, mode, sizeof *mode))
@@ -60,17 +64,19 @@ RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
     });
 }
 
+// Enables (1) or disables (0) priority flow control (PFC).
 RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag)
 {
-    return runOnSecondGeneration(board, NO_RECORD_VERSION,
+    return runIfSecondGeneration(board, NO_RECORD_VERSION,
                                  [&] { return sendAndCheckStatus(board, SET_PFC_FLAG, {flag}); });
 }
 
 // ---- Priority groups
 
+// Reads the priority groups. Each group has a share of the bandwidth.
 RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info)
 {
-    return runOnSecondGeneration(board, NO_RECORD_VERSION, [&]() -> RM_STATUS {
+    return runIfSecondGeneration(board, NO_RECORD_VERSION, [&]() -> RM_STATUS {
         struct {
             uint32_t status, groupCount, inSync;
             EtsPgSetting operational, configured;
@@ -92,7 +98,8 @@ RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info)
 
 static bool areGroupsValid(const EtsPgSetting& groups)
 {
-    constexpr uint32_t GROUPS = 3, WHOLE_BANDWIDTH = 100;
+    constexpr uint32_t GROUPS = 3, WHOLE_BANDWIDTH = 100;  // in percent
+    // Both arrays have one element for each group. Bit n of an element of `priorities` stands for priority n.
     const uint8_t *shares = groups.PgBandwidth, *priorities = groups.PgBitMap;
     const bool isWholeBandwidthShared = shares[0] + shares[1] + shares[2] == WHOLE_BANDWIDTH;
     // Only a priority that is in all three groups is refused here. A priority that is in two groups is accepted.
@@ -100,9 +107,10 @@ static bool areGroupsValid(const EtsPgSetting& groups)
     return groups.groupCount == GROUPS && isWholeBandwidthShared && !isPriorityInAllGroups;
 }
 
+// Changes the priority groups. Each group has a share of the bandwidth.
 RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 {
-    return runOnSecondGeneration(board, NO_RECORD_VERSION, [&]() -> RM_STATUS {
+    return runIfSecondGeneration(board, NO_RECORD_VERSION, [&]() -> RM_STATUS {
         if (!areGroupsValid(*groups))
             return RM_STATUS_ERROR_INVALID_ARG;
         // The record of the caller has the same format as the arguments of the command.
@@ -113,9 +121,11 @@ RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 
 // ---- FIP
 
+// Reads the settings for FIP, the protocol by which a port searches for FCoE forwarders. The members `on` and `off` of
+// the record contain the settings with and without FIP.
 RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params)
 {
-    return runOnChannel(board, /* recordVersion */ &params->version, [&](uint32_t channel) -> RM_STATUS {
+    return runWithChannel(board, /* recordVersion */ &params->version, [&](uint32_t channel) -> RM_STATUS {
         struct {
             uint32_t status, mode;
             uint8_t values[28];  // an RM_ChipFipOn, or an RM_ChipFipOff if `mode` is 0
@@ -147,9 +157,11 @@ static RM_ChipFipOn copyWithDefaultAddressing(RM_ChipFipOn settings)
     return settings;
 }
 
+// Changes the settings for FIP, the protocol by which a port searches for FCoE forwarders. The members `on` and `off`
+// of the record contain the settings with and without FIP.
 RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params)
 {
-    return runOnChannel(board, /* recordVersion */ &params->version, [&](uint32_t channel) {
+    return runWithChannel(board, /* recordVersion */ &params->version, [&](uint32_t channel) {
         uint32_t arguments[SET_FIP.argumentCount()] = {};
         ByteWriter out(arguments, sizeof arguments);
         out.u32le(params->FipMode);
@@ -191,18 +203,20 @@ static RM_STATUS readForwarders(int board, uint32_t channel, RM_CHIP_FCF_LIST& l
 
     ByteReader in(response.get(), size_t(size));
     const auto header = in.raw<ForwarderHeader>();
+    // `available` is the number of forwarders that the chip has found, and `returned` the number in this response.
     if (header.available > list.count) {
         list.count = header.available;
         return RM_STATUS_ERROR_MORE_DATA;
     }
     list.count = std::min(list.count, header.returned);
-    list.value = header.value;
+    list.value = header.value;  // the meaning of this number is unknown
     std::generate_n(list.entries, list.count, [&] { return in.raw<Forwarder>().entry; });
     return RM_STATUS_OK;
 }
 
+// Lists the FCoE forwarders (FCFs) that the port has found.
 RM_STATUS CRM_GetFcfList(int board, RM_CHIP_FCF_LIST* list)
 {
-    return runOnChannel(board, NO_RECORD_VERSION,
-                        [&](uint32_t channel) { return readForwarders(board, channel, *list); });
+    return runWithChannel(board, NO_RECORD_VERSION,
+                          [&](uint32_t channel) { return readForwarders(board, channel, *list); });
 }

@@ -18,6 +18,8 @@ static constexpr struct {
     uint32_t flag;            // of RM_BindingSupport
 } BIND_METHODS[] = {{1, BIND_TO_WWNN}, {2, BIND_TO_WWPN}, {3, BIND_TO_D_ID}, {4, BIND_TO_AL_PA}};
 
+// Reads by which method the running driver binds targets, for example by their port names. The flags are values of
+// RM_BindingSupport.
 RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* flags)
 {
     constexpr uint32_t DEFAULT_METHOD = 2;
@@ -62,6 +64,7 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
     if (board < 0 || board >= MAX_BOARDS)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const uint32_t methodFlag = flags & ~uint32_t{BIND_AUTOMAP};
+    // Find the number of the method. 0 means that the flags contain no known method.
     uint32_t method = 0;
     for (const auto& bindMethod : BIND_METHODS)
         if (bindMethod.flag == methodFlag)
@@ -134,6 +137,8 @@ RM_STATUS GetCurrentPersistentBindings(HBA_NAME port, HBA_HANDLE handle, RM_Bind
     }
 }
 
+// Adds bindings to the running driver. They are in force immediately. The field nodeState of each entry receives the
+// status of this binding.
 RM_STATUS SetPersistentBindingsImmediate(HBA_NAME port, RM_BindingList* list)
 {
     const LocalAdapterHandle adapter(port);
@@ -162,16 +167,19 @@ static RM_STATUS callUnlessTargetMode(Call call, HBA_HANDLE handle, const HBA_NA
     return IsTargetModeUsingWWN(&port) ? RM_STATUS_ERROR_TARGET_MODE : call(handle, toHbaWwn(port), arguments...);
 }
 
+// Reads by which methods the port can bind targets.
 RM_STATUS Riz_GetBindingCapability(HBA_HANDLE handle, HBA_NAME port, uint32_t* capability)
 {
     return callUnlessTargetMode(HBA_GetBindingCapability, handle, port, capability);
 }
 
+// Reads the persistent bindings of the port through the HBA API.
 RM_STATUS Riz_GetPersistentBindingV2(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding)
 {
     return callUnlessTargetMode(HBA_GetPersistentBindingV2, handle, port, binding);
 }
 
+// Adds persistent bindings to the port through the HBA API.
 RM_STATUS Riz_SetPersistentBindingV2(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding)
 {
     return callUnlessTargetMode(HBA_SetPersistentBindingV2, handle, port, binding);
@@ -189,13 +197,15 @@ RM_STATUS Riz_RemoveAllPersistentBindings(HBA_HANDLE handle, HBA_NAME port)
 
 // ---- Functions that have no effect on this platform
 
-// The next two functions have nothing to do on this platform, so they always succeed. They are not in use:
-// LRM_GetBindingSupport() and LRM_SetBindingSupport() call GetCurrentBindingSupport() and SetLinuxBindingSupport().
+// Does nothing on this platform, and always succeeds. Not in use: LRM_GetBindingSupport() calls
+// GetCurrentBindingSupport().
 RM_STATUS Riz_GetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t*)
 {
     return RM_STATUS_OK;
 }
 
+// Does nothing on this platform, and always succeeds. Not in use: LRM_SetBindingSupport() calls
+// SetLinuxBindingSupport().
 RM_STATUS Riz_SetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t)
 {
     return RM_STATUS_OK;

@@ -56,7 +56,9 @@ EntryList<KdlBindingList> readDriverBindings(int board, uint32_t firstCapacity, 
 
 // ---- Bindings
 
-static bool isPersistent(const KdlBinding& binding)
+// Returns true if the SCSI target number of a target comes from a binding. Returns false if the driver has assigned
+// this number automatically, or if the target has none.
+static bool isPersistentBinding(const KdlBinding& binding)
 {
     return (binding.flags & (KDL_REMOTE_MAPPED | KDL_REMOTE_AUTOMAPPED)) == KDL_REMOTE_MAPPED;
 }
@@ -77,6 +79,7 @@ static void fillBindingEntry(const KdlBinding& binding, RM_NodeInfoEntry& entry)
     entry.nodeState = 0;
 }
 
+// Lists the persistent bindings of the running driver. "Cur" stands for "current".
 RM_STATUS GetUnixCurPersistentBindings(int board, RM_BindingList* list)
 {
     constexpr uint32_t FIRST_CAPACITY = 255;
@@ -91,7 +94,7 @@ RM_STATUS GetUnixCurPersistentBindings(int board, RM_BindingList* list)
     uint32_t persistentCount = 0;
     for (uint32_t i = 0; i < driverBindings->count; ++i) {
         const KdlBinding& binding = driverBindings->entries[i];
-        if (!isPersistent(binding))
+        if (!isPersistentBinding(binding))
             continue;
         if (persistentCount < list->NumberOfEntries)
             fillBindingEntry(binding, list->entries[persistentCount]);
@@ -138,13 +141,15 @@ static RM_STATUS addBinding(int board, const RM_NodeInfoEntry& entry)
     }
 }
 
+// Adds persistent bindings to the running driver. The field nodeState of each entry receives the status of this
+// binding.
 RM_STATUS SetUnixPbindingsImmediate(HBA_NAME port, HBA_HANDLE, RM_BindingList* list)
 {
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     for (uint32_t i = 0; i < list->NumberOfEntries; ++i)
-        list->entries[i].nodeState = addBinding(board, list->entries[i]);  // for a binding, this is its status code
+        list->entries[i].nodeState = addBinding(board, list->entries[i]);
     return RM_STATUS_OK;
 }
 
@@ -212,8 +217,8 @@ bool isTarget(const KdlBinding& binding)
            binding.portId != FABRIC_PORT;
 }
 
-// Returns true if the driver has assigned a SCSI target number to the remote port. Other remote ports can only be found
-// in sysfs by their port names.
+// Returns true if the driver has assigned a SCSI target number to the remote port. NVMe targets and unmapped targets
+// have no such number.
 bool hasScsiTargetNumber(const KdlBinding& binding)
 {
     return !(binding.flags & (KDL_REMOTE_NVME | KDL_REMOTE_UNMAPPED));
@@ -225,6 +230,7 @@ void setSysfsDeviceName(const LocalPort& local, const KdlBinding& binding, RM_No
     char remotePort[256];
     const int bus = static_cast<int>(entry.pathID), target = static_cast<int>(entry.targetID);
     const bool hasNumber = hasScsiTargetNumber(binding);
+    // Find the name of the remote port in sysfs: by the SCSI target number, or by the port name if there is no number.
     const int failed =
         hasNumber ? getSysfsTargetOSDeviceName(local.scsiHost, bus, target, remotePort, &local.hostTargets)
                   : getSysfsNvmeTargetOSDeviceName(local.scsiHost, bus, entry.wwpn, remotePort, &local.hostTargets);
@@ -273,9 +279,9 @@ void fillNodeEntry(const LocalPort& local, const KdlBinding& binding, RM_NodeInf
 
 }  // namespace
 
+// Lists all targets of the port. Despite its name, this function is not only for Solaris, but also for Linux.
 RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, RM_NodeInfo* list)
 {
-    // Despite its name, this function is also used on Linux.
     LocalPort local;
     if (const RM_STATUS failed = readLocalPort(port, driverType, local))
         return failed;

@@ -26,6 +26,7 @@ RM_STATUS GetAllNodeInfo(HBA_NAME port, HBA_HANDLE handle, RM_NodeInfo* list)
     }
 }
 
+// Lists the targets of a NodeKind: SCSI targets (FCP), NVMe targets, or both.
 RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list)
 {
     constexpr uint32_t FIRST_CAPACITY = 8;
@@ -35,6 +36,7 @@ RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo
     if (RizGetBoardNumber(&port) < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
 
+    // Read all targets into a list of our own. The targets of this kind are selected from this list below.
     RM_STATUS status = RM_STATUS_OK;
     const EntryList<RM_NodeInfo> nodes =
         readEntryList(&RM_NodeInfo::NumberOfEntries, FIRST_CAPACITY, status,
@@ -62,6 +64,7 @@ RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo
     return fits ? RM_STATUS_OK : RM_STATUS_ERROR_MORE_DATA;
 }
 
+// Like GetAllNodeInfo(), but lists only the targets of a NodeKind if the port supports NVMe.
 RM_STATUS GetAllNodeInfoV2(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list)
 {
     constexpr int KIND_MASK = 0xFF;

@@ -31,7 +31,7 @@ void rescanLuns()
 }
 
 // If the first INQUIRY fails, the function rescans the LUNs and sends a second INQUIRY.
-bool readInquiryData(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, InquiryData& data)
+bool readInquiryDataWithRescan(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, InquiryData& data)
 {
     const auto sendInquiry = [&] {
         uint8_t sense[MAX_SENSE_SIZE] = {};
@@ -75,7 +75,7 @@ RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, vo
         return RM_STATUS_ERROR_TARGET_MODE;
 
     InquiryData inquiry;
-    const bool hasInquiryData = readInquiryData(port, target, fcpLun, inquiry);
+    const bool hasInquiryData = readInquiryDataWithRescan(port, target, fcpLun, inquiry);
     if (hasInquiryData)
         block.addBytes(LunInquiryData, &inquiry, sizeof inquiry);
     char name[256];
@@ -98,37 +98,40 @@ RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, vo
 
 // ---- LUN masking and the search for new LUNs, which are not supported on this platform
 
-static RM_STATUS refuseUnsupportedCall(const HBA_NAME& port)
+static RM_STATUS getStatusOfUnsupportedCall(const HBA_NAME& port)
 {
     return IsTargetModeUsingWWN(&port) ? RM_STATUS_ERROR_TARGET_MODE : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 RM_STATUS RIZ_GetLunList(HBA_NAME port, HBA_NAME, int, RM_LUN_LIST*)
 {
-    return refuseUnsupportedCall(port);
+    return getStatusOfUnsupportedCall(port);
 }
 
 RM_STATUS RIZ_SetLunMask(HBA_NAME port, HBA_NAME, uint32_t, uint32_t, uint32_t, uint32_t)
 {
-    return refuseUnsupportedCall(port);
+    return getStatusOfUnsupportedCall(port);
 }
 
+// Would read whether the LUNs of an adapter are unmasked, which is not supported.
 RM_STATUS RIZ_GetLunUnMaskByHba(HBA_NAME port, int, uint32_t*)
 {
-    return refuseUnsupportedCall(port);
+    return getStatusOfUnsupportedCall(port);
 }
 
+// Would read whether the LUNs of a target are unmasked, which is not supported.
 RM_STATUS RIZ_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME, int, uint32_t*)
 {
-    return refuseUnsupportedCall(port);
+    return getStatusOfUnsupportedCall(port);
 }
 
 RM_STATUS RIZ_RescanLuns(HBA_NAME port, HBA_NAME)
 {
-    return refuseUnsupportedCall(port);
+    return getStatusOfUnsupportedCall(port);
 }
 
-// "GLL" stands for "get LUN list": this function converts the list that RRM_GetLunList() has received.
+// Converts the numbers in a list of LUNs from big-endian to the byte order of this host. "GLL" stands for "get LUN
+// list": RRM_GetLunList() has received the list from a remote host.
 void Swap_GLL_RM_LunList(RM_LUN_LIST* list, int entryCount)
 {
     constexpr uint32_t BIG_ENDIAN_HOST = 1;

@@ -111,7 +111,7 @@ static ProcessWide<CachedNames, AfterFork::Recreate> gCachedNames;
 RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256], int forceRefresh)
 {
     name[0] = '\0';
-    return gCachedNames.get().find(port, target, fcpLun, forceRefresh, name);
+    return gCachedNames.get().find(port, target, fcpLun, forceRefresh != 0, name);
 }
 
 RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256])
@@ -130,6 +130,7 @@ SysfsTargets readSysfsTargets(int host, bool withPortNames)
     for (const std::string& remotePort : listDirectory(hostDirectory.c_str())) {
         if (!remotePort.starts_with("rport-"))
             continue;
+        // The directory of a remote port contains the directory of its SCSI target, such as "target2:0:1".
         const std::string remotePortDirectory = "/sys/class/fc_remote_ports/" + remotePort;
         for (const std::string& deviceEntry : listDirectory((remotePortDirectory + "/device").c_str()))
             if (deviceEntry.starts_with("target"))

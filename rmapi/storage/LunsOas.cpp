@@ -37,13 +37,15 @@ RM_STATUS findOasBoard(const HBA_NAME& port, int& board)
 
 // ---- Reading
 
-// Reads as many LUNs as the list has space for. Returns the result of the driver library.
+// Reads one of the driver's two lists: `selector` is OAS_CURRENT or OAS_CONFIGURED. Reads as many LUNs as `list` has
+// space for. Returns the result of the driver library.
 int readOasLuns(const Path& path, int selector, OASDriverList* list)
 {
     return KDL_GetOASLunList(path.board, &path.initiator, &path.target, static_cast<uint32_t>(selector), list);
 }
 
-RM_STATUS convertReadResult(int result)
+// Converts a result of the driver library to an RM_STATUS.
+RM_STATUS convertOasReadResult(int result)
 {
     switch (result) {
         case KDL_OK:
@@ -70,7 +72,7 @@ RM_STATUS readAllOasLuns(const Path& path, int selector, EntryList<OASDriverList
     list = readEntryList(&OASDriverList::count, FIRST_CAPACITY, result,
                          [&](OASDriverList* buffer) { return readOasLuns(path, selector, buffer); });
     const bool hasMemory = list != nullptr;
-    return hasMemory ? convertReadResult(result) : RM_STATUS_ERROR_MEMORY;
+    return hasMemory ? convertOasReadResult(result) : RM_STATUS_ERROR_MEMORY;
 }
 
 template <typename Entry>
@@ -80,7 +82,7 @@ void copyEntry(Entry& to, const OASDriverEntry& from)
     to.lun = from.lun;
     to.driverByte = from.driverByte;
     to.state = from.state;
-    if constexpr (requires { to.priority; })
+    if constexpr (requires { to.priority; })  // only RM_OAS_LUN_ENTRY_V2 has a priority
         to.priority = from.priority;
 }
 
@@ -97,13 +99,13 @@ RM_STATUS fillOasLunList(const HBA_NAME& port, const HBA_NAME& initiator, const 
         return RM_STATUS_ERROR_MEMORY;
     const int result = readOasLuns(path, selector, list.get());
     if (result == KDL_MORE_DATA)
-        luns->count = list->count;
+        luns->count = list->count;  // the capacity that the caller needs
     if (result == KDL_OK) {
         luns->count = std::min(list->count, luns->count);
         for (uint32_t i = 0; i < luns->count; ++i)
             copyEntry(luns->entries[i], list->entries[i]);
     }
-    return convertReadResult(result);
+    return convertOasReadResult(result);
 }
 
 // ---- Changing
@@ -115,9 +117,11 @@ struct Writer {
     RM_STATUS (*convertResult)(int result);
 };
 
-RM_STATUS convertWriteResult(int result)
+// Like convertOasReadResult(), for a change of a LUN. A change returns no list, so a status about the size of a list
+// would make no sense to the caller.
+RM_STATUS convertOasWriteResult(int result)
 {
-    const RM_STATUS status = convertReadResult(result);
+    const RM_STATUS status = convertOasReadResult(result);
     return status == RM_STATUS_ERROR_MORE_DATA ? RM_STATUS_ERROR : status;
 }
 
@@ -127,7 +131,7 @@ constexpr Writer STATE_WRITER = {
         return KDL_SetOASLun(path.board, &path.initiator, &path.target, lun, static_cast<uint32_t>(selector),
                              setting.state);
     },
-    convertWriteResult,
+    convertOasWriteResult,
 };
 
 constexpr Writer STATE_AND_PRIORITY_WRITER = {
@@ -140,7 +144,7 @@ constexpr Writer STATE_AND_PRIORITY_WRITER = {
     [](int result) {
         if (result == KDL_OAS_INITIATOR_LOST)
             return RM_STATUS_ERROR_INITIATOR_NOT_FOUND;
-        return result == KDL_OAS_TARGET_LOST ? RM_STATUS_ERROR_TARGET_NOT_FOUND : convertWriteResult(result);
+        return result == KDL_OAS_TARGET_LOST ? RM_STATUS_ERROR_TARGET_NOT_FOUND : convertOasWriteResult(result);
     },
 };
 
@@ -188,7 +192,7 @@ RM_STATUS changeOasSetting(const Path& path, const Writer& writer, int option, u
         result = writer.write(path, OAS_CONFIGURED, lun, setting);
         trace(TRACE_DETAIL, "%s Option 2 - config call: status=%d", writer.traceName, result);
     }
-    if (result != KDL_OK) {
+    if (result != KDL_OK) {  // the caller receives this failure, and not the result of restoring the setting
         const int restoreResult = writer.write(path, OAS_CURRENT, lun, previous);
         trace(TRACE_DETAIL, "%s: Backing out changes from driver backOutStatus=%d", writer.traceName, restoreResult);
     }
@@ -204,7 +208,7 @@ RM_STATUS switchOffAllOasLuns(const Path& path, const Writer& writer, int option
             return failed;
 
     int result = KDL_OK;
-    bool failed = false;
+    bool hasFailed = false;
     for (int selector : {OAS_CURRENT, OAS_CONFIGURED}) {
         for (uint32_t i = 0; i < lists[selector]->count; ++i) {
             const OASDriverEntry& entry = lists[selector]->entries[i];
@@ -213,20 +217,22 @@ RM_STATUS switchOffAllOasLuns(const Path& path, const Writer& writer, int option
             if (entry.state == 0 || !isListSelected)
                 continue;
             result = writer.write(path, selector, entry.lun, {});
-            failed |= result != KDL_OK;
+            hasFailed |= result != KDL_OK;
         }
     }
     // "result" is the result of the last change only. An earlier change may have failed.
-    return failed && result == KDL_OK ? RM_STATUS_ERROR : writer.convertResult(result);
+    return hasFailed && result == KDL_OK ? RM_STATUS_ERROR : writer.convertResult(result);
 }
 
 }  // namespace
 
+// Lists the LUNs of a target that have a setting for OAS (optimised access storage), without their priorities.
 RM_STATUS RIZ_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector, RM_OAS_LUN_LIST* luns)
 {
     return fillOasLunList(port, initiator, target, selector, luns);
 }
 
+// Lists the LUNs of a target that have a setting for OAS (optimised access storage), with their priorities.
 RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector,
                               RM_OAS_LUN_LIST_V2* luns)
 {
@@ -253,6 +259,7 @@ RM_STATUS RIZ_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target,
     return changeOasSetting(path, STATE_WRITER, option, lun, {static_cast<uint8_t>(state), 0}, previous);
 }
 
+// Switches OAS (optimised access storage) on or off for a LUN, and sets the priority of the LUN.
 RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int option, const RM_OAS_LUN_INFO* info)
 {
     trace(TRACE_ENTRY, "RIZ_SetOASLunInfo:");

@@ -25,7 +25,7 @@ static constexpr uint32_t SHORT_CAPACITY_SIZE = offsetof(LunCapacity, lastBlock6
 
 // Returns true if data are missing although the caller's buffer has space for them. The caller could not detect such a
 // loss by itself.
-static bool isIncomplete(ScsiData kind, const ReceivedScsiData& reply, uint32_t bufferSize)
+static bool isReplyIncomplete(ScsiData kind, const ReceivedScsiData& reply, uint32_t bufferSize)
 {
     if (reply.receivedLength == 0 || (reply.length <= bufferSize && reply.receivedLength < reply.length))
         return true;
@@ -45,10 +45,12 @@ static bool isIncomplete(ScsiData kind, const ReceivedScsiData& reply, uint32_t 
     return blockLength == 0 || (has64Bits && reply.receivedLength < sizeof(LunCapacity));
 }
 
+// Copies a reply to the buffer of the caller. Returns fullStatus if the buffer is large enough for the whole reply, and
+// truncatedStatus if it is not.
 RM_STATUS copyScsiData(ScsiData kind, const ReceivedScsiData& reply, const ScsiBuffer& buffer, RM_STATUS fullStatus,
                        RM_STATUS truncatedStatus)
 {
-    if (isIncomplete(kind, reply, buffer.size))
+    if (isReplyIncomplete(kind, reply, buffer.size))
         return RM_STATUS_ERROR_BAD_DATA;
     const size_t size = std::min<size_t>(reply.receivedLength, buffer.size);
     memmove(buffer.bytes, reply.bytes, size);
@@ -74,16 +76,16 @@ static RM_STATUS checkPortAndBuffers(const HBA_NAME& port, const void* data, uin
 // reply did not arrive.
 static constexpr uint8_t UNTOUCHED = 0xFF;
 
-// Returns a description of a reply whose original length is not known. Assumes that no bytes were lost, apart from a
-// reply that did not arrive at all (size 0).
-static ReceivedScsiData replyOfUnknownLength(const void* bytes, size_t size)
+// Returns a description of a reply for copyScsiData(). It is not known how many bytes the target has sent (`length`).
+// So the function assumes that all of them were received, unless no reply has arrived (size 0).
+static ReceivedScsiData describeReplyOfUnknownLength(const void* bytes, size_t size)
 {
     return {.bytes = bytes, .receivedLength = size, .length = size};
 }
 
 // Returns the status for a command that failed. After a check condition, copies the sense data to the caller.
-static RM_STATUS finishFailedCommand(HBA_STATUS status, const uint8_t (&sense)[MAX_SENSE_SIZE], void* callersSense,
-                                     uint32_t size)
+static RM_STATUS getFailureAndCopySenseData(HBA_STATUS status, const uint8_t (&sense)[MAX_SENSE_SIZE],
+                                            void* callersSense, uint32_t size)
 {
     if (status != HBA_STATUS_SCSI_CHECK_CONDITION)
         return status;
@@ -99,16 +101,16 @@ RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* 
     const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    constexpr uint8_t STANDARD_DATA = 0, NO_PAGE = 0;
+    constexpr uint8_t STANDARD_DATA = 0, NO_PAGE = 0;  // arguments of INQUIRY
     uint8_t data[SCSI_INQUIRY_SIZE] = {UNTOUCHED};
     uint8_t senseData[MAX_SENSE_SIZE] = {};
     const HBA_STATUS status = HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(target), fcpLun, STANDARD_DATA, NO_PAGE,
                                                   data, sizeof data, senseData, sizeof senseData);
     if (status != HBA_STATUS_OK)
-        return finishFailedCommand(status, senseData, sense, senseLength);
+        return getFailureAndCopySenseData(status, senseData, sense, senseLength);
     // If the command has not changed the first byte, the reply did not arrive.
     const size_t arrived = data[0] == UNTOUCHED ? 0 : sizeof data;
-    return copyScsiData(ScsiData::Inquiry, replyOfUnknownLength(data, arrived), {response, length});
+    return copyScsiData(ScsiData::Inquiry, describeReplyOfUnknownLength(data, arrived), {response, length});
 }
 
 RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity, uint32_t length,
@@ -126,13 +128,15 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
     const HBA_STATUS status = HBA_SendReadCapacity(adapter.handle(), toHbaWwn(target), fcpLun, data, sizeof data,
                                                    senseData, sizeof senseData);
     if (status != HBA_STATUS_OK)
-        return finishFailedCommand(status, senseData, sense, senseLength);
+        return getFailureAndCopySenseData(status, senseData, sense, senseLength);
     // If the command has not changed the last byte, the reply did not arrive.
     const size_t arrived = lastByte == UNTOUCHED ? 0 : SHORT_CAPACITY_SIZE;
     if (const RM_STATUS failed =
-            copyScsiData(ScsiData::Capacity, replyOfUnknownLength(data, arrived), {capacity, sizeof *capacity}))
+            copyScsiData(ScsiData::Capacity, describeReplyOfUnknownLength(data, arrived), {capacity, sizeof *capacity}))
         return failed;
-    // If this second command fails, it does not change the capacity, which then still says that 64 bits are needed.
+    // The number of the last block does not fit into this reply. So GetExtScsiReadCapacity() sends another command,
+    // which returns 64 bits. If this command fails, the capacity does not change, and still says that 64 bits are
+    // needed.
     if (capacity->lastBlock == LAST_BLOCK_NEEDS_64_BITS)
         GetExtScsiReadCapacity(port, target, fcpLun, capacity, sizeof *capacity, senseData, sizeof senseData);
     return RM_STATUS_OK;
@@ -161,7 +165,7 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
         const HBA_STATUS status = HBA_SendReportLUNs(adapter.handle(), toHbaWwn(target), list.get(), MAX_LIST_SIZE,
                                                      senseData, sizeof senseData);
         if (status != HBA_STATUS_OK)
-            return finishFailedCommand(status, senseData, sense, senseLength);
+            return getFailureAndCopySenseData(status, senseData, sense, senseLength);
 
         // If the list is too long for the caller's buffer, the caller receives only its length, which is in the header.
         // So it is enough if the header has arrived.
@@ -227,6 +231,7 @@ void logSense(const FcpResponse& response, size_t size)
 
 }  // namespace
 
+// Sends the command READ CAPACITY(16), which returns the number of the last block with 64 bits.
 RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity,
                                  uint32_t length, void* sense, uint32_t senseLength)
 {
@@ -257,6 +262,8 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
     }
 
     if (response.status == GOOD) {
+        // The caller receives the same record as for a small disk. Its first field says that the number is in the last
+        // field.
         const LunCapacity reply{LAST_BLOCK_NEEDS_64_BITS, data.blockLength, data.lastBlock};
         const size_t arrived = dataLength < offsetof(LongCapacity, reserved) ? 0 : sizeof reply;
         if (const RM_STATUS failed =
@@ -283,15 +290,15 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
 
 // Checks a reply that the driver library wrote to the caller's buffer, and returns the status for the caller. The
 // driver library reports a check condition as a success, with sense data but no other data.
-static RM_STATUS finishVirtualPortCommand(int result, ScsiData kind, const ScsiBuffer& response, uint32_t received,
-                                          uint32_t senseReceived)
+static RM_STATUS checkVirtualPortReply(int result, ScsiData kind, const ScsiBuffer& response, uint32_t received,
+                                       uint32_t senseReceived)
 {
     if (result != KDL_OK && result != KDL_SCSI_UNDERRUN)
         return RM_STATUS_ERROR;
     if (received == 0 && senseReceived != 0)
         return RM_STATUS_ERROR_CHECK_CONDITION;
     const uint32_t arrived = std::min(received, response.size);
-    return copyScsiData(kind, replyOfUnknownLength(response.bytes, arrived), response);
+    return copyScsiData(kind, describeReplyOfUnknownLength(response.bytes, arrived), response);
 }
 
 RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,
@@ -302,11 +309,11 @@ RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target,
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    constexpr uint8_t STANDARD_DATA = 0, NO_PAGE = 0;
+    constexpr uint8_t STANDARD_DATA = 0, NO_PAGE = 0;  // arguments of INQUIRY
     uint32_t received = length;
     const int result = KDL_SendScsiInquiryByWWN(board, &virtualPort, &target, fcpLun, STANDARD_DATA, NO_PAGE, response,
                                                 &received, sense, &senseLength);
-    return finishVirtualPortCommand(result, ScsiData::Inquiry, {response, length}, received, senseLength);
+    return checkVirtualPortReply(result, ScsiData::Inquiry, {response, length}, received, senseLength);
 }
 
 RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun,
@@ -331,7 +338,7 @@ RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME ta
             // that the command has failed, because their numbers can have another meaning in RM_STATUS.
             return static_cast<RM_STATUS>(result);
         if (senseReceived == 0)
-            return finishVirtualPortCommand(result, ScsiData::Capacity, {capacity, length}, received, senseReceived);
+            return checkVirtualPortReply(result, ScsiData::Capacity, {capacity, length}, received, senseReceived);
     }
     return RM_STATUS_ERROR_CHECK_CONDITION;
 }
@@ -349,5 +356,5 @@ RM_STATUS GetVpScsiReportLUNs(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME targ
     const int result = KDL_SendReportLUNsByWWN(board, &virtualPort, &target, response, &received, sense, &senseLength);
     if (result == KDL_SCSI_TOO_SMALL)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
-    return finishVirtualPortCommand(result, ScsiData::LunList, {response, length}, received, senseLength);
+    return checkVirtualPortReply(result, ScsiData::LunList, {response, length}, received, senseLength);
 }

@@ -90,7 +90,8 @@ bool parseWwn(const char* kind, const char* text, HBA_NAME& name)
 // be found in "host_traddr=".
 constexpr char TARGET_KEY[] = ",traddr=", LOCAL_PORT_KEY[] = ",host_traddr=";
 
-// Reads the WWNs of one end of a connection from a controller's address. The address has this form:
+// Reads the WWNs of one end of a connection from a controller's address. `key` is TARGET_KEY (",traddr=") or
+// LOCAL_PORT_KEY (",host_traddr="). The address has this form:
 // "traddr=nn-0x20..:pn-0x21..,host_traddr=nn-0x20..:pn-0x10.."
 bool parseConnectionEndpoint(const std::string& address, const char* key, HBA_NAME& node, HBA_NAME& port)
 {
@@ -105,6 +106,7 @@ bool parseConnectionEndpoint(const std::string& address, const char* key, HBA_NA
 bool readPort(const std::string& host, FcPort& port)
 {
     std::string name, state;
+    // Read the file port_name into `name`, and the file port_state into `state`.
     for (auto [attribute, text] : {std::pair{"/port_name", &name}, {"/port_state", &state}}) {
         const std::string path = FC_HOST_DIRECTORY + host + attribute;
         if (readAttribute(path, *text))
@@ -187,6 +189,7 @@ const FcPort* findPort(const SysfsInfo& info, const HBA_NAME& name)
 
 }  // namespace
 
+// Lists the NVMe subsystems that the port is connected to, through one target or through all targets.
 RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemList* list)
 {
     constexpr HBA_NAME EVERY_TARGET = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
@@ -200,7 +203,7 @@ RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
     const RM_STATUS status = findSysfsInfo(info);
     trace(TRACE_DETAIL, "[RIZ_GetNVMeSubsystemListLinux]: findSysfsInfo: status=%d, fcDevices=%d, nvmeDevices=%d",
           status, int(info.ports.size()), int(info.controllerCount));
-    if (info.controllerCount == 0) {
+    if (info.controllerCount == 0) {  // findSysfsInfo() has failed, but for the caller this is only an empty list
         list->count = 0;
         return RM_STATUS_OK;
     }
@@ -297,6 +300,7 @@ std::vector<std::string> listNamespaceEntries(const std::string& controller)
 
 }  // namespace
 
+// Lists the namespaces of the subsystem map->nqn that the port reaches through the target.
 RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemNsMap* map)
 {
     trace(TRACE_ENTRY, "EPT: RIZ_GetNvmeNamespaceListLinux");
@@ -324,6 +328,7 @@ RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
         return RM_STATUS_ERROR_NVME_NO_SUBSYSTEM;
     }
 
+    // map->count is the capacity of the list.
     const std::vector<std::string> names = listNamespaceEntries(controller->directory);
     if (map->count < names.size()) {
         trace(TRACE_DETAIL,

@@ -33,13 +33,13 @@ std::string padToAlignment(std::string text)
     return text;
 }
 
-std::string formatAttribute(uint16_t type, const std::string& value)
+std::string formatNetlinkAttribute(uint16_t type, const std::string& value)
 {
     return padToAlignment(getBytes(rtattr{uint16_t(sizeof(rtattr) + value.size()), type}) + value);
 }
 
-std::string formatMessage(uint16_t type, uint32_t interfaceFlags, const std::string& attributes,
-                          uint16_t messageFlags = 0)
+std::string formatNetlinkMessage(uint16_t type, uint32_t interfaceFlags, const std::string& attributes,
+                                 uint16_t messageFlags = 0)
 {
     const std::string content = getBytes(ifinfomsg{.ifi_flags = interfaceFlags}) + attributes;
     const nlmsghdr header = {
@@ -51,8 +51,9 @@ std::string formatMessage(uint16_t type, uint32_t interfaceFlags, const std::str
 // the tests show whether other attributes are skipped. Its value does not matter.
 std::string formatLinkMessage(const std::string& name, uint32_t flags = UP)
 {
-    return formatMessage(RTM_NEWLINK, flags,
-                         formatAttribute(IFLA_MTU, "1500") + formatAttribute(IFLA_IFNAME, name + '\0'));
+    return formatNetlinkMessage(
+        RTM_NEWLINK, flags,
+        formatNetlinkAttribute(IFLA_MTU, "1500") + formatNetlinkAttribute(IFLA_IFNAME, name + '\0'));
 }
 
 }  // namespace
@@ -61,9 +62,9 @@ TEST(LinkMessages, ReportWhichLinksAreUp)
 {
     // Each row contains messages of the kernel, and the changes that must be read from them. formatLinkMessage()
     // creates a message for an interface whose link is up, unless the row passes other flags.
-    const std::string unrelatedMessage = formatMessage(RTM_NEWADDR, 0, "");
-    const std::string errorMessage = formatMessage(NLMSG_ERROR, 0, "");
-    const std::string nameAttribute = formatAttribute(IFLA_IFNAME, "eth0");
+    const std::string unrelatedMessage = formatNetlinkMessage(RTM_NEWADDR, 0, "");
+    const std::string errorMessage = formatNetlinkMessage(NLMSG_ERROR, 0, "");
+    const std::string nameAttribute = formatNetlinkAttribute(IFLA_IFNAME, "eth0");
     const struct {
         const char* title;
         std::string messages;
@@ -73,16 +74,18 @@ TEST(LinkMessages, ReportWhichLinksAreUp)
         {"no link at the lower level", formatLinkMessage("eth0", IFF_UP | IFF_RUNNING), {{"eth0", false}}},
         {"the interface is not running", formatLinkMessage("eth0", IFF_UP | IFF_LOWER_UP), {{"eth0", false}}},
         {"a loopback interface never counts as up", formatLinkMessage("lo", UP | IFF_LOOPBACK), {{"lo", false}}},
-        {"a removed interface", formatMessage(RTM_DELLINK, 0, nameAttribute), {{"eth0", false}}},
+        {"a removed interface", formatNetlinkMessage(RTM_DELLINK, 0, nameAttribute), {{"eth0", false}}},
         {"an unrelated message ends the list",
          formatLinkMessage("eth0") + unrelatedMessage + formatLinkMessage("eth1"),
          {{"eth0", true}}},
         {"an error message is skipped",
          formatLinkMessage("eth0") + errorMessage + formatLinkMessage("eth1", 0),
          {{"eth0", true}, {"eth1", false}}},
-        {"a message in several parts is ignored", formatMessage(RTM_NEWLINK, UP, nameAttribute, NLM_F_MULTI), {}},
+        {"a message in several parts is ignored",
+         formatNetlinkMessage(RTM_NEWLINK, UP, nameAttribute, NLM_F_MULTI),
+         {}},
         {"a message without a name does not get the name of the previous one",
-         formatLinkMessage("eth0") + formatMessage(RTM_NEWLINK, UP, ""),
+         formatLinkMessage("eth0") + formatNetlinkMessage(RTM_NEWLINK, UP, ""),
          {{"eth0", true}, {"", true}}},
         {"a long name is cut", formatLinkMessage(std::string(200, 'x')), {{std::string(31, 'x'), true}}},
     };
@@ -120,7 +123,8 @@ TEST(LinkMessages, ConvertMacAddressToPortName)
 {
     constexpr int VALID = 0, INVALID = 1;
 
-    // The number of a function can follow the address. The result must not contain this number.
+    // The number of a function can follow the address. The result must not contain this number. It can have 1, 2, 3 or
+    // 5 digits, but not 4. Nobody knows why.
     constexpr HBA_NAME EXPECTED_NAME = {{0x02, 0x1A, 0x2B, 0x3C, 0x4D, 0x5E, 0, 0}};
     for (const char* text :
          {"02-1a-2b-3c-4d-5e", "02:1A:2B:3C:4D:5E", "02:1A:2B:3C:4D:5E/3", "02-1a-2b-3c-4d-5e/123"}) {

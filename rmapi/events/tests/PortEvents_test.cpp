@@ -27,7 +27,8 @@ TEST_F(PortEventsTest, ReportsEventsOfDriver)
     for (uint32_t type : {PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE, PORT_EVENT_RSCN})
         ASSERT_EQ(m_registrations.add(wwpnOf(port), type), RM_STATUS_OK);
 
-    // The driver has created a dump. The callback must receive an event with the path of the dump.
+    // The driver has created a dump. The callback must receive an event with the path of the dump. event.as() returns
+    // the data of the event as a PortEventRecord.
     constexpr size_t RECORD_SIZE = 144;
     sim::notifyChange(port, sim::Change::Dump);
     ReceivedEvent event = waitForEvent().value();

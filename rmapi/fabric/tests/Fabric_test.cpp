@@ -111,7 +111,8 @@ TEST_F(FabricTest, RequestsWaitForASlowAdapterAfterTheHbaApiIsReloaded)
             return port->board == slowBoard ? ACCEPTED : sim::CtReject{sim::CT_UNABLE_TO_PERFORM};
         });
 
-    // The HBA API is reloaded. Another thread counts the adapters, and waits for a call to the slow adapter.
+    // The HBA API is reloaded. Then it returns no adapters until they have been counted. Another thread counts them,
+    // and waits for a call to the slow adapter.
     const char* const slowCall = "HBA_GetAdapterName";
     sim::injectFault({.board = slowBoard, .call = slowCall, .delayMs = 10'000, .takesEffect = true});
     HBA_FreeLibrary();
@@ -177,7 +178,8 @@ TEST_F(FabricTest, RecognisesNodesOfMaker)
         return node;
     };
 
-    // The company id in the node name is sufficient. No request is sent.
+    // The company id in the node name is sufficient. No request is sent. The first digit of 0x1000 and 0x2FFF is the
+    // format. The other digits do not matter.
     constexpr uint32_t IDS[] = MAKER_COMPANY_IDS;
     for (const uint32_t id : IDS) {
         EXPECT_EQ(IsDovoveNodeName(UNUSED_HOST, formatName(0x1000, id)), RM_STATUS_OK) << std::hex << id;
@@ -254,15 +256,16 @@ TEST_F(FabricTest, SkipsBusyAdapters)
     char name[256];
     EXPECT_EQ(GetSymbolicNodeName(UNUSED_HOST, storageNode, name), RM_STATUS_OK);
     EXPECT_STREQ(name, "Storage port 0");
-    EXPECT_EQ(sim::callCount(first->board, "HBA_SendCTPassThru"), 0u);
+    EXPECT_EQ(sim::callCount(first->board, "HBA_SendCTPassThru"), 0u) << "the busy adapter must send no request";
 }
 
 // ---- Priority levels
 
 TEST_F(FabricTest, ReadsPriorityLevels)
 {
-    // The reply consists of the number of entries, and the entries. An entry begins with a word that contains its tag
-    // and its length. The value follows.
+    // The reply consists of the number of entries, and the entries. The upper half of the first word of an entry is its
+    // tag, and the lower half is its length in bytes. The value follows. In the value of a LEVEL, the lower half does
+    // not matter.
     constexpr uint32_t HEAD = 1 << 16 | 12;    // an entry with two words, which the library ignores
     constexpr uint32_t SUPPORT = 2 << 16 | 8;  // the value says whether levels are supported
     constexpr uint32_t LEVEL = 3 << 16 | 8;    // the value contains a level in its upper half
@@ -280,7 +283,7 @@ TEST_F(FabricTest, ReadsPriorityLevels)
          .reply = {4, HEAD, 0, 0, SUPPORT, SUPPORTED, LEVEL, level(5), LEVEL, level(0x1234) | 0xFFFF},
          .expectedStatus = RM_STATUS_OK,
          .expectedLevels = {5, 0x1234}},
-        {.title = "more levels than the list can contain",
+        {.title = "more levels than the list can contain, which are 3",
          .reply = {5, SUPPORT, SUPPORTED, LEVEL, level(1), LEVEL, level(2), LEVEL, level(3), LEVEL, level(4)},
          .expectedStatus = RM_STATUS_OK,
          .expectedLevels = {1, 2, 3}},
@@ -399,14 +402,15 @@ protected:
 TEST_F(TraceRouteTest, ReadsHopsInOrder)
 {
     // The simulated fabric fills each entry with the number of its hop and the number of the entry. These numbers are 1
-    // and 2 in the entry that is checked here.
+    // and 2 in the entry that is checked here. In the value, each of them has one byte: 0x102.
     m_port.changeSetting("fabric.hops", "2");
     EXPECT_EQ(traceRoute(), TRACE_ROUTE_DONE);
     ASSERT_EQ(m_results.HopCount, 2u);
     EXPECT_THAT(m_results.hops[1].entries[2].port.wwn, ElementsAre(0x20, 0, 0xA5, 0xA5, 0, 0, 1, 2));
     EXPECT_EQ(m_results.hops[1].entries[2].value, 0x102u);
 
-    // The record has space for only 20 of 25 hops. The last one has the number 19 (0x13).
+    // The record has space for only 20 of 25 hops. The last one has the number 19 (0x13), and its first entry has the
+    // number 0. So the value is 0x1300.
     m_port.changeSetting("fabric.hops", "25");
     EXPECT_EQ(traceRoute(), TRACE_ROUTE_INCOMPLETE);
     EXPECT_EQ(m_results.HopCount, 20u);

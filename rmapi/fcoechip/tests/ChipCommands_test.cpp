@@ -28,11 +28,11 @@ TEST_F(ChipCommands, FailedCommandDoesNotChangeTheRecordOfItsCaller)
 TEST_F(ChipCommands, WrongArgumentsAreNotSentToTheChip)
 {
     // Each call has one argument that is not valid. The library must refuse the call, and send no command to the chip.
-    constexpr uint32_t UNKNOWN_IMAGE = 2, UNKNOWN_MODE = 2, TOO_MANY_WORDS = 5;
+    constexpr uint32_t UNKNOWN_IMAGE = 2, UNKNOWN_MODE = 2, ADDRESS = 0, TOO_MANY_WORDS = 5;
     uint8_t tooSmall[3];  // a response has at least 4 bytes
     EXPECT_EQ(CRM_ZozoviCmd_Reset(board, UNKNOWN_IMAGE), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(CRM_ZozoviCmd_SetMode(board, UNKNOWN_MODE), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(CRM_ZozoviCmd_WriteMem(board, 0, TOO_MANY_WORDS, 1, 2, 3, 4), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(CRM_ZozoviCmd_WriteMem(board, ADDRESS, TOO_MANY_WORDS, 1, 2, 3, 4), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(CRM_ZozoviCmd_GetPanicLog(board, tooSmall, sizeof tooSmall), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(sim::callCount(board, sim::CHIP_CALL), 0u);
 }

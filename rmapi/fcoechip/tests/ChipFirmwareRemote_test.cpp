@@ -45,7 +45,8 @@ protected:
     }
 
     const TestFolder folder;
-    // After a reset, the chip of the remote host does not reply for three seconds.
+    // The second host has an FCoE chip of its own. After a reset, this chip does not reply for three seconds, so the
+    // library must wait for it.
     const sim::TestAgent agent{"rm-chip-firmware=10.68.0.2", "adapterctl set 0 fcoe-chip.silent-ms 3000",
                                "second_fcoe_chip.scn"};
 };

@@ -57,7 +57,7 @@ protected:
 
 // ---- Files
 
-// Replaces the word at this offset, and corrects the checksum of the file. Returns the new file.
+// Replaces the word at this offset of a firmware file, and corrects the checksum of the file. Returns the new file.
 std::string replaceWord(std::string file, size_t offset, uint32_t word)
 {
     storeLe(&file[offset], word);
@@ -73,7 +73,7 @@ TEST_F(ChipFirmware, ReportsAndLogsTheFaultOfEachFile)
     constexpr size_t SIZE = 1024, TRAILER = SIZE - 16, HAS_PADDING = TRAILER, IMAGE_TYPE = TRAILER + 4;
     ASSERT_EQ(newFirmware.size(), SIZE);
 
-    constexpr size_t TINY_SIZE = 44;  // a header and a trailer have 48 bytes
+    constexpr size_t TINY_SIZE = 44;  // too small for a header (32 bytes) and a trailer (16 bytes)
     const std::string tiny(TINY_SIZE, '\0');
     const std::string padded = sim::image::createChipImage({.version = NEW, .padded = true});
     std::string changed = newFirmware;
@@ -139,17 +139,17 @@ TEST_F(ChipFirmware, DownloadSucceedsAfterOneFailureAndReportsLastingFailures)
     for (const bool isLasting : {false, true}) {
         SCOPED_TRACE(isLasting ? "lasting failure" : "one failure");
         const auto checkDownload = [&](const sim::Outcome& outcome) {
-            const uint32_t version = readRunningVersion();
+            const uint32_t runningVersion = readRunningVersion();
             EXPECT_EQ(outcome.status, isLasting ? RM_STATUS_ERROR : RM_STATUS_OK);
             if (outcome.status == RM_STATUS_OK) {
-                EXPECT_EQ(version, NEW);
+                EXPECT_EQ(runningVersion, NEW);
             }
 
             // If the firmware cannot be written, the library starts the golden image, and tries again. The chip is
             // reset a second time only if this attempt succeeds.
             if (outcome.failedCall.command == DOWNLOAD_COMMAND) {
                 EXPECT_EQ(chip().resets, isLasting ? 1u : 2u);
-                EXPECT_EQ(version, isLasting ? GOLDEN : NEW);
+                EXPECT_EQ(runningVersion, isLasting ? GOLDEN : NEW);
             }
 
             // Another download repairs the chip.
@@ -166,7 +166,7 @@ TEST_F(ChipFirmware, DownloadSucceedsAfterOneFailureAndReportsLastingFailures)
     }
 }
 
-TEST_F(ChipFirmware, AfterAnUnclearFailureANewVersionMeansSuccess)
+TEST_F(ChipFirmware, DownloadSucceedsIfTheVersionIsNewAlthoughTheResetFailed)
 {
     // The chip refuses the commands that change its mode and restart it, so the download fails. It also refuses the
     // command that reads the version before the download. So the library cannot compare the versions, and reports the

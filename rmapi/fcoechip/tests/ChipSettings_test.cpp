@@ -129,7 +129,7 @@ std::vector<Call> listAllCalls()
 constexpr uint32_t FORWARDER_COUNT = 128;
 
 // Changes the parameters of the second port, and checks the parameters of both ports.
-void checkParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
+void changeAndCheckParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 {
     // Write a different value to each parameter of the second port.
     const auto newValueOf = [](uint32_t parameter) { return 0x10000 + parameter; };
@@ -141,6 +141,7 @@ void checkParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     // The first port keeps its settings. Only the format of frames is new, because the ports share this setting.
     ZozoviParams params;
     ASSERT_EQ(RM_GetZozoviParams(host, first, &params), RM_STATUS_OK);
+    // All values except FcoeFormat are initial values of the simulated chip.
     ZozoviParams expected = {
         .FwVersion = 0x04016102,
         .ResetStatus = 0x50,
@@ -191,7 +192,7 @@ void checkParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     EXPECT_EQ(wordsOf(additional), wordsOf(expectedAdditional)) << "the words of the whole record";
 }
 
-void checkPriorityGroups(HBA_NAME host, HBA_NAME port)
+void changeAndCheckPriorityGroups(HBA_NAME host, HBA_NAME port)
 {
     EXPECT_EQ(RM_SetEtsPgInfo(host, port, &GROUPS), RM_STATUS_OK);
 
@@ -208,7 +209,8 @@ void checkPriorityGroups(HBA_NAME host, HBA_NAME port)
     for (const auto& row : invalid)
         EXPECT_EQ(RM_SetEtsPgInfo(host, port, &row.groups), RM_STATUS_ERROR_INVALID_ARG) << row.fault;
 
-    // The valid groups are now configured. The groups that are in force come from the switch.
+    // The valid groups are now configured. The groups that are in force come from the switch. The simulated chip
+    // invents `inSync` and `priorities`. The library always returns the same values in `fixed` and `fixed2`.
     const RM_ETS_PG_INFO expected = {
         .groupCount = 8,
         .inSync = 1,
@@ -226,7 +228,7 @@ void checkPriorityGroups(HBA_NAME host, HBA_NAME port)
 }
 
 // Disables FIP for the first port, enables FIP for the second port, and reads the settings of both ports.
-void checkFip(HBA_NAME host, HBA_NAME first, HBA_NAME second)
+void changeAndCheckFip(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 {
     EXPECT_EQ(RM_SetFcoeFipParams(host, first, &FIP_OFF), RM_STATUS_OK);
     EXPECT_EQ(RM_SetFcoeFipParams(host, second, &FIP_ON), RM_STATUS_OK);
@@ -249,7 +251,7 @@ void checkFip(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     EXPECT_EQ(params.on.VlanId, FIP_ON.on.VlanId);
 }
 
-void checkForwarders(HBA_NAME host, HBA_NAME first, HBA_NAME second)
+void checkForwarderLists(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 {
     // The list is complete. The chip is simulated, and all numbers in its list are invented. In most fields of an
     // entry, the lowest byte is the index of this entry.
@@ -285,25 +287,26 @@ void checkForwarders(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     EXPECT_EQ(tooSmall->count, FORWARDER_COUNT);
 }
 
-void checkAllSettings(HBA_NAME host, HBA_NAME first, HBA_NAME second)
+void changeAndCheckAllSettings(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 {
-    checkParameters(host, first, second);
-    checkPriorityGroups(host, first);
-    checkFip(host, first, second);
-    checkForwarders(host, first, second);
+    changeAndCheckParameters(host, first, second);
+    changeAndCheckPriorityGroups(host, first);
+    changeAndCheckFip(host, first, second);
+    checkForwarderLists(host, first, second);
 }
 
 // ---- Local ports
 
 using ChipSettings = ChipTest;
 
-TEST_F(ChipSettings, OnlinePortKeepsTheModeOfTheChip)
+TEST_F(ChipSettings, CallsForAnOnlinePortDoNotUseMaintenanceMode)
 {
-    // checkAllSettings() reads and changes all settings of the chip. The second port has no link, so the calls for this
-    // port put the chip into maintenance mode. The first port has a link, so the calls for this port must not do this.
+    // changeAndCheckAllSettings() changes and reads all settings of the chip. The second port has no link, so the calls
+    // for this port put the chip into maintenance mode. The first port has a link, so the calls for this port must not
+    // do this.
     changeChipSetting("fcfs", std::to_string(FORWARDER_COUNT));
     sim::setLink(second, sim::LinkState::Down);
-    checkAllSettings(LOCAL_HOST, wwpnOf(first), wwpnOf(second));
+    changeAndCheckAllSettings(LOCAL_HOST, wwpnOf(first), wwpnOf(second));
     EXPECT_EQ(sim::callCount(first->board, sim::CHIP_CALL, sim::chipCommand(SET_MODE)), 0u);
     EXPECT_FALSE(chip().isInMaintenance);
 }
@@ -320,7 +323,8 @@ TEST_F(ChipSettings, ChipReturnsToNormalModeAfterEachFailure)
         EXPECT_TRUE(AdapterLock(second->board)) << "the semaphore of the port must be released";
 
         // Two failures have no effect:
-        // - The second command SET_MODE ends maintenance mode. If it fails, the library repeats it.
+        // - The second command SET_MODE, with one equal call before it, ends maintenance mode. If it fails, the library
+        //   repeats it.
         // - The library ignores a failure to close the adapter.
         const bool wasEndOfMaintenance =
             outcome.failedCall.command == sim::chipCommand(SET_MODE) && outcome.callsBefore == 1;
@@ -354,7 +358,8 @@ TEST_F(ChipSettings, CallsWaitForEachOtherButNotForOtherOwnersOfThePort)
 {
     // The port has no link. So each change needs several commands, because it also begins and ends maintenance mode.
     // Each command to the chip takes 10 ms.
-    constexpr uint32_t ALL_COMMANDS = 0;
+    constexpr uint32_t ALL_COMMANDS = 0;  // for sim::Fault::times
+    constexpr uint32_t NEW_PAUSE_TYPE = 71, NEW_PRIORITIES = 72;
     sim::setLink(first, sim::LinkState::Down);
     sim::injectFault({.call = sim::CHIP_CALL, .times = ALL_COMMANDS, .delayMs = 10, .takesEffect = true});
 
@@ -362,12 +367,13 @@ TEST_F(ChipSettings, CallsWaitForEachOtherButNotForOtherOwnersOfThePort)
     // the parameter that must not change, and writes it again. If the calls did not wait for each other, one change
     // could be lost.
     {
-        std::jthread otherThread(
-            [&] { EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_PAUSE_TYPE, 71), RM_STATUS_OK); });
-        EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_PPP_PRIORITY, 72), RM_STATUS_OK);
+        std::jthread otherThread([&] {
+            EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_PAUSE_TYPE, NEW_PAUSE_TYPE), RM_STATUS_OK);
+        });
+        EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_PPP_PRIORITY, NEW_PRIORITIES), RM_STATUS_OK);
     }
-    EXPECT_EQ(chip().channels[0].pauseType, 71u);
-    EXPECT_EQ(chip().channels[0].pausePriorities, 72u);
+    EXPECT_EQ(chip().channels[0].pauseType, NEW_PAUSE_TYPE);
+    EXPECT_EQ(chip().channels[0].pausePriorities, NEW_PRIORITIES);
 
     // The test holds the semaphore of the port, as a download would do. The next call does not wait for the semaphore.
     // It fails at once, and sends no command.
@@ -497,7 +503,7 @@ TEST_F(RemoteChipSettings, SettingsAreChangedAndReadBack)
 {
     // Run the same checks as for the chip of this host, now for the chip of a remote host. The remote adapter
     // `withoutChip` does not support these functions.
-    checkAllSettings(host, port, remoteWwpnOf(second));
+    changeAndCheckAllSettings(host, port, remoteWwpnOf(second));
     for (const Call& call : SECOND_GENERATION_CALLS)
         EXPECT_EQ(call.run(host, remoteWwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED) << call.name;
 

@@ -89,6 +89,8 @@ TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
     ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     ASSERT_EQ(list->NumberOfEntries, TARGETS);
 
+    // FIRST and SECOND have the SCSI target numbers 0 and 1, and DISK has the next number. Nobody knows the meaning of
+    // the bit STATE_0x01.
     const RM_NodeInfoEntry& disk = list->entries[DISK];
     const sim::Target& diskTarget = sim::targets(m_port)[DISK];
     EXPECT_EQ(disk.wwpn, nameFromBytes(diskTarget.wwpn));
@@ -145,7 +147,7 @@ TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
     };
 
     // A target that supports both protocols is listed for each of them. The function ignores all bits of the kind above
-    // the lowest byte.
+    // the lowest byte. The list for NVMe targets has space for only these two targets.
     constexpr int UNUSED_BIT = 0x100, NVME_TARGETS = 2;
     EXPECT_THAT(listTargets(NODES_FCP), ElementsAre(FIRST, SECOND, DISK, BOTH_PROTOCOLS, WITHOUT_LUNS));
     EXPECT_THAT(listTargets(NODES_NVME, NVME_TARGETS), ElementsAre(NVME, BOTH_PROTOCOLS));
@@ -220,13 +222,14 @@ TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
     EXPECT_EQ(list->entries[0].OSDeviceName, deviceNameOf(0));
     sim::removeFault(secondCallFails);
 
-    // The driver reports at each call that its list does not fit into the buffer. So the function gives up, and returns
-    // the length of the driver's list. This list also contains two services of the fabric.
+    // The driver fills the list (takesEffect), but reports at each call that it does not fit. So the function gives up,
+    // and returns the length of the driver's list. This list also contains two services of the fabric.
     constexpr size_t FABRIC_SERVICES = 2;
     sim::injectFault({.call = "GetFcpBindList", .times = sim::ALL_CALLS, .result = KDL_MORE_DATA, .takesEffect = true});
     EXPECT_EQ(listTargets(), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(list->NumberOfEntries, TARGETS + FABRIC_SERVICES);
 
+    // No port of this host has this name.
     constexpr HBA_HANDLE NO_HANDLE = 0;
     EXPECT_EQ(GetAllNodeInfo(UNKNOWN_PORT, NO_HANDLE, list), RM_STATUS_ERROR_INVALID_HANDLE);
 }
@@ -252,7 +255,7 @@ TEST(NodeState, FollowsFromDriverFlags)
         {KDL_REMOTE_NVME | KDL_REMOTE_MAPPED, NODE_STATE_NVME | NODE_STATE_READY | STATE_0x01 | STATE_0x10},
         {KDL_REMOTE_NVME | KDL_REMOTE_MAPPED | KDL_REMOTE_AUTOMAPPED,
          NODE_STATE_NVME | NODE_STATE_FCP | NODE_STATE_READY | STATE_0x01},
-        // All flags at once
+        // All flags at once. KDL_REMOTE_AUTOMAPPED prevents STATE_0x10.
         {KDL_REMOTE_NVME | KDL_REMOTE_UNMAPPED | KDL_REMOTE_MAPPED | KDL_REMOTE_AUTOMAPPED | FLAG_0x40 | FLAG_0x10 |
              FLAG_0x08,
          NODE_STATE_NVME | NODE_STATE_FCP | NODE_STATE_PORT_NAME | NODE_STATE_READY | STATE_0x01 | STATE_0x04},

@@ -65,9 +65,10 @@ TEST_F(BindingTest, ListsPersistentBindings)
 
     // The driver has more than 255 bindings. The first list that the function creates is too small for them, so the
     // function must create a larger one.
-    for (uint32_t id = 8; sim::bindings(m_port).size() < sim::MAX_BINDINGS; ++id)
+    constexpr uint32_t FIRST_UNUSED_ID = 8, ENOUGH_FOR_ALL = 300;
+    for (uint32_t id = FIRST_UNUSED_ID; sim::bindings(m_port).size() < sim::MAX_BINDINGS; ++id)
         sim::addBinding(m_port, {.by = sim::BindBy::FcId, .scsiId = id, .fcId = id});
-    list->NumberOfEntries = 300;
+    list->NumberOfEntries = ENOUGH_FOR_ALL;
     EXPECT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     EXPECT_EQ(list->NumberOfEntries, sim::MAX_BINDINGS);
 
@@ -152,6 +153,7 @@ TEST_F(BindingTest, HbaApiBindingsCanBeSetReadAndRemoved)
     binding.entry[0] = {};
     EXPECT_EQ(Riz_GetPersistentBindingV2(m_adapter.handle(), m_name, &binding), SUCCESS);
     EXPECT_EQ(binding.entry[0].FcpId.FcId, ADDRESS);
+    // Remove the binding that has just been read.
     EXPECT_EQ(Riz_RemovePersistentBinding(m_adapter.handle(), m_name, &binding), SUCCESS);
     EXPECT_EQ(sim::bindings(m_port).size(), 0u);
 
@@ -293,7 +295,8 @@ TEST_F(BindingFileTest, FailedChangeLeavesFileUnchanged)
     EXPECT_EQ(readFile(), oldText);
     EXPECT_FALSE(fs::exists(PREVIOUS_FILE));
 
-    // The function needs a second copy of the file, but the file system has no space for it.
+    // The function needs a second copy of the file, but the file system has no space for it. The path of the
+    // configuration file is now a link to /etc/full/frfc.conf.
     fs::create_directories("/etc/full");
     ASSERT_EQ(mount("full", "/etc/full", "tmpfs", 0, "size=4k"), 0);
     linkFile("full/frfc.conf");
@@ -316,7 +319,7 @@ TEST_F(BindingFileTest, DoesNotAddMissingSetting)
 {
     // The file has a line for the method, but none for automap. Only the existing line is changed.
     const std::string prefix = "int " + settingPrefix();
-    writeFile(prefix + "_fcp_bind_method = 2;\n");
+    writeFile(prefix + "_fcp_bind_method = 2;\n");  // METHOD_WWPN
     EXPECT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_ERROR);
-    EXPECT_EQ(readFile(), prefix + "_fcp_bind_method = 3;\n");
+    EXPECT_EQ(readFile(), prefix + "_fcp_bind_method = 3;\n");  // METHOD_D_ID
 }

@@ -8,7 +8,7 @@
 
 class DhchapStatus : public AdapterTest {};
 
-TEST_F(DhchapStatus, FollowsFromDriverStatus)
+TEST_F(DhchapStatus, ReplacesStatusOfDriver)
 {
     // The function replaces a status of the driver by a status of this library. Most of the numbers below have no
     // names, because only the driver knows their meaning.

@@ -8,7 +8,8 @@
 
 static time_t gClockSetBackBy;  // the number of seconds by which a test has set the wall clock back
 
-// The wall clock of a simulated host cannot be set. So this function replaces time() of the C library.
+// A test sets the wall clock back, because this must not keep old names in the cache. The wall clock of a simulated
+// host cannot be set. So this function replaces time() of the C library.
 extern "C" time_t time(time_t* copy) noexcept
 {
     const time_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now()) - gClockSetBackBy;
@@ -43,6 +44,7 @@ protected:
         return count;
     }
 
+    // Returns the device name that a LUN has in the simulated host.
     static std::string expectedDeviceName(sim::Port& port, size_t targetIndex, size_t lunIndex)
     {
         return std::string("/dev/") + sim::luns(port, sim::targets(port)[targetIndex])[lunIndex].deviceName;
@@ -58,7 +60,8 @@ TEST_F(LunNamesTest, DeviceNamesOfOnePortAreCachedForFiveMinutes)
     sim::Port& port1 = port(DIREZOV_G5);
     sim::Port& port2 = port(ZEVUDE_PLUS);
 
-    // The first call reads the names of all LUNs of the port. So the second call finds its name in the cache.
+    // The first call reads the names of all LUNs of the port. So the second call finds its name in the cache. The first
+    // name is for LUN 0 of the target with the index 0, and the second name for LUN 1 of the target with the index 1.
     EXPECT_EQ(readDeviceName(port1, targetWwpn(port1, 0), 0), expectedDeviceName(port1, 0, 0));
     EXPECT_EQ(takeReadCount(), 1u);
     EXPECT_EQ(readDeviceName(port1, targetWwpn(port1, 1), 1), expectedDeviceName(port1, 1, 1));
@@ -85,10 +88,10 @@ TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
 
     // Now the port sees a third target, whose LUNs are not in the cache. The names are read twice: the first list has
     // space for only 32 names, and the target has 40 LUNs.
-    constexpr size_t LUNS = 40;
+    constexpr size_t LUNS = 40, NEW_TARGET_INDEX = 2;
     const HBA_NAME newTarget = addTarget(port, std::vector<sim::Lun>(LUNS));
     takeReadCount();
-    EXPECT_EQ(readDeviceName(port, newTarget, 0), expectedDeviceName(port, 2, 0));
+    EXPECT_EQ(readDeviceName(port, newTarget, 0), expectedDeviceName(port, NEW_TARGET_INDEX, 0));
     EXPECT_EQ(takeReadCount(), 2u);
 
     // The target does not have this LUN.
@@ -99,7 +102,7 @@ TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
     // found.
     sim::injectFault({.call = "HBA_GetFcpTargetMapping", .times = 1, .result = HBA_STATUS_ERROR});
     EXPECT_EQ(readDeviceName(port, newTarget, UNKNOWN_LUN, RM_STATUS_ERROR), "");
-    EXPECT_EQ(readDeviceName(port, newTarget, 0), expectedDeviceName(port, 2, 0));
+    EXPECT_EQ(readDeviceName(port, newTarget, 0), expectedDeviceName(port, NEW_TARGET_INDEX, 0));
 
     // A driver of this version reports no device names. The unknown LUN causes the names to be read again, and then
     // none are left.

@@ -98,6 +98,8 @@ TEST_F(OasTest, ReadsListAndReportsItsSize)
 
 TEST_F(OasTest, ChangesLunOnlyInRequestedList)
 {
+    // The arguments of setInfo() are the LUN, its state, its priority and the list. setState() has no priority.
+    //
     // LUN 1 is changed only in the current list, and LUN 2 only in the configured list.
     EXPECT_EQ(setState(1, ON, OAS_DRIVER_ONLY), RM_STATUS_OK);
     EXPECT_EQ(setInfo(2, ON, 3, OAS_CONFIGURATION_ONLY), RM_STATUS_OK);
@@ -209,7 +211,8 @@ TEST_F(OasTest, SwitchesAllLunsOff)
         EXPECT_EQ(readList(OAS_CURRENT), createList(ON, OFF, ON));
         EXPECT_EQ(readList(OAS_CONFIGURED), createList(OFF, OFF, OFF));
 
-        // Both lists are changed. The change of LUN 0 in the current list fails. LUN 2 must still be switched off.
+        // Both lists are changed. The change of LUN 0 in the current list fails. LUN 2 must still be switched off. The
+        // function returns the reason of a failure only if the last change fails. Here it returns RM_STATUS_ERROR.
         sim::injectFault({.call = driverCall, .times = 1, .result = KDL_OAS_DISABLED});
         EXPECT_EQ(switchOffAllOasLuns(OAS_BOTH), RM_STATUS_ERROR);
         EXPECT_EQ(readList(OAS_CURRENT), createList(ON, OFF, OFF));
@@ -224,14 +227,15 @@ TEST_F(OasTest, SwitchesAllLunsOff)
 
 TEST_F(OasTest, RefusedCallsChangeNothing)
 {
+    constexpr uint32_t LUN = 1;
     constexpr uint8_t NO_PRIORITY = 0;
-    setInDriver(KDL_OAS_CURRENT, 1, ON, NO_PRIORITY);
+    setInDriver(KDL_OAS_CURRENT, LUN, ON, NO_PRIORITY);
     const auto expectStatusOfAllCalls = [&](RM_STATUS expectedStatus, const char* reason) {
         SCOPED_TRACE(reason);
         ListWithCapacity<RM_OAS_LUN_LIST> list;
         list->count = 8;
-        EXPECT_EQ(setState(1, OFF, OAS_BOTH), expectedStatus);
-        EXPECT_EQ(setInfo(1, OFF, NO_PRIORITY, OAS_BOTH), expectedStatus);
+        EXPECT_EQ(setState(LUN, OFF, OAS_BOTH), expectedStatus);
+        EXPECT_EQ(setInfo(LUN, OFF, NO_PRIORITY, OAS_BOTH), expectedStatus);
         EXPECT_EQ(setState(OAS_ALL_LUNS, OFF, OAS_BOTH), expectedStatus);
         EXPECT_EQ(setInfo(OAS_ALL_LUNS, OFF, NO_PRIORITY, OAS_DRIVER_ONLY), expectedStatus);
         EXPECT_EQ(RIZ_GetOASLunList(m_name, m_name, m_target, OAS_CURRENT, list), expectedStatus);
@@ -265,7 +269,7 @@ TEST_F(OasTest, RefusedCallsChangeNothing)
     // The option is unknown, or all LUNs shall be switched on. All LUNs can only be switched off.
     for (const int unknownOption : {-1, 3}) {
         SCOPED_TRACE(testing::Message() << "option " << unknownOption);
-        EXPECT_EQ(setState(1, OFF, unknownOption), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_EQ(setState(LUN, OFF, unknownOption), RM_STATUS_ERROR_INVALID_ARG);
         EXPECT_EQ(setInfo(OAS_ALL_LUNS, OFF, NO_PRIORITY, unknownOption), RM_STATUS_ERROR_INVALID_ARG);
     }
     EXPECT_EQ(setState(OAS_ALL_LUNS, ON, OAS_BOTH), RM_STATUS_ERROR_INVALID_ARG);
@@ -273,10 +277,10 @@ TEST_F(OasTest, RefusedCallsChangeNothing)
 
     // An unknown port, and an initiator that is neither the port nor one of its virtual ports
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
-    EXPECT_EQ(RIZ_SetOASLunState(UNKNOWN_PORT, m_name, m_target, 1, OFF, OAS_BOTH), RM_STATUS_ERROR_WWN_FORMAT);
-    EXPECT_EQ(RIZ_SetOASLunState(m_name, UNKNOWN_PORT, m_target, 1, OFF, OAS_BOTH),
+    EXPECT_EQ(RIZ_SetOASLunState(UNKNOWN_PORT, m_name, m_target, LUN, OFF, OAS_BOTH), RM_STATUS_ERROR_WWN_FORMAT);
+    EXPECT_EQ(RIZ_SetOASLunState(m_name, UNKNOWN_PORT, m_target, LUN, OFF, OAS_BOTH),
               RM_STATUS_ERROR_INITIATOR_NOT_FOUND);
 
     // After all these calls, the list is as before.
-    EXPECT_EQ(readList(OAS_CURRENT), (Entries{{.lun = 1, .state = ON, .priority = NO_PRIORITY}}));
+    EXPECT_EQ(readList(OAS_CURRENT), (Entries{{.lun = LUN, .state = ON, .priority = NO_PRIORITY}}));
 }

@@ -119,7 +119,8 @@ TEST_F(ScsiTest, RefusedCommandReturnsSenseData)
     expectIllegalRequest("GetExtScsiReadCapacity", GetExtScsiReadCapacity(m_name, m_target, fcpLun(TAPE), &m_capacity,
                                                                           sizeof m_capacity, m_sense, sizeof m_sense));
 
-    // The caller's buffer is smaller than the sense data. The byte after the buffer must stay unchanged.
+    // The caller's buffer is smaller than the sense data. The byte after the buffer must stay unchanged. The injected
+    // fault refuses the command as after a reset, with the sense key UNIT_ATTENTION.
     constexpr uint32_t SENSE_SIZE = 20;
     constexpr uint8_t UNWRITTEN = 0xEE;
     m_sense[SENSE_SIZE] = UNWRITTEN;
@@ -217,7 +218,7 @@ TEST_F(ScsiTest, ChecksBuffersAndNames)
                   RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         EXPECT_EQ(row.function(m_name, m_target, data, SIZE, m_sense, SCSI_SENSE_SIZE - 1),
                   RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-        // Unknown names
+        // Unknown names. For an unknown target, it does not matter which failure is returned.
         EXPECT_EQ(row.function(UNKNOWN_PORT, m_target, data, SIZE, m_sense, SIZE), row.statusForUnknownPort);
         EXPECT_NE(row.function(m_name, UNKNOWN_TARGET, data, SIZE, m_sense, SIZE), RM_STATUS_OK);
     }

@@ -100,8 +100,9 @@ TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
 
 TEST_F(LunTest, OmitsTheLastBlockIfTheCommandFor64BitsFails)
 {
-    // The number of the last block needs 64 bits. An additional command must read this number, but fails. buildList()
-    // returns the tags of the attributes, and stores the status in m_status.
+    // The number of the last block needs 64 bits. An additional command must read this number, but fails. So the
+    // attribute LunLastBlock is missing. buildList() returns the tags of the attributes, and stores the status in
+    // m_status.
     sim::injectFault({.call = "SendFcpCmd", .times = 1, .result = KDL_FAILED});
     EXPECT_THAT(buildList(DISK), ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength));
     EXPECT_EQ(m_status, RM_STATUS_OK);

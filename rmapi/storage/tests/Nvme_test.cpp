@@ -18,6 +18,7 @@ namespace {
 constexpr HBA_NAME ALL_TARGETS = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
 constexpr HBA_NAME UNKNOWN_NAME = {{0x10, 0, 1}};
 
+// Returns an NVMe namespace for addTarget().
 sim::Lun makeNamespace(uint32_t id, uint32_t blockSize, uint64_t blocks)
 {
     return {.number = id, .isNamespace = 1, .blockSize = blockSize, .blocks = blocks};
@@ -86,10 +87,12 @@ protected:
 TEST_F(NvmeTest, ListsOnlySubsystemsOfRequestedPort)
 {
     // readSubsystems() and readNamespaces() store their lists in m_subsystems and m_namespaces.
+    //
     // Each of the two ports sees one subsystem. Both ports have the same WWNN, which is possible for ports of one
     // adapter. So only their WWPNs can be used to distinguish them.
     std::copy_n(m_port1->wwnn, 8, m_port2->wwnn);
     sim::notifyChange(m_port2, sim::Change::Names);
+    // The arguments of makeNamespace() are the id, the block size and the number of blocks.
     const HBA_NAME target1 =
         addTarget(m_port1, {makeNamespace(1, 512, 2000), makeNamespace(7, 4096, 1000)}, "nqn.first");
     const HBA_NAME target2 = addTarget(m_port2, {makeNamespace(1, 512, 3000)}, "nqn.second");
@@ -122,6 +125,7 @@ TEST_F(NvmeTest, ListsOnlySubsystemsOfRequestedPort)
 TEST_F(NvmeTest, ReportsSizeOfSubsystemList)
 {
     // The port sees 11 targets with one subsystem each. The subsystem without a name must not be listed.
+    // targets[3] is the target of the subsystem "nqn.3".
     constexpr uint32_t SUBSYSTEMS = 11;
     std::vector<HBA_NAME> targets;
     for (uint32_t i = 0; i < SUBSYSTEMS; ++i)
@@ -214,7 +218,7 @@ TEST_F(NvmeTest, CountsBlocksInFirstBlockSizeThatIsNotZero)
     EXPECT_EQ(readNamespaces(m_name1, target, "nqn.one"), RM_STATUS_ERROR);
 }
 
-TEST_F(NvmeTest, ReportsWhatIsMissing)
+TEST_F(NvmeTest, ReportsMissingControllerPortListOrLink)
 {
     // No port of this host is connected to an NVMe controller.
     EXPECT_THAT(readSubsystems(m_name1), ElementsAre());
@@ -235,7 +239,8 @@ TEST_F(NvmeTest, ReportsWhatIsMissing)
     readSubsystems(m_name2, ALL_TARGETS, RM_STATUS_ERROR_LINK_DOWN);
     EXPECT_EQ(readNamespaces(m_name2, target, "nqn.one"), RM_STATUS_ERROR_LINK_DOWN);
 
-    // The SCSI host of the first port belongs to another driver.
+    // The SCSI host of the first port belongs to another driver. So the library does not find this port in sysfs. The
+    // two functions have different status codes for this.
     const std::string driverFile = "/sys/class/scsi_host/host" + std::to_string(m_port1->scsiHost) + "/proc_name";
     std::ofstream(driverFile) << "other\n";
     readSubsystems(m_name1, ALL_TARGETS, RM_STATUS_ERROR_NOT_FOUND);

@@ -14,22 +14,24 @@ namespace {
 
 // The link of a virtual network interface. It is connected to a second interface. Switching off the second interface
 // brings the link down.
-class Link {
+class VirtualLink {
 public:
-    explicit Link(std::string name) : m_name(std::move(name))
+    explicit VirtualLink(std::string name) : m_name(std::move(name))
     {
         runIpTool({"link", "add", m_name, "type", "veth", "peer", "name", m_name + "peer"});
         runIpTool({"link", "set", m_name, "up"});
-        set("up");
+        setState("up");
     }
-    ~Link() { runIpTool({"link", "del", m_name}); }
-    void set(const char* state) { runIpTool({"link", "set", m_name + "peer", state}); }
+    ~VirtualLink() { runIpTool({"link", "del", m_name}); }
+    // Brings the link "up" or "down", by the interface at its other end (the peer).
+    void setState(const char* state) { runIpTool({"link", "set", m_name + "peer", state}); }
 
 private:
     static void runIpTool(std::vector<std::string> arguments)
     {
         arguments.insert(arguments.begin(), "/sbin/ip");
-        EXPECT_EQ(runProgram(arguments), 0) << arguments[3];
+        const std::string& interfaceName = arguments[3];
+        EXPECT_EQ(runProgram(arguments), 0) << interfaceName;
     }
     std::string m_name;
 };
@@ -47,7 +49,7 @@ protected:
 
     static constexpr int NOT_STOPPED = 0;  // a result of unSubscribeForEvent()
 
-    Link m_links[2] = {Link(INTERFACES[0]), Link(INTERFACES[1])};
+    VirtualLink m_links[2] = {VirtualLink(INTERFACES[0]), VirtualLink(INTERFACES[1])};
     Registrations m_registrations;
 };
 
@@ -61,7 +63,7 @@ TEST_F(LinkMonitorTest, ReportsLatestStateOfEachLink)
 
     // When the first link goes down, the callback must receive an event with all data.
     const auto start = std::chrono::steady_clock::now();
-    m_links[0].set("down");
+    m_links[0].setState("down");
     const ReceivedEvent down = waitForEvent().value();
     EXPECT_EQ(down.port, nic(0));
     EXPECT_EQ(down.type, PORT_EVENT_LINK);
@@ -71,16 +73,16 @@ TEST_F(LinkMonitorTest, ReportsLatestStateOfEachLink)
     EXPECT_STREQ(down.as().text, "Port Disconnected");
 
     // A change of another link is reported immediately.
-    m_links[1].set("down");
+    m_links[1].setState("down");
     const ReceivedEvent other = waitForEvent().value();
     EXPECT_EQ(other.port, nic(1));
     EXPECT_EQ(other.as().kind, PORT_DISCONNECTED);
 
     // Further changes of the first link are reported only after a second, as one event with the latest state. This is
     // not checked on a slow machine that needs more than a second for the changes.
-    m_links[0].set("up");
-    m_links[0].set("down");
-    m_links[0].set("up");
+    m_links[0].setState("up");
+    m_links[0].setState("down");
+    m_links[0].setState("up");
     const bool isWithinSameSecond = std::chrono::steady_clock::now() - start < 1s;
     const ReceivedEvent up = waitForEvent().value();
     EXPECT_EQ(up.port, nic(0));
@@ -104,15 +106,15 @@ TEST_F(LinkMonitorTest, RunsWhileCallbackIsRegistered)
 
     // The first registration ends. The monitor still reports events for the second one.
     EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), RM_STATUS_OK);
-    m_links[0].set("down");
-    m_links[1].set("down");
+    m_links[0].setState("down");
+    m_links[1].setState("down");
     EXPECT_EQ(waitForEvent().value().port, nic(1));
     EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[1]), RM_STATUS_OK);
 
     // After a new start, the monitor reads the state of each link again. So it does not report an earlier change.
-    m_links[1].set("up");
+    m_links[1].setState("up");
     ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), RM_STATUS_OK);
-    m_links[1].set("down");
+    m_links[1].setState("down");
     EXPECT_EQ(waitForEvent().value().as().kind, PORT_DISCONNECTED);
     EXPECT_FALSE(waitForEvent(100ms)) << "the change before the new start must not be reported";
 }
@@ -123,7 +125,7 @@ TEST_F(LinkMonitorTest, IgnoresRegistrationsForOtherEvents)
     ASSERT_EQ(m_registrations.add(wwpnOf(port(DIREZOV_G5)), PORT_EVENT_RSCN), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), RM_STATUS_OK);
     void* const linkRegistration = m_registrations.handles[1];
-    m_links[0].set("down");
+    m_links[0].setState("down");
     EXPECT_TRUE(waitForEvent());
 
     // The monitor stops with the last registration for links, although the other registration remains. So
@@ -146,13 +148,13 @@ TEST_F(LinkMonitorTest, CallbackCanStopMonitorAndStartItAgain)
     };
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, registerAnew), RM_STATUS_OK);
     handle = m_registrations.handles[0];
-    m_links[0].set("down");
+    m_links[0].setState("down");
     EXPECT_EQ(waitForEvent().value().as().kind, PORT_DISCONNECTED);
 
     // The new callback also receives events. The new monitor has read the first state of the link from the simulated
     // management service, which always reports "up". So the change to "up" is no event, only the change to "down".
-    m_links[0].set("up");
-    m_links[0].set("down");
+    m_links[0].setState("up");
+    m_links[0].setState("down");
     EXPECT_EQ(waitForEvent().value().as().kind, PORT_DISCONNECTED);
     EXPECT_EQ(UnRegisterForAdapterPortEvents(handle), RM_STATUS_OK);
 }

@@ -52,13 +52,14 @@ TEST_F(PortEventsThreads, WritesDumpBeforeItReportsEvent)
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_DUMP), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_TEMPERATURE), RM_STATUS_OK);
 
-    // The driver has created a dump. The library must write its own dump before it calls the callback.
+    // The driver has created a dump. The library must write its own dump before it calls the callback. In this test
+    // program, it only remembers the request. describeLastDump() returns this request.
     const std::string board = std::to_string(m_fcPort->board);
     sim::notifyChange(m_fcPort, sim::Change::Dump);
     ASSERT_TRUE(waitForEvent());
     EXPECT_EQ(describeLastDump(), "driver " + board);
 
-    // The port is too hot. The event has the type 1 (critical).
+    // The port is too hot, with 105 degrees Celsius. The event has the type 1 (critical).
     constexpr bool OVERHEATED = true;
     sim::setTemperature(m_fcPort, 105, OVERHEATED);
     ASSERT_TRUE(waitForEvent());
@@ -99,6 +100,7 @@ TEST_F(PortEventsThreads, CallbackWaitsForOtherCallbackWhoseRegistrationItEnds)
         slowCallbackHasFinished = true;
     };
     const auto endSlowCallback = [&] {
+        // handles[0] is the registration of the slow callback, for the NIC function 0.
         EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), RM_STATUS_OK);
         EXPECT_TRUE(slowCallbackHasFinished);
     };
