@@ -44,7 +44,7 @@ const DefaultRegion EFI{.region = REGION_EFI,
 
 // Creates the region again if the bit DEBUG_RECREATE_REGIONS is set in the option DBG_MODE of the file rm.conf.
 // Otherwise does nothing. Usually this step is not needed, because a write creates a region that is missing.
-RM_STATUS recreateRegionInDebugMode(int board, const DefaultRegion& defaults)
+RM_STATUS recreateRegionIfDebugOptionIsSet(int board, const DefaultRegion& defaults)
 {
     constexpr uint32_t DEBUG_RECREATE_REGIONS = 0x1000;
     if (!(Options.debugMode & DEBUG_RECREATE_REGIONS))
@@ -76,7 +76,9 @@ RM_STATUS resetLoopAddressAndDid(int board)
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
         return status;
     memset(image.dId, defaultByte, sizeof image.dId);
-    if (status != RM_STATUS_OK || std::ranges::all_of(image.wwpn, [](uint8_t byte) { return byte == 0; }))
+    const bool hasNames =
+        status == RM_STATUS_OK && std::ranges::any_of(image.wwpn, [](uint8_t byte) { return byte != 0; });
+    if (!hasNames)
         if (const RM_STATUS failed = fillDefaultNvParams(board, image))
             return failed;
     return BFS_WriteConfigRegion0(board, &image);
@@ -88,9 +90,9 @@ RM_STATUS resetLoopAddressAndDid(int board)
 // is one of these settings, but it is stored in region 0.
 RM_STATUS XLRM_SetBootParamsX86Init(int board)
 {
-    if (const RM_STATUS failed = recreateRegionInDebugMode(board, X86))
+    if (const RM_STATUS failed = recreateRegionIfDebugOptionIsSet(board, X86))
         return failed;
-    if (const RM_STATUS failed = recreateRegionInDebugMode(board, X86_DEVICES))
+    if (const RM_STATUS failed = recreateRegionIfDebugOptionIsSet(board, X86_DEVICES))
         return failed;
     if (const RM_STATUS failed = resetLoopAddressAndDid(board))
         return failed;
@@ -102,7 +104,7 @@ RM_STATUS XLRM_SetBootParamsX86Init(int board)
 // Replaces the settings for OpenBoot by the default settings.
 RM_STATUS XLRM_SetBootParamsOBInit(int board)
 {
-    if (const RM_STATUS failed = recreateRegionInDebugMode(board, OPEN_BOOT))
+    if (const RM_STATUS failed = recreateRegionIfDebugOptionIsSet(board, OPEN_BOOT))
         return failed;
     return writeDefaultSettings(board, OPEN_BOOT);
 }
@@ -111,7 +113,7 @@ RM_STATUS XLRM_SetBootParamsOBInit(int board)
 // is stored in region 0. All other EFI settings are set to the option FILLBYTE of the file rm.conf, which is usually 0.
 RM_STATUS XLRM_SetBootParamsEFIInit(int board)
 {
-    if (const RM_STATUS failed = recreateRegionInDebugMode(board, EFI))
+    if (const RM_STATUS failed = recreateRegionIfDebugOptionIsSet(board, EFI))
         return failed;
     if (const RM_STATUS failed = resetLoopAddressAndDid(board))
         return failed;

@@ -50,7 +50,7 @@ RM_STATUS printRegions(int board, std::initializer_list<PrintedRegion> regions)
         if (mustStopDump(status))
             break;
         if (status != RM_STATUS_OK)
-            continue;
+            continue;  // this region was never written
         rm_printf("\n\nRegion %d Dump:", printed.region);
         DumpWords(image, printed.size / sizeof(uint32_t));
         // The wake-up parameters are 32-bit numbers. Only the other regions contain texts and single bytes.
@@ -101,16 +101,19 @@ void printNvmeObject(const EFI_NVME_STRUCT& object)
 
 }  // namespace
 
+// Prints the regions with the x86 settings. Does not return the settings, in spite of the name.
 RM_STATUS XLRM_GetBootParamsX86Raw(int board)
 {
     return printRegions(board, {NAMES, X86, X86_DEVICES, WAKEUP});
 }
 
+// Prints the regions with the OpenBoot settings. Does not return the settings, in spite of the name.
 RM_STATUS XLRM_GetBootParamsOBRaw(int board)
 {
     return printRegions(board, {OPEN_BOOT, WAKEUP});
 }
 
+// Prints the regions with the EFI settings. Does not return the settings, in spite of the name.
 RM_STATUS XLRM_GetBootParamsEFIRaw(int board)
 {
     return printRegions(board, {NAMES, EFI, WAKEUP});
@@ -122,6 +125,7 @@ RM_STATUS XLRM_GetBootParamsEFIRaw_V2(int board)
     printEntry(" Board=%u", board);
     if (const RM_STATUS status = XLRM_GetBootParamsEFIRaw(board); mustStopDump(status))
         return status;
+    // checkNvmeBootSupport() returns RM_STATUS_OK if the name of the port cannot be read. Report this failure here.
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))
         return RM_STATUS(failed);

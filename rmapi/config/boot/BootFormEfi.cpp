@@ -30,6 +30,9 @@ constexpr CodeTable USUAL_SPEED{USUAL_SPEED_CODES}, PELLIX_SPEED{PELLIX_SPEED_CO
 
 // Creates the table of all settings. Only the codes for the speeds depend on the adapter.
 //
+// flagAt(), numberAt() and codeAt() describe how region 10 contains a setting: as a flag, as a number, or as a code
+// from a table. Their arguments are the offset and the mask of the setting.
+//
 // `max` is the maximum that callers receive, and `acceptedMax` is the largest value that is accepted. BootTargetScan
 // can also be 3 or 4, and every value of DevicePathSelection except 1 means "off".
 constexpr auto createSettingsTable(const CodeTable& speed)
@@ -79,8 +82,8 @@ void storeBootDevice(const RM_BOOT_DEVICE_EFI& device, uint8_t* entry)
     HAS_DID.store(entry, device.TargetDid != 0);
 }
 
-// Checks all settings except for the speed, the topology and the loop address.
-bool areOtherSettingsValid(const Efi& params)
+// Checks all settings except for those of the link: the speed, the topology and the loop address.
+bool areNonLinkSettingsValid(const Efi& params)
 {
     return areValidSettings(params, SETTINGS) &&
            std::ranges::all_of(params.BootDevices, isValidDid, &RM_BOOT_DEVICE_EFI::TargetDid);
@@ -89,17 +92,20 @@ bool areOtherSettingsValid(const Efi& params)
 bool isValid(const EFI_NVME_STRUCT& nvme)
 {
     return ON_OR_OFF.allows(nvme.NVME_Enable) && std::ranges::all_of(nvme.BootDevices, [](const auto& device) {
-               return memchr(device.SubNQN, 0, sizeof device.SubNQN) && CRM_ValidateNQN(device.SubNQN) == RM_STATUS_OK;
+               const bool isTerminated = memchr(device.SubNQN, 0, sizeof device.SubNQN);
+               return isTerminated && CRM_ValidateNQN(device.SubNQN) == RM_STATUS_OK;
            });
 }
 
 }  // namespace
 
+// Clears the record, and fills in the default, the minimum and the maximum of each setting.
 void BFS_InitBootStructEFI(Efi* params)
 {
     initSettings(*params, SETTINGS);
 }
 
+// Like BFS_InitBootStructEFI(). Also clears the NVMe boot devices.
 void BFS_InitBootStructEFI_V2(RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" \n pBootStruct=%p", params);
@@ -155,11 +161,13 @@ RM_STATUS BFS_BuildConfigRegion10(int board, const Efi* params, uint8_t* image)
 
 RM_STATUS BFS_ValidateBootParamsEFI(HBA_NAME port, const Efi* params)
 {
-    return checkSpeedAndTopology(port, *params, areOtherSettingsValid(*params));
+    const bool areOthersValid = areNonLinkSettingsValid(*params);
+    return checkLinkSettingsIfOthersAreValid(port, *params, areOthersValid);
 }
 
 RM_STATUS BFS_ValidateBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry("");  // prints only the name of this function, without arguments
-    return checkSpeedAndTopology(port, params->Efi, areOtherSettingsValid(params->Efi) && isValid(params->Nvme));
+    const bool areOthersValid = areNonLinkSettingsValid(params->Efi) && isValid(params->Nvme);
+    return checkLinkSettingsIfOthersAreValid(port, params->Efi, areOthersValid);
 }

@@ -38,6 +38,7 @@ constexpr size_t WWPN = 17, LONG_LUN = 29;  // offsets in region 8
 
 }  // namespace
 
+// Clears the record, and fills in the default, the minimum and the maximum of each setting.
 void BFS_InitBootStructOB(OpenBoot* params)
 {
     initSettings(*params, SETTINGS);
@@ -84,5 +85,6 @@ RM_STATUS BFS_BuildConfigRegion8_OB(const OpenBoot* params, uint8_t* image)
 RM_STATUS BFS_ValidateBootParamsOB(HBA_NAME port, const OpenBoot* params)
 {
     const bool isDeviceValid = isValidDid(params->TargetDid) && params->TargetId <= TARGET_ID.mask;
-    return checkSpeedAndTopology(port, *params, areValidSettings(*params, SETTINGS) && isDeviceValid);
+    const bool areOthersValid = areValidSettings(*params, SETTINGS) && isDeviceValid;
+    return checkLinkSettingsIfOthersAreValid(port, *params, areOthersValid);
 }

@@ -72,6 +72,7 @@ bool isValid(const RM_BOOT_DEVICE_X86& device)
 
 }  // namespace
 
+// Clears the record, and fills in the default, the minimum and the maximum of each setting.
 void BFS_InitBootStructX86(X86* params)
 {
     initSettings(*params, SETTINGS);
@@ -131,6 +132,7 @@ RM_STATUS BFS_BuildConfigRegion9(const X86* params, uint8_t* image)
 
 RM_STATUS BFS_ValidateBootParamsX86(HBA_NAME port, const X86* params)
 {
-    return checkSpeedAndTopology(
-        port, *params, areValidSettings(*params, SETTINGS) && std::ranges::all_of(params->BootDevices, isValid));
+    const bool areOthersValid =
+        areValidSettings(*params, SETTINGS) && std::ranges::all_of(params->BootDevices, isValid);
+    return checkLinkSettingsIfOthersAreValid(port, *params, areOthersValid);
 }

@@ -14,7 +14,7 @@ namespace {
 // ---- Reading
 
 // The contents of an adapter's regions. If a region was never written, its image contains only zeros.
-struct Images {
+struct RegionImages {
     NvParams region0{};
     uint8_t region8[REGION_SIZE_BOOT_X86] = {};
     uint8_t region9[REGION_SIZE_BOOT_DEVICES] = {};
@@ -22,33 +22,34 @@ struct Images {
     uint8_t bootState[REGION_SIZE_WAKEUP] = {};
 };
 
-// Converts the status of a read, so that a region that was never written does not count as a failure.
-RM_STATUS acceptEmptyRegion(RM_STATUS status)
+// Converts RM_STATUS_ERROR_REGION_NOT_INITIALIZED to RM_STATUS_OK, because a region that was never written does not
+// count as a failure.
+RM_STATUS replaceNotInitializedByOk(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ? RM_STATUS_OK : status;
 }
 
-RM_STATUS readX86Regions(int board, Images& images)
+RM_STATUS readX86Regions(int board, RegionImages& images)
 {
-    if (const RM_STATUS failed = acceptEmptyRegion(BFS_ReadConfigRegion8_X86(board, images.region8)))
+    if (const RM_STATUS failed = replaceNotInitializedByOk(BFS_ReadConfigRegion8_X86(board, images.region8)))
         return failed;
-    return acceptEmptyRegion(BFS_ReadConfigRegion9(board, images.region9));
+    return replaceNotInitializedByOk(BFS_ReadConfigRegion9(board, images.region9));
 }
 
-RM_STATUS readEfiRegion(int board, Images& images)
+RM_STATUS readEfiRegion(int board, RegionImages& images)
 {
-    return acceptEmptyRegion(BFS_ReadConfigRegion10(board, images.region10));
+    return replaceNotInitializedByOk(BFS_ReadConfigRegion10(board, images.region10));
 }
 
 // Reads the images that belong to the settings for the x86 BIOS or for EFI: region 0, which contains the loop address,
 // and the state of the boot code. `readRegions` reads the other regions, which are different for the x86 BIOS and EFI.
-RM_STATUS readImages(int board, RM_STATUS (*readRegions)(int board, Images& images), Images& images)
+RM_STATUS readImages(int board, RM_STATUS (*readRegions)(int board, RegionImages& images), RegionImages& images)
 {
-    if (const RM_STATUS failed = acceptEmptyRegion(BFS_ReadConfigRegion0(board, &images.region0)))
+    if (const RM_STATUS failed = replaceNotInitializedByOk(BFS_ReadConfigRegion0(board, &images.region0)))
         return failed;
     if (const RM_STATUS failed = readRegions(board, images))
         return failed;
-    return acceptEmptyRegion(readBootState(board, images.bootState));
+    return replaceNotInitializedByOk(readBootState(board, images.bootState));
 }
 
 // Reads the setting FABLEnabled: whether the fabric assigns the boot LUN.
@@ -69,7 +70,7 @@ RM_STATUS readFabricAssignedBoot(int board, RM_BOOT_PARAM& item)
 
 RM_STATUS readX86Settings(int board, RM_BOOT_PARAMS_X86& params)
 {
-    Images images;
+    RegionImages images;
     if (const RM_STATUS failed = readImages(board, readX86Regions, images))
         return failed;
     return BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.bootState, &params);
@@ -77,17 +78,17 @@ RM_STATUS readX86Settings(int board, RM_BOOT_PARAMS_X86& params)
 
 RM_STATUS readOpenBootSettings(int board, RM_BOOT_PARAMS_OB& params)
 {
-    Images images;
-    if (const RM_STATUS failed = acceptEmptyRegion(BFS_ReadConfigRegion8_OB(board, images.region8)))
+    RegionImages images;
+    if (const RM_STATUS failed = replaceNotInitializedByOk(BFS_ReadConfigRegion8_OB(board, images.region8)))
         return failed;
-    if (const RM_STATUS failed = acceptEmptyRegion(readBootState(board, images.bootState)))
+    if (const RM_STATUS failed = replaceNotInitializedByOk(readBootState(board, images.bootState)))
         return failed;
     return BFS_BuildBootStructOB(board, images.region8, images.bootState, &params);
 }
 
 RM_STATUS readEfiSettings(int board, RM_BOOT_PARAMS_EFI& params)
 {
-    Images images;
+    RegionImages images;
     if (const RM_STATUS failed = readImages(board, readEfiRegion, images))
         return failed;
     BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.bootState, &params);
@@ -96,7 +97,7 @@ RM_STATUS readEfiSettings(int board, RM_BOOT_PARAMS_EFI& params)
 
 RM_STATUS readEfiV2Settings(int board, RM_BOOT_PARAMS_EFI_V2& params)
 {
-    Images images;
+    RegionImages images;
     if (const RM_STATUS failed = readImages(board, readEfiRegion, images))
         return failed;
     BFS_BuildBootStructEFI_V2(board, &images.region0, images.region10, images.bootState, &params);
@@ -112,7 +113,7 @@ RM_STATUS readEfiV2Settings(int board, RM_BOOT_PARAMS_EFI_V2& params)
     EFI_NVME_STRUCT object;
     if (const RM_STATUS failed = BFS_ReadEfiNvmeStruct(board, &object))
         return failed;
-    return BFS_UpdateBootStructEFI(board, &object, &params.Nvme);
+    return BFS_UpdateBootStructEFI(board, &object, &params.Nvme);  // converts the object into the caller's record
 }
 
 // ---- Writing
@@ -123,11 +124,12 @@ RM_STATUS writeLoopAddress(int board, const RM_BOOT_PARAM& item)
     return item.Value == BOOT_NOT_APPLICABLE ? RM_STATUS_OK : BFS_UpdateConfigRegion0(board, uint8_t(item.Value));
 }
 
-RM_STATUS writeRegions(int board, const RM_BOOT_PARAMS_X86& params)
+// Writes the regions with the x86 settings: region 0, which contains the loop address, and the regions 8 and 9.
+RM_STATUS writeX86Regions(int board, const RM_BOOT_PARAMS_X86& params)
 {
     if (const RM_STATUS failed = writeLoopAddress(board, params.DefaultAlpa))
         return failed;
-    Images images;
+    RegionImages images;
     BFS_BuildConfigRegion8_X86(&params, images.region8);
     BFS_BuildConfigRegion9(&params, images.region9);
     if (const RM_STATUS failed = BFS_WriteConfigRegion8_X86(board, images.region8))
@@ -135,7 +137,8 @@ RM_STATUS writeRegions(int board, const RM_BOOT_PARAMS_X86& params)
     return BFS_WriteConfigRegion9(board, images.region9);
 }
 
-RM_STATUS writeRegions(int board, const RM_BOOT_PARAMS_EFI& params)
+// Writes the regions with the EFI settings: region 0, which contains the loop address, and region 10.
+RM_STATUS writeEfiRegions(int board, const RM_BOOT_PARAMS_EFI& params)
 {
     if (const RM_STATUS failed = writeLoopAddress(board, params.DefaultAlpa))
         return failed;
@@ -160,8 +163,8 @@ void copySharedSettings(const From& from, To& to)
 bool copySettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 {
     // Only the EFI region is read. The images of other regions stay zero, because their settings are not needed:
-    // copySharedSettings() replaces the loop address, and writeRegions() does not write AdapterBootEnabled.
-    Images images;
+    // copySharedSettings() replaces the loop address, and writeEfiRegions() does not write AdapterBootEnabled.
+    RegionImages images;
     if (readEfiRegion(board, images) != RM_STATUS_OK)
         return false;
     RM_BOOT_PARAMS_EFI efi;
@@ -176,7 +179,7 @@ bool copySettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
         to.TargetWwpn = from.TargetWwpn;
         to.Lun = from.Lun;
     }
-    return writeRegions(board, efi) == RM_STATUS_OK;
+    return writeEfiRegions(board, efi) == RM_STATUS_OK;
 }
 
 // Copies the shared settings and the boot devices from the EFI settings to the x86 settings. Returns false
@@ -184,8 +187,8 @@ bool copySettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 bool copySettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 {
     // Only the x86 regions are read. The images of other regions stay zero, because their settings are not needed:
-    // copySharedSettings() replaces the loop address, and writeRegions() does not write AdapterBootEnabled.
-    Images images;
+    // copySharedSettings() replaces the loop address, and writeX86Regions() does not write AdapterBootEnabled.
+    RegionImages images;
     if (readX86Regions(board, images) != RM_STATUS_OK)
         return false;
     RM_BOOT_PARAMS_X86 x86;
@@ -196,7 +199,7 @@ bool copySettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
         const auto lowByteOfLun = uint8_t(device.Lun);  // the x86 settings have space for only one byte
         x86.BootDevices[i] = {device.TargetWwpn, device.TargetDid, lowByteOfLun};
     }
-    return writeRegions(board, x86) == RM_STATUS_OK;
+    return writeX86Regions(board, x86) == RM_STATUS_OK;
 }
 
 // Writes the setting FABLEnabled: whether the fabric assigns the boot LUN.
@@ -210,7 +213,7 @@ RM_STATUS writeFabricAssignedBoot(int board, const RM_BOOT_PARAM& item)
 
 RM_STATUS writeX86Settings(int board, const RM_BOOT_PARAMS_X86& params)
 {
-    if (const RM_STATUS failed = writeRegions(board, params))
+    if (const RM_STATUS failed = writeX86Regions(board, params))
         return failed;
     // Adapters of the Silvar family are an exception: they keep the state of their boot code and their EFI settings.
     // The reason is unknown.
@@ -235,7 +238,7 @@ RM_STATUS writeOpenBootSettings(int board, const RM_BOOT_PARAMS_OB& params)
 // the function still writes all other settings. It returns this failure only at the end.
 RM_STATUS writeEfiSettingsAndNvmeDevices(int board, const RM_BOOT_PARAMS_EFI& params, const EFI_NVME_STRUCT* nvme)
 {
-    if (const RM_STATUS failed = writeRegions(board, params))
+    if (const RM_STATUS failed = writeEfiRegions(board, params))
         return failed;
     const RM_STATUS bootCodeStatus = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value);
     if (const RM_STATUS failed = writeFabricAssignedBoot(board, params.FABLEnabled))
@@ -284,7 +287,8 @@ RM_STATUS checkBootSettingsAccess(int board, const void* record)
 
 // Reads the settings into `record`. If `record` is null, prints the adapter's regions with the settings instead.
 template <typename Record>
-RM_STATUS readSettingsOrPrintIfNull(int board, Record* record, RM_STATUS (*read)(int, Record&), RM_STATUS (*print)(int))
+RM_STATUS readSettingsOrPrintRegionsIfNull(int board, Record* record, RM_STATUS (*read)(int, Record&),
+                                           RM_STATUS (*print)(int))
 {
     if (const RM_STATUS refused = checkBootSettingsAccess(board, record))
         return refused;
@@ -309,23 +313,23 @@ RM_STATUS writeSettingsOrDefaultsIfNull(int board, const Record* record, RM_STAT
 
 RM_STATUS CRM_GetBootParamsX86(int board, RM_BOOT_PARAMS_X86* params)
 {
-    return readSettingsOrPrintIfNull(board, params, readX86Settings, XLRM_GetBootParamsX86Raw);
+    return readSettingsOrPrintRegionsIfNull(board, params, readX86Settings, XLRM_GetBootParamsX86Raw);
 }
 
 RM_STATUS CRM_GetBootParamsOB(int board, RM_BOOT_PARAMS_OB* params)
 {
-    return readSettingsOrPrintIfNull(board, params, readOpenBootSettings, XLRM_GetBootParamsOBRaw);
+    return readSettingsOrPrintRegionsIfNull(board, params, readOpenBootSettings, XLRM_GetBootParamsOBRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI(int board, RM_BOOT_PARAMS_EFI* params)
 {
-    return readSettingsOrPrintIfNull(board, params, readEfiSettings, XLRM_GetBootParamsEFIRaw);
+    return readSettingsOrPrintRegionsIfNull(board, params, readEfiSettings, XLRM_GetBootParamsEFIRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI_V2(int board, RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return readSettingsOrPrintIfNull(board, params, readEfiV2Settings, XLRM_GetBootParamsEFIRaw_V2);
+    return readSettingsOrPrintRegionsIfNull(board, params, readEfiV2Settings, XLRM_GetBootParamsEFIRaw_V2);
 }
 
 RM_STATUS CRM_SetBootParamsX86(int board, const RM_BOOT_PARAMS_X86* params)

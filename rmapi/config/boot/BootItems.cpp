@@ -23,7 +23,7 @@ int32_t ImageField::load(const uint8_t* image) const
     bits &= mask;
     if (kind == NUMBER)
         return int32_t(bits >> std::countr_zero(mask));
-    if (kind != CODE)
+    if (kind != CODE)  // a flag
         return bits != 0;
     const auto row = std::ranges::find(codeTable->rows, bits, &CodeTable::Row::code);
     return row == codeTable->rows.end() ? codeTable->defaultValue : row->value;
@@ -37,15 +37,19 @@ static uint32_t convertToBits(const ImageField& field, int32_t value)
         return row == field.codeTable->rows.end() ? field.codeTable->defaultCode : row->code;
     }
     const uint32_t number = field.kind == ImageField::FLAG ? value != 0 : uint32_t(value);
-    return number << std::countr_zero(field.mask) & field.mask;
+    const int positionOfMask = std::countr_zero(field.mask);
+    return (number << positionOfMask) & field.mask;
 }
 
+// Writes the value of a setting into the image of a region.
 void ImageField::store(uint8_t* image, int32_t value) const
 {
     // The bits of this field are still zero in the image. The bytes can also contain bits of other fields, so keep
     // them.
-    for (size_t byte = 0; byte < getSizeInBytes(mask); ++byte)
-        image[offset + byte] |= uint8_t(convertToBits(*this, value) >> 8 * byte);
+    for (size_t byte = 0; byte < getSizeInBytes(mask); ++byte) {
+        const uint32_t bits = convertToBits(*this, value);
+        image[offset + byte] |= uint8_t(bits >> (8 * byte));  // the image is little-endian
+    }
 }
 
 // ---- Images
@@ -63,13 +67,14 @@ void initImage(uint8_t* image, size_t size, const char* signature, uint8_t fill)
     memcpy(image, signature, SIGNATURE_SIZE);
 }
 
-// Reverses the 4 bytes of each half of the WWPN.
+// Copies a WWPN, and reverses the 4 bytes of each half. Regions and records have these bytes in different orders.
 void BFS_SwapLEWwpnParam(void* to, const void* from)
 {
     SwapDataBlock(to, from, sizeof(HBA_NAME));
 }
 
-// Only the first two bytes of an 8-byte LUN are used. Swaps these two bytes, and sets the other six bytes to zero.
+// Copies an 8-byte LUN, of which only the first two bytes are used. Swaps these two bytes, and sets the other six bytes
+// to zero.
 void BFS_SwapEfiLunParam(void* to, const void* from)
 {
     storeLe<uint64_t>(to, loadBe<uint16_t>(from));

@@ -69,7 +69,7 @@ RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object)
 
 // Copies the boot devices, and converts the byte order of their names. The object on the adapter and the record of
 // RmBoot.h use different byte orders: in one of them, the 4 bytes of each half of a name are reversed.
-static RM_STATUS copyAndSwapNames(const EFI_NVME_STRUCT& from, EFI_NVME_STRUCT& to)
+static RM_STATUS copyAndConvertNameByteOrder(const EFI_NVME_STRUCT& from, EFI_NVME_STRUCT& to)
 {
     to = from;
     if (gHostEndian != 0)  // a big-endian host
@@ -81,16 +81,16 @@ static RM_STATUS copyAndSwapNames(const EFI_NVME_STRUCT& from, EFI_NVME_STRUCT& 
     return RM_STATUS_OK;
 }
 
-// Converts the object of the adapter into the record of RmBoot.h.
+// Converts the object of the adapter into the record of RmBoot.h. They differ in the byte order of the port names.
 RM_STATUS BFS_UpdateBootStructEFI(int board, const EFI_NVME_STRUCT* object, EFI_NVME_STRUCT* params)
 {
     printEntry(" \n Board=%u, pSrcNvmeStruct=%p, pDstNvmeStruct=%p", board, object, params);
-    return copyAndSwapNames(*object, *params);
+    return copyAndConvertNameByteOrder(*object, *params);
 }
 
-// Converts the record of RmBoot.h into the object of the adapter.
+// Converts the record of RmBoot.h into the object of the adapter. They differ in the byte order of the port names.
 RM_STATUS BFS_BuildEfiNvmeStruct(int board, const EFI_NVME_STRUCT* params, EFI_NVME_STRUCT* object)
 {
     printEntry(" \n Board=%u, pSrcNvmeStruct=%p, pDstNvmeStruct=%p", board, params, object);
-    return copyAndSwapNames(*params, *object);
+    return copyAndConvertNameByteOrder(*params, *object);
 }

@@ -112,7 +112,8 @@ static SpeedReading readPortAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& at
         return toHbaName(attributes.PortWWN) == HBA_NAME{} ? STALE_WITHOUT_NAME : SPEEDS_READ;
     if (status == HBA_STATUS_OK)
         return SPEEDS_READ;
-    return reads > 1 ? REFRESH_FAILED : READ_FAILED;
+    const bool wasRefreshed = reads > 1;  // readAndRefreshIfStale() reads again only after a refresh
+    return wasRefreshed ? REFRESH_FAILED : READ_FAILED;
 }
 
 int GetSupportedLinkSpeedv2(HBA_NAME port)

@@ -44,7 +44,7 @@ bool areValidLinkSettings(HBA_NAME port, int32_t alPa, int32_t speed, int32_t to
 // Returns RM_STATUS_OK if all settings are valid, and otherwise RM_STATUS_ERROR_PARAM_VALUE. If another setting is
 // already invalid, the check of these three settings is skipped, because it sends commands to the adapter.
 template <typename Record>
-RM_STATUS checkSpeedAndTopology(HBA_NAME port, const Record& record, bool areOtherSettingsValid)
+RM_STATUS checkLinkSettingsIfOthersAreValid(HBA_NAME port, const Record& record, bool areOtherSettingsValid)
 {
     const bool isValid = areOtherSettingsValid && areValidLinkSettings(port, record.DefaultAlpa.Value,
                                                                        record.LinkSpeed.Value, record.Topology.Value);

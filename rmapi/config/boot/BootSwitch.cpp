@@ -54,6 +54,7 @@ static RM_STATUS setBootConfigAndRom(int board, bool enable)
         if (failed || !needsChange)
             return failed;
     }
+    // This read can fail, so it comes before the first change.
     uint32_t function = 0;
     RM_STATUS status = RizGetFCAttrInt32ByBoardNum(board, PciFunctionNumber, &function);
     if (status == RM_STATUS_OK && isEnabled != enable)
@@ -67,7 +68,7 @@ static RM_STATUS enableBootProgram(int board)
 {
     enum { INACTIVE = 0, ACTIVE = 1 };
     WakeupRecord wakeup;
-    if (ReadWakeupParms(board, &wakeup) != 0)
+    if (ReadWakeupParms(board, &wakeup) != 0)  // only checks whether the record can be read
         return RM_STATUS_ERROR_READ_WAKEUP;
     BootBiosImages images{};
     int state;
@@ -75,6 +76,7 @@ static RM_STATUS enableBootProgram(int board)
         return RM_STATUS_ERROR_READ_WAKEUP;
     if (state == ACTIVE)
         return RM_STATUS_OK;
+    // Find a boot BIOS in the flash that is not enabled yet.
     auto* end = images.images + images.enabledCount + images.disabledCount;
     const auto* image = std::find_if(images.images, end, [](const BootBiosImage& candidate) {
         return candidate.id.type() == PROGRAM_BOOT_BIOS && !candidate.enabled;
@@ -110,7 +112,8 @@ static RM_STATUS acquireSemaphoreAndSetBootBios(int board, bool enable)
 
 // Checks whether the boot code of the port can be enabled and disabled, and then calls `setOnBoard`. For a NIC
 // function, the management service carries out the change.
-static RM_STATUS checkPortAndSetState(HBA_NAME port, uint32_t state, RM_STATUS (*setOnBoard)(int board, bool enable))
+static RM_STATUS checkPortAndSetBootState(HBA_NAME port, uint32_t state,
+                                          RM_STATUS (*setOnBoard)(int board, bool enable))
 {
     const bool enable = state & 1;  // only the lowest bit of the state has a meaning, the others are ignored
     if (hasFeature(port, FEATURE_CNA_NIC))
@@ -127,19 +130,22 @@ static RM_STATUS checkPortAndSetState(HBA_NAME port, uint32_t state, RM_STATUS (
 
 RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state)
 {
-    return checkPortAndSetState(port, state, acquireSemaphoreAndSetBootBios);
+    // acquireSemaphoreAndSetBootBios() makes the change if the port supports it.
+    return checkPortAndSetBootState(port, state, acquireSemaphoreAndSetBootBios);
 }
 
 RM_STATUS setBootBiosStateOfLockedPort(HBA_NAME port, uint32_t state)
 {
-    return checkPortAndSetState(port, state, setBootBiosEnabled);
+    return checkPortAndSetBootState(port, state, setBootBiosEnabled);
 }
 
 RM_STATUS SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method)
 {
-    uint32_t isDirezov = 0;
-    const RM_STATUS status = _IntGetHBAFeature(port, FEATURE_DIREZOV_CNA, &isDirezov);
-    if (hasFeature(port, FEATURE_CNA_NIC) || (status == RM_STATUS_OK && isDirezov == 1))
+    // Only converged adapters (CNA) can boot from the network.
+    uint32_t isDirezovCna = 0;
+    const RM_STATUS status = _IntGetHBAFeature(port, FEATURE_DIREZOV_CNA, &isDirezovCna);
+    if (hasFeature(port, FEATURE_CNA_NIC) || (status == RM_STATUS_OK && isDirezovCna == 1))
         return CRM_NIC_SetNetbootParams(port, int(enable), method);
+    // If the feature could not be read, return this failure.
     return status != RM_STATUS_OK ? status : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }

@@ -52,7 +52,8 @@ RM_STATUS findDriverType(HBA_NAME port, uint32_t* type)
     return status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_DRIVER_TYPE;
 }
 
-// Returns 1 if the parameter is not 0 for another port of the same adapter.
+// Returns 1 if the parameter is not 0 for another port of the same adapter. Returns 0 if it is 0 for all other ports,
+// or if a value cannot be read.
 uint32_t IsDrvParamSetOnHBAPorts(HBA_NAME port, const char* name)
 {
     const int boardOfPort = RizGetBoardNumber(&port);
@@ -71,6 +72,7 @@ uint32_t IsDrvParamSetOnHBAPorts(HBA_NAME port, const char* name)
     return 0;
 }
 
+// Not supported, because this name only exists on Windows.
 int GetWinDriverNameByBoard(int, char*)
 {
     constexpr int NOT_SUPPORTED = 1;
@@ -125,6 +127,7 @@ static RM_STATUS readDriverParams(HBA_NAME port, uint32_t& count)
     return isTooSmall ? GetDriverParams(port, &count) : status;
 }
 
+// Finds the current value of a driver parameter. `*value` receives a pointer to the value in gDriverParamsBuf1.
 RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value)
 {
     // The type of the driver is not needed. But this call checks whether the port is available. For example, it fails

@@ -22,7 +22,7 @@ struct Driver {
     using Setter = RM_STATUS(HBA_NAME port, const char* request, uint32_t flags);
 
     uint32_t type;
-    List* listGlobal;
+    List* listGlobalParams;
     Setter* setGlobalInFile;
     Setter* setPortInFile;  // null if the configuration file cannot contain values for single ports
 };
@@ -45,6 +45,7 @@ static const Driver* findDriverByType(uint32_t type)
 
 static RM_STATUS findDriverByPort(HBA_NAME port, const Driver*& driver)
 {
+    // If this feature cannot be read, continue with the next steps. They report for example an unknown port.
     uint32_t hasParams = 0;
     if (_IntGetHBAFeature(port, FEATURE_DRVPARAMS, &hasParams) == RM_STATUS_OK && !hasParams)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -58,6 +59,7 @@ static RM_STATUS findDriverByPort(HBA_NAME port, const Driver*& driver)
     return driver ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
+// Lists the parameters of one port in gDriverParamsBuf1. `count` receives their number.
 RM_STATUS GetDriverParams(HBA_NAME port, uint32_t* count)
 {
     // All drivers list the parameters of one port in the same way. So `driver` is only used to check the port.
@@ -66,11 +68,12 @@ RM_STATUS GetDriverParams(HBA_NAME port, uint32_t* count)
     return status != RM_STATUS_OK ? status : GetDriverParamsLinux(port, count);
 }
 
+// Lists the parameters for all ports together in gDriverParamsBuf1. `count` receives their number.
 RM_STATUS GetDriverParamsGlobal(HBA_NAME port, uint32_t* count)
 {
     const Driver* driver;
     const RM_STATUS status = findDriverByPort(port, driver);
-    return status != RM_STATUS_OK ? status : driver->listGlobal(port, count);
+    return status != RM_STATUS_OK ? status : driver->listGlobalParams(port, count);
 }
 
 RM_STATUS SetDriverParam(HBA_NAME port, const char* request, uint32_t flags)
@@ -80,9 +83,10 @@ RM_STATUS SetDriverParam(HBA_NAME port, const char* request, uint32_t flags)
     return status != RM_STATUS_OK ? status : SetDriverParamLinux(port, request, flags, driver->type);
 }
 
+// Lists the parameters of one port in gDriverParamsBuf1. `count` receives their number.
 RM_STATUS GetDriverParamsLinux(HBA_NAME port, uint32_t* count)
 {
-    return fillDriverParamsBuffer(port, PARAM_PER_PORT, count);
+    return fillBufferWithChangeableParams(port, PARAM_PER_PORT, count);
 }
 
 RM_STATUS SetDriverParamLinux(HBA_NAME port, const char* request, uint32_t flags, uint32_t driverType)

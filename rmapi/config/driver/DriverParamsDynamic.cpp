@@ -61,8 +61,8 @@ static RM_STATUS setParamOnAllBoards(const char* request, uint32_t flags, bool& 
 // all ports.
 RM_STATUS SdpLinuxDynamic(HBA_NAME port, const char* request, uint32_t flags, uint32_t)
 {
-    // The request is for all boards, or only for the board of the port. It fails if the parameter is missing on all of
-    // these boards.
+    // The request is for all boards, or only for the board of the port. If none of these boards has the parameter, both
+    // functions return RM_STATUS_OK, and set `isMissingOnAllBoards`.
     bool isMissingOnAllBoards = false;
     const RM_STATUS status = flags & SET_PARAM_GLOBAL
                                  ? setParamOnAllBoards(request, flags, isMissingOnAllBoards)

@@ -36,6 +36,7 @@ bool writeOptionFile(const std::string& path, std::string_view content)
     return replaceFile(path.c_str(), content, MODE) && chmod(path.c_str(), MODE) == 0;
 }
 
+// Returns 1 for a comment, or else 0. `position` receives the index of the first character after blanks and tabs.
 int IsCommentLine(const char* line, int* position)
 {
     const size_t first = strspn(line, " \t");
@@ -56,7 +57,7 @@ Lines splitModprobeLine(std::string line)
     return {std::istream_iterator<std::string>(in), {}};
 }
 
-bool isOptionsLine(const std::string& line)
+bool isDriverOptionsLine(const std::string& line)
 {
     const Lines words = splitModprobeLine(line);
     return words.size() >= 2 && words[0] == "options" && words[1] == "frfc";

@@ -19,7 +19,7 @@ bool writeOptionFile(const std::string& path, std::string_view content);
 // option continues on the next line of the file.
 Lines splitModprobeLine(std::string line);
 // Returns whether a line sets options for our driver: "options frfc ...".
-bool isOptionsLine(const std::string& line);
+bool isDriverOptionsLine(const std::string& line);
 
 // Returns the path of the modprobe file for the driver's options. Creates the file if necessary. Returns null if it
 // cannot be created.

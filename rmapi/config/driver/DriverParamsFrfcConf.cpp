@@ -37,19 +37,22 @@ static const char* getValueText(const std::string& line)
 
 // ---- Reading
 
+// Returns one block with all lines of FRFC_CONF_FILE, which the caller must free. `width` receives the number of bytes
+// that each line occupies.
 char* LinuxReadConfFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
 {
-    constexpr size_t NULL_CHARACTER = 1;
+    constexpr size_t NULL_CHARACTER = 1;  // at the end of each line
     *count = *width = 0;
     *status = RM_STATUS_ERROR_PARAM_FILE_OPEN;
     Lines lines;
     return readLines(FRFC_CONF_FILE, lines) ? createLineBlock(lines, NULL_CHARACTER, count, width, status) : nullptr;
 }
 
-// Lists the parameters with their default values, and then replaces these values by those in FRFC_CONF_FILE.
+// For drivers up to version 7 ("V1"): lists the parameters with their default values, and then replaces these values by
+// those in FRFC_CONF_FILE.
 RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS status = fillDriverParamsBuffer(port, PARAM_GLOBAL, count);
+    const RM_STATUS status = fillBufferWithChangeableParams(port, PARAM_GLOBAL, count);
     Lines lines;
     if (status == RM_STATUS_OK && readLines(FRFC_CONF_FILE, lines))
         for (const std::string& line : lines)
@@ -83,6 +86,7 @@ RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std
     Lines lines;
     if (!readLines(FRFC_CONF_FILE, lines))
         return RM_STATUS_ERROR_PARAM_FILE_OPEN;
+    // `change` can edit the line. It returns true if the line sets the option that the caller wants to change.
     bool hasLineForOption = false;
     for (std::string& line : lines)
         if (const std::string option = parseOptionName(line); !option.empty())
@@ -134,7 +138,7 @@ RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
             setValue(line, param.value, hasHexValue(line));
         else if (isOptionForInstance(option, name))
             setValue(line, SAME_AS_ALL_PORTS, AS_DECIMAL);
-        return isForAll;
+        return isForAll;  // changeFrfcConf() fails if the file has no line for all ports
     });
 }
 
@@ -152,14 +156,14 @@ RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
         return status;
     const std::string name = formatConfParamName(param.record);
     const std::string instanceOption = "frfc" + std::to_string(adapters[board].driverInstance) + '_' + name;
-    // The new value is written as a decimal or hexadecimal number, like the value for all ports, which comes earlier in
-    // the file.
+    // The new value is hexadecimal if the value for all ports is hexadecimal. The line for all ports comes earlier in
+    // the file, so it sets `useHex` in time.
     bool useHex = false;
     return changeFrfcConf([&](const std::string& option, std::string& line) {
         if (option == "frfc_" + name)
             useHex = hasHexValue(line);
         else if (option == instanceOption)
             setValue(line, param.value, useHex);
-        return option == instanceOption;
+        return option == instanceOption;  // changeFrfcConf() fails if the file has no such line
     });
 }

@@ -67,7 +67,7 @@ const char* findOrCreateOptionsFile()
 {
     uint32_t kind;
     const bool isFoundOrCreated = getDriverParamFileType(&kind) == 0;
-    return isFoundOrCreated ? FILES[kind - 1].path : nullptr;
+    return isFoundOrCreated ? FILES[kind - 1].path : nullptr;  // the kinds begin with 1
 }
 
 // ---- Reading
@@ -115,7 +115,7 @@ char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
 }
 
 // Copies the values of the options in a line to the first `count` records of gDriverParamsBuf1.
-static void setBufferedOptions(const std::string& line, uint32_t count)
+static void copyOptionsToBuffer(const std::string& line, uint32_t count)
 {
     for (const std::string& word : splitModprobeLine(line)) {
         if (word[0] == '#')
@@ -125,14 +125,15 @@ static void setBufferedOptions(const std::string& line, uint32_t count)
     }
 }
 
-// Lists the parameters with their default values, and then replaces these values by the options for modprobe.
+// For drivers from version 8 on ("V2"): lists the parameters with their default values, and then replaces these values
+// by the options for modprobe.
 RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS status = fillDriverParamsBuffer(port, PARAM_GLOBAL, count);
+    const RM_STATUS status = fillBufferWithChangeableParams(port, PARAM_GLOBAL, count);
     Lines lines;
     if (status == RM_STATUS_OK && readOptionsFile(lines) == RM_STATUS_OK)
         for (const std::string& line : lines)
-            setBufferedOptions(line, *count);
+            copyOptionsToBuffer(line, *count);
     return status;
 }
 
@@ -169,7 +170,7 @@ RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int useE
     uint32_t kind;
     if (getDriverParamFileType(&kind) != 0)
         return RM_STATUS_ERROR_PARAM_FILE_OPEN;
-    const auto& file = FILES[kind - 1];
+    const auto& file = FILES[kind - 1];  // the kinds begin with 1
     // The old file is copied to the backup, and not renamed. Otherwise the file with the driver's options would be
     // missing for a moment.
     std::string old;
@@ -184,7 +185,10 @@ RM_STATUS LinuxCleanupModprobeFile(const char* path)
     Lines lines;
     if (!readModprobeLines(path, lines))
         return RM_STATUS_ERROR_PARAM_FILE_WRITE;
-    if (std::any_of(lines.begin(), lines.end(), isOptionsLine) || std::erase_if(lines, isOptionsHeader) == 0)
+    if (std::any_of(lines.begin(), lines.end(), isDriverOptionsLine))
+        return RM_STATUS_OK;
+    const size_t removedHeaders = std::erase_if(lines, isOptionsHeader);
+    if (removedHeaders == 0)
         return RM_STATUS_OK;
     return writeOptionFile(path, joinLines(lines)) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
@@ -192,7 +196,7 @@ RM_STATUS LinuxCleanupModprobeFile(const char* path)
 // Removes all options of the driver from `lines`, and also the comment OPTIONS_HEADER above them. Returns the options
 // in one new line, which contains the requested value. If the requested value is the default value, the new line does
 // not contain the parameter. The caller writes the new line and the comment to the file.
-static std::string mergeOptions(Lines& lines, const RequestedParam& param)
+static std::string extractAndChangeOptions(Lines& lines, const RequestedParam& param)
 {
     const std::string key = "frfc_" + formatConfParamName(param.record);
     // "enable_fc4_type" is an exception: it is always stored, even with its default value. The reason is unknown.
@@ -203,12 +207,14 @@ static std::string mergeOptions(Lines& lines, const RequestedParam& param)
         else
             removeEntry(options, key.c_str());
     };
+    // Usually one line contains all options. If there are several lines, the request is applied to the first one, and
+    // the options of the other lines are added to it.
     std::string options;
     bool hasOptions = false;
     for (std::string& line : lines) {
         if (isOptionsHeader(line))
             line.clear();
-        if (!isOptionsLine(line))
+        if (!isDriverOptionsLine(line))
             continue;
         if (hasOptions) {
             mergeEntry(options, line, key.c_str());  // skips `key`, because `options` already has the requested value
@@ -234,8 +240,9 @@ static RM_STATUS changeOptionsFile(const RequestedParam& param)
     Lines lines;
     if (const RM_STATUS status = readOptionsFile(lines))
         return status;
-    const std::string options = mergeOptions(lines, param);
-    constexpr bool USE_EXISTING_HEADER = false;  // mergeOptions() has removed the header from `lines`
+    // Afterwards, `lines` contains neither the driver's options nor their header.
+    const std::string options = extractAndChangeOptions(lines, param);
+    constexpr bool USE_EXISTING_HEADER = false;
     return LinuxWriteModprobeFile(lines, USE_EXISTING_HEADER, options);
 }
 

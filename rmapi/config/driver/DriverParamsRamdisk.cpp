@@ -42,7 +42,7 @@ static auto readOptionsVersion()
     return std::tuple(status.st_ino, status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
 }
 
-static std::string getScriptPath()
+static std::string getRamdiskScriptPath()
 {
     return std::string(FRFC_SCRIPTS_DIR) + "/frfc-install.sh";
 }
@@ -56,7 +56,7 @@ static void create_init_ram_disk(const NamedSemaphore& semaphore)
             return;  // another process is building the ramdisk, and will notice the new options
         riz_usleep(WAIT_FOR_MORE_CHANGES);
         const auto version = readOptionsVersion();
-        runTrustedScriptWithoutLog({getScriptPath(), "--createramdisk"});
+        runTrustedScriptWithoutLog({getRamdiskScriptPath(), "--createramdisk"});
         hold.release();
         if (version == readOptionsVersion())
             return;
@@ -97,7 +97,7 @@ static void detachFromTerminalAndFiles()
 }
 
 // Waits until the first child has ended. Returns false if it could not start the second child.
-static bool waitForSuccess(pid_t child)
+static bool waitForChildSuccess(pid_t child)
 {
     int status = 0;
     pid_t ended;
@@ -112,14 +112,17 @@ static bool waitForSuccess(pid_t child)
 // Starts a background process that builds the ramdisk. Returns 0, or 1 if the process cannot be started.
 int fork_ramdisk_task()
 {
+    // The process that builds the ramdisk holds this semaphore, so that no other process builds it at the same time.
     const NamedSemaphore semaphore(SEMAPHORE_NAME, HolderLock::RAMDISK_SLOT);
     if (!semaphore)
         return 1;
-    logIfScriptUntrusted(getScriptPath());
+    // The children must not write to the log. So if they will refuse to run the script, log the reason now.
+    logIfScriptUntrusted(getRamdiskScriptPath());
+    // The first child ends at once. The second child builds the ramdisk, and nobody has to wait for its end.
     const pid_t firstChild = fork();
     if (firstChild == 0)
-        startSecondChildAndExit(semaphore);  // the second child builds the ramdisk
-    if (firstChild > 0 && waitForSuccess(firstChild))
+        startSecondChildAndExit(semaphore);
+    if (firstChild > 0 && waitForChildSuccess(firstChild))
         return 0;
     rm_printf("\ncreate_ram_disk: can't fork child; returning error.");
     return 1;

@@ -48,7 +48,8 @@ bool isUserChangeable(const RM_DriverParam& param, uint16_t kind)
     return (param.flags & (PARAM_OFFERED | PARAM_EXCLUDED | kind)) == (PARAM_OFFERED | kind);
 }
 
-uint16_t convertActivation(uint16_t driverClass)
+// Converts the driver's number for the time when a change takes effect into a value of RM_ParamActivation.
+uint16_t convertDriverActivation(uint16_t driverClass)
 {
     // The index is the number that the driver has reported.
     constexpr RM_ParamActivation ACTIVATIONS[] = {PARAM_AFTER_REBOOT, PARAM_AT_ONCE, PARAM_AFTER_RELOAD,
@@ -75,10 +76,10 @@ RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count,
 }
 
 // Writes a list of the parameters that users can change to gDriverParamsBuf1.
-RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint16_t kind, uint32_t* count)
+RM_STATUS fillBufferWithChangeableParams(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
     return fillDriverParamsBuffer(port, count, [kind](RM_DriverParam& param) {
-        param.activation = convertActivation(param.activation);
+        param.activation = convertDriverActivation(param.activation);
         // A running driver has separate values for each port, but no global value. The caller then replaces the default
         // value by the value in the configuration file.
         if (kind == PARAM_GLOBAL)

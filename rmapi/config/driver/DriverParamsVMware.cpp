@@ -5,16 +5,18 @@
 
 // Converts a record that the driver has returned. Returns whether the list of global parameters must contain it. This
 // list also contains the parameters that have neither the flag PARAM_GLOBAL nor the flag PARAM_PER_PORT.
-static bool convertParamAndCheckGlobal(RM_DriverParam& param)
+static bool convertParamAndCheckIfGlobal(RM_DriverParam& param)
 {
-    param.activation = convertActivation(param.activation);
+    param.activation = convertDriverActivation(param.activation);
     const bool isOnlyPerPort = (param.flags & PARAM_PER_PORT) && !(param.flags & PARAM_GLOBAL);
     return (param.flags & PARAM_OFFERED) && !isOnlyPerPort;
 }
 
+// Lists the global parameters in gDriverParamsBuf1 with the values of the running driver. Then replaces these values by
+// the options of the host.
 RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS failed = fillDriverParamsBuffer(port, count, convertParamAndCheckGlobal);
+    const RM_STATUS failed = fillDriverParamsBuffer(port, count, convertParamAndCheckIfGlobal);
     return failed ? failed : readModuleOptionsIntoBuffer(port, *count);
 }
 
@@ -32,8 +34,10 @@ int32_t* readVMwareConfFile(const char* name, int32_t* value)
             continue;
         for (std::string option : splitModprobeLine(line.substr(line.find('=') + 1))) {
             std::erase(option, '"');
+            const char* number = option.c_str() + option.rfind('=') + 1;
+            constexpr int ANY_BASE = 0;  // accepts decimal, octal and hexadecimal numbers
             if (option.starts_with(name + std::string("=")) || option.starts_with("frfc_" + std::string(name) + "="))
-                *value = int32_t(strtoll(option.c_str() + option.rfind('=') + 1, nullptr, 0));
+                *value = int32_t(strtoll(number, nullptr, ANY_BASE));
         }
     }
     return value;

@@ -25,10 +25,11 @@ static std::string readModuleToolOutput(const std::string& module)
             continue;
         const Descriptor output(memfd_create("options", MFD_CLOEXEC));
         char text[MAX_LENGTH + 1] = "";
+        // runProgram() returns -1 if the tool has not run. The exit status of the tool does not matter.
         if (output && runProgram({tool, "-g", module}, output.get()) >= 0 &&
             pread(output.get(), text, MAX_LENGTH, 0) > 0)
             return {text, strcspn(text, "\n")};
-        break;
+        break;  // only the first tool is used, even if it fails
     }
     return {};
 }
@@ -65,8 +66,10 @@ static RM_STATUS readModuleName(HBA_NAME port, std::string& module)
 RM_STATUS readModuleOptionsIntoBuffer(HBA_NAME port, uint32_t count)
 {
     std::string module;
-    if (const RM_STATUS failed = readModuleName(port, module); failed || module.empty())
+    if (const RM_STATUS failed = readModuleName(port, module))
         return failed;
+    if (module.empty())  // the HBA API does not list the port, so the buffer keeps its values
+        return RM_STATUS_OK;
     for (const std::string& option : readModuleOptions(module))
         if (const size_t sign = option.find('='); sign != std::string::npos)
             setBufferedParamValue(option.substr(0, sign), option.c_str() + sign + 1, count);

@@ -15,7 +15,7 @@ namespace {
 // example "region/8", and its content.
 using Contents = std::map<std::string, std::string>;
 
-Contents readContents(const sim::Port& port)
+Contents readAdapterContents(const sim::Port& port)
 {
     // The size of the adapter's configuration record, and the offset of a flag in this record
     constexpr size_t CONFIG_SIZE = 252, FABRIC_ASSIGNED_BOOT = 3;
@@ -42,7 +42,7 @@ Contents readContents(const sim::Port& port)
 
 // Returns the fault for a call. Reads of a region fail with an ambiguous result. An adapter returns this result if it
 // does not have the region, but also if it cannot read the region at the moment.
-sim::Fault createFault(const sim::Call& call)
+sim::Fault createFaultForCall(const sim::Call& call)
 {
     constexpr int REGION_READ_FAILED = 5;
     sim::Fault fault = sim::AdapterCalls::createGeneralFailure(call);
@@ -87,7 +87,7 @@ protected:
         const char* title;
         std::function<RM_STATUS()> call;
         bool isLastingFailure = false;  // the failing call also fails when the write repeats it
-        sim::AdapterCalls::Failure failure = createFault;
+        sim::AdapterCalls::Failure failure = createFaultForCall;
     };
 
     // Repeats a write. Each time, a different call to the adapter fails.
@@ -95,9 +95,9 @@ protected:
     {
         SCOPED_TRACE(write.title);
         writeInitialSettings();
-        const Contents before = readContents(adapter);
+        const Contents before = readAdapterContents(adapter);
         ASSERT_EQ(write.call(), RM_STATUS_OK);
-        const Contents after = readContents(adapter);
+        const Contents after = readAdapterContents(adapter);
         EXPECT_NE(sim::flashNames(adapter).preferredId[0], VOLATILE.preferredId[0])
             << "the temporary D_ID must not be written to flash";
         ASSERT_NE(before, after) << "the write must change something";
@@ -143,7 +143,7 @@ private:
     void checkOutcome(const Write& write, RM_STATUS status, const Contents& before, const Contents& after)
     {
         const bool hasFailed = status != RM_STATUS_OK;
-        for (const auto& [piece, content] : readContents(adapter))
+        for (const auto& [piece, content] : readAdapterContents(adapter))
             EXPECT_TRUE(content == after.at(piece) || (hasFailed && content == before.at(piece)))
                 << piece << " has a wrong content after a write with the status " << status;
 
@@ -155,7 +155,7 @@ private:
         // A failed write succeeds when it is repeated.
         if (hasFailed) {
             EXPECT_EQ(write.call(), RM_STATUS_OK);
-            EXPECT_TRUE(readContents(adapter) == after) << "the repeated write must store all settings";
+            EXPECT_TRUE(readAdapterContents(adapter) == after) << "the repeated write must store all settings";
         }
     }
 };
@@ -169,8 +169,8 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
     openBoot.LinkSpeed.Value = 0;  // automatic, which is valid for all adapters
     const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
 
-    // Write x86 settings. In the first sweep, one call fails. In the second sweep, this call also fails when the
-    // library repeats it.
+    // testWithEachCallFailing() repeats a write, and each time a different call to the adapter fails. This is a sweep.
+    // In the first sweep, the call fails only once. In the second sweep, it also fails when the library repeats it.
     const auto writeX86Settings = [&] { return CRM_SetBootParamsX86(adapter->board, &x86); };
     testWithEachCallFailing({.title = "x86", .call = writeX86Settings});
     testWithEachCallFailing(
@@ -218,13 +218,13 @@ TEST_P(BootFailures, BusyPortsCanBeReadButNotWritten)
 {
     // The test holds the semaphore of the port, so the port is busy. Reads do not need the semaphore.
     const AdapterLock lock(adapter->board);
-    const Contents before = readContents(adapter);
+    const Contents before = readAdapterContents(adapter);
 
     RM_BOOT_PARAMS_X86 x86;
     EXPECT_EQ(RM_GetBootParamsX86(LOCAL_HOST, name, &x86), RM_STATUS_OK);
     EXPECT_EQ(CRM_SetBootParamsX86(adapter->board, &x86), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, name, nullptr), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_TRUE(readContents(adapter) == before) << "nothing must be written";
+    EXPECT_TRUE(readAdapterContents(adapter) == before) << "nothing must be written";
 }
 
 INSTANTIATE_TEST_SUITE_P(Adapters, BootFailures,

@@ -62,7 +62,8 @@ TEST_F(RemoteBoot, RemotePortsStoreTheSameSettingsAsLocalPorts)
 
     // The other kinds of settings follow in the same way. Check some fields of each.
     const std::string openBoot = writeToBoth(sampleOpenBoot(), RM_SetBootParamsOB, RM_GetBootParamsOB);
-    EXPECT_EQ(formatPartOfSettings(openBoot, offsetof(RM_BOOT_PARAMS_OB, EightByteLun), std::string::npos),
+    constexpr size_t UP_TO_THE_END = std::string::npos;
+    EXPECT_EQ(formatPartOfSettings(openBoot, offsetof(RM_BOOT_PARAMS_OB, EightByteLun), UP_TO_THE_END),
               "a8a7a6a5a4a3a2a1"  // EightByteLun is sent as one number
               "00001234"          // TargetId
               "00000000");        // reserved
@@ -72,7 +73,8 @@ TEST_F(RemoteBoot, RemotePortsStoreTheSameSettingsAsLocalPorts)
 
     const std::string efiV2 = writeToBoth(sampleEfiV2(), RM_SetBootParamsEFI_V2, RM_GetBootParamsEFI_V2);
     EXPECT_EQ(efiV2.size(), SETTINGS_OFFSET + sizeof(RM_BOOT_PARAMS_EFI_V2));
-    EXPECT_EQ(formatPartOfSettings(efiV2, offsetof(RM_BOOT_PARAMS_EFI_V2, Nvme), 12),
+    constexpr size_t THREE_NUMBERS = 3 * sizeof(uint32_t);
+    EXPECT_EQ(formatPartOfSettings(efiV2, offsetof(RM_BOOT_PARAMS_EFI_V2, Nvme), THREE_NUMBERS),
               "454d564e"    // the signature "NVME", sent as a number
               "00000002"    // version
               "00000001");  // NVME_Enable
@@ -85,7 +87,8 @@ TEST_F(RemoteBoot, RemotePortsStoreTheSameSettingsAsLocalPorts)
 
 TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
 {
-    // The library rejects these invalid arguments itself. So the agent must receive no request.
+    // The library itself rejects an invalid setting, missing records, an unknown kind of settings, and an invalid flag.
+    // So the agent must receive no request.
     constexpr uint32_t X86_TYPE = 1, UNKNOWN_TYPE = 4;
     RM_BOOT_PARAMS_X86 x86 = sampleX86();
     x86.AutoScan.Value = 4;  // the maximum is 3
@@ -102,6 +105,8 @@ TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
     // An order tells the agent how to reply to the next request.
     const std::string opcode = opcodes::BOOT_SETTINGS;
     const std::string shortPayload(SETTINGS_OFFSET + sizeof x86 - 4, '\x11');
+    // The reason, the explanation and the vendor code of a refusal
+    constexpr char PORT_IS_BUSY[] = " 9 0 40", NO_VENDOR_CODE[] = " 1 0 0";
     const struct {
         const char* title;
         std::string order;
@@ -109,10 +114,9 @@ TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
     } rows[] = {
         {"the reply is 4 bytes too short", formatAcceptOrder(opcode, formatHex(shortPayload)),
          RM_STATUS_ERROR_BAD_DATA},
-        // The numbers in the next two orders are the reason, the explanation and the vendor code of the refusal.
-        {"the agent refuses the request because the port is busy", "refuse " + opcode + " 9 0 40",
+        {"the agent refuses the request because the port is busy", "refuse " + opcode + PORT_IS_BUSY,
          RM_STATUS_ERROR_HBA_BUSY},
-        {"the agent refuses the request without a vendor code", "refuse " + opcode + " 1 0 0", RM_STATUS_ERROR},
+        {"the agent refuses the request without a vendor code", "refuse " + opcode + NO_VENDOR_CODE, RM_STATUS_ERROR},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);

@@ -93,7 +93,7 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
     RM_BOOT_PARAMS_X86 x86 = sampleX86();
 
     // The settings and the first boot device are stored in region 8, the other seven devices in region 9, and the loop
-    // address also in region 0.
+    // address also in region 0. The expected bytes are the values of sampleX86().
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
     const std::string expectedRegion8 = std::string("42494f53")  // signature "BIOS"
                                         + "c3570000"             // flags
@@ -147,7 +147,8 @@ TEST_F(BootSettings, EfiSettingsAreStoredInRegion10AndCopiedToX86)
     efi.FABLEnabled.Value = BOOT_NOT_APPLICABLE;  // this adapter does not have the setting
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &before), RM_STATUS_OK);
 
-    // Region 10 consists of a signature, eight boot devices and the settings.
+    // Region 10 consists of a signature, eight boot devices and the settings. The expected bytes are the values of
+    // sampleEfi(). Only the first and the last boot device are set.
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
     constexpr size_t SIGNATURE_SIZE = 4, DEVICE_SIZE = 24, SETTINGS_SIZE = 60;
     const std::string signature = "45464942";  // "EFIB"
@@ -208,7 +209,8 @@ TEST_F(BootSettings, OpenBootSettingsReplaceX86Settings)
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
     EXPECT_EQ(read(RM_GetBootParamsOB, port).Configured, 0u);
 
-    // After a write of OpenBoot settings, the adapter has no x86 settings any more.
+    // After a write of OpenBoot settings, the adapter has no x86 settings any more. The adapter stores OpenBoot
+    // settings with the bytes of each word reversed.
     ASSERT_EQ(RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), &openBoot), RM_STATUS_OK);
     EXPECT_EQ(readRegion(port, OPENBOOT_REGION), reverseBytesOfWords("4f50454e"          // signature "OPEN"
                                                                      "84010000"          // flags
@@ -299,7 +301,7 @@ TEST_F(BootSettings, EachFamilyHasOnlyTheSettingsThatApplyToIt)
         const sim::Port& port = this->port(row.adapter);
         SCOPED_TRACE(port->modelDescription);
 
-        // A new adapter has no settings, but what it reports can be written back.
+        // A new adapter has no settings. But the records that it returns are valid, and can be written.
         RM_BOOT_PARAMS_EFI efi = read(RM_GetBootParamsEFI, port);
         const RM_BOOT_PARAMS_X86 x86 = read(RM_GetBootParamsX86, port);
         const RM_BOOT_PARAMS_OB openBoot = read(RM_GetBootParamsOB, port);
@@ -311,7 +313,7 @@ TEST_F(BootSettings, EachFamilyHasOnlyTheSettingsThatApplyToIt)
         EXPECT_EQ(RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), &openBoot), RM_STATUS_OK);
 
         // Write the sample. CRM_SetBootParamsEFI() does not check whether the settings apply to the adapter.
-        constexpr size_t SPEED_OFFSET = 206;
+        constexpr size_t SPEED_OFFSET = 206;  // the place of the link speed in the EFI region
         efi = sampleEfi();
         ASSERT_EQ(CRM_SetBootParamsEFI(port->board, &efi), RM_STATUS_OK);
         EXPECT_EQ(readEfiByte(port, SPEED_OFFSET), row.storedSpeed);
@@ -401,7 +403,7 @@ TEST_F(BootSettings, SilvarAdaptersCopySettingsOnlyFromEfiToX86)
 
 TEST_F(BootSettings, SettingsThatTheAdapterCannotChangeDoNotPreventOthers)
 {
-    // The adapter keeps its value of FABLEnabled if the written value is BOOT_NOT_APPLICABLE.
+    // A write of BOOT_NOT_APPLICABLE does not change FABLEnabled, which is 0 on a new adapter.
     RM_BOOT_PARAMS_EFI efi = sampleEfi();
     efi.FABLEnabled.Value = BOOT_NOT_APPLICABLE;
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port(DIREZOV_G5)), &efi), RM_STATUS_OK);
@@ -483,6 +485,8 @@ TEST_F(BootSettings, InvalidValuesAreRejectedBeforeAnythingIsWritten)
     const RM_BOOT_PARAMS_OB openBoot = sampleOpenBoot();
     EXPECT_EQ(LRM_SetBootParamsOB(unknownPort, &openBoot), RM_STATUS_ERROR_INVALID_HANDLE);
     EXPECT_EQ(LRM_GetBootParamsX86(unknownPort, nullptr), RM_STATUS_ERROR_INVALID_HANDLE);
+
+    // A missing qualified name is reported.
     EXPECT_EQ(CRM_ValidateNQN(nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }
 
@@ -511,6 +515,7 @@ TEST_F(BootSettings, ASpeedIsValidOnlyIfThePortSupportsIt)
         EXPECT_EQ(ValidateLinkSpeed(row.supportedSpeeds, row.speed), row.expectedStatus)
             << row.speed << " Gbit/s, supported speeds: " << row.supportedSpeeds;
 
+    // The supported speeds of a port can only be read if the port exists.
     const HBA_NAME unknownPort = FIRST_TARGET;
     EXPECT_EQ(GetSupportedLinkSpeedv2(unknownPort), UNKNOWN);
 }
@@ -522,9 +527,8 @@ TEST_F(BootSettings, DefaultSettingsKeepThePortNamesInFlash)
         const sim::Port& port = this->port(adapter);
         SCOPED_TRACE(port->modelDescription);
 
-        // The port has settings, new names in flash, and volatile names that it uses at present. The test uses the
-        // names of the sample targets as the new names, because any other names are sufficient.
-        const HBA_NAME newWwpn = FIRST_TARGET, newWwnn = LAST_TARGET;
+        // The port has settings, new names in flash, and volatile names that it uses at present.
+        const HBA_NAME newWwpn = FIRST_TARGET, newWwnn = LAST_TARGET;  // any names that differ from the old ones
         const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
         ASSERT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK)
             << "works also if there is no NVMe object to delete";
@@ -532,8 +536,8 @@ TEST_F(BootSettings, DefaultSettingsKeepThePortNamesInFlash)
         ASSERT_EQ(ChangeAdapterWWN(port->board, newWwpn, newWwnn, RIZ_WRITE_WWN_NON_VOLATILE), RM_STATUS_OK);
         sim::writeVolatileNames(port, {.wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}});
 
-        // A write without a record stores the defaults: a signature and no settings. Only adapters that support no
-        // other topology than point to point also store this topology.
+        // A write without a record (nullptr) stores the defaults: a signature and no settings. Only adapters that
+        // support no other topology than point to point also store this topology.
         const bool isPointToPoint = adapter == DIREZOV_G6;
         EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
         const std::string x86Signature = "42494f53", devicesSignature = "45585442", openBootSignature = "4f50454e";

@@ -15,9 +15,8 @@
 #include "simulation/testing/AttributeBlocksTest.h"
 #include "simulation/testing/Sweep.h"
 
-// Commands that read and change the profile of an adapter. The profile contains a setting that shows the expansion ROM
-// to the host, or hides it.
-constexpr int GET_PROFILE = 0x1A4, SET_PROFILE = 0x1A5;
+// Commands that read and change the profile of an adapter. This profile says whether the host sees the expansion ROM.
+constexpr int READ_ROM_VISIBILITY = 0x1A4, CHANGE_ROM_VISIBILITY = 0x1A5;
 constexpr uint32_t DISABLE = 0, ENABLE = 1;
 constexpr uint32_t ALL_CALLS = 0;  // for sim::Fault::times
 constexpr uint32_t FAILED = 1;     // a status of a command to the adapter
@@ -111,18 +110,19 @@ TEST_F(BootBiosTest, ReportsWhichStepFailed)
 
 TEST_F(BootBiosTest, IncompleteChangeIsCompletedByTheNextCall)
 {
-    // At the beginning, the boot code is disabled, and its ROM is hidden.
+    // Enable and disable the boot code. Afterwards, its ROM is hidden.
     const sim::Port& port = this->port(DIREZOV_G5);
     ASSERT_EQ(SetBootBiosState(wwpnOf(port), ENABLE), RM_STATUS_OK);
     ASSERT_EQ(SetBootBiosState(wwpnOf(port), DISABLE), RM_STATUS_OK);
 
     // The next call enables the boot code, but cannot show its ROM.
-    sim::injectFault({.board = port->board, .command = SET_PROFILE, .times = ALL_CALLS, .responseStatus = FAILED});
+    sim::injectFault(
+        {.board = port->board, .command = CHANGE_ROM_VISIBILITY, .times = ALL_CALLS, .responseStatus = FAILED});
     EXPECT_NE(SetBootBiosState(wwpnOf(port), ENABLE), RM_STATUS_OK) << "the ROM is still hidden";
     sim::removeAllFaults();
 
     // The state of the ROM cannot be read, so the next call must not report success.
-    sim::injectFault({.board = port->board, .command = GET_PROFILE, .times = ALL_CALLS, .result = KDL_FAILED});
+    sim::injectFault({.board = port->board, .command = READ_ROM_VISIBILITY, .times = ALL_CALLS, .result = KDL_FAILED});
     EXPECT_NE(SetBootBiosState(wwpnOf(port), ENABLE), RM_STATUS_OK) << "the state of the ROM is unknown";
     sim::removeAllFaults();
 
@@ -154,6 +154,7 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
             EXPECT_TRUE(isRomShown(port)) << "after the repeated write";
             EXPECT_EQ(readState(port), ENABLE);
         };
+        // Repeat the write, and let a different call to the adapter fail each time.
         sim::testWithEachCallFailing({
             .prepare = [&] { ASSERT_EQ(SetBootBiosState(wwpnOf(port), DISABLE), RM_STATUS_OK); },
             .operation = [&] { return writeSettings(ENABLE); },
@@ -168,7 +169,8 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
 
 TEST_F(BootBiosTest, BootSettingsAreWrittenAlsoIfTheRomCannotBeChanged)
 {
-    // The state of the ROM, as the adapter reports it: 0x80 is shown, 0x40 is hidden, 0x20 means "can be changed".
+    // The state of the ROM, as the adapter reports it: 0x80 is shown, and 0x40 is hidden. A state without the bit 0x20
+    // can never be changed. So the first two states are permanent. The third one contains only this bit, and no state.
     const struct {
         const char* title;
         const char* romState;
@@ -185,7 +187,7 @@ TEST_F(BootBiosTest, BootSettingsAreWrittenAlsoIfTheRomCannotBeChanged)
         port.changeSetting("rom", row.romState);
         const bool isCommandRejected = strlen(row.romState) == 0;
         if (isCommandRejected)
-            sim::injectFault({.command = GET_PROFILE,
+            sim::injectFault({.command = READ_ROM_VISIBILITY,
                               .times = ALL_CALLS,
                               .result = KDL_MAILBOX_FAILED,
                               .status = FAILED,

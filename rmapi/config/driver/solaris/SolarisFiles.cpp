@@ -20,17 +20,21 @@ std::optional<SolarisEntry> parseSolarisEntry(const std::string& line, const std
     if (sign == std::string::npos || IsCommentLine(line.c_str()) || line.find(":frfc") != std::string::npos)
         return std::nullopt;
     std::string key = line.substr(0, sign);
-    key.erase(key.find_last_not_of(" \t") + 1).erase(0, key.find_first_not_of(" \t"));
+    key.erase(key.find_last_not_of(" \t") + 1);
+    key.erase(0, key.find_first_not_of(" \t"));
     const auto value = parseParamNumber(line.c_str() + sign + 1);
 
-    const size_t dash = key.find_first_not_of("0123456789", driverName.size());
-    if (key.starts_with(driverName) && dash > driverName.size() && dash != std::string::npos && key[dash] == '-')
-        return SolarisEntry{key.substr(0, dash), key.substr(dash + 1), value};
+    // A key for a single instance begins with the name of the driver, the number of the instance, and a hyphen.
+    const size_t endOfInstance = key.find_first_not_of("0123456789", driverName.size());
+    if (key.starts_with(driverName) && endOfInstance > driverName.size() && endOfInstance != std::string::npos &&
+        key[endOfInstance] == '-')
+        return SolarisEntry{key.substr(0, endOfInstance), key.substr(endOfInstance + 1), value};
     return SolarisEntry{"", key, value};
 }
 
 const char* SolarisFile::path() const
 {
+    // A driver can have a primary and a legacy file. In `name`, the ending "_legacy" stands for the legacy file.
     if (driverType == SOLARIS_FRFC)
         return "/kernel/drv/frfc.conf";
     if (name == "tvxfc_legacy")
@@ -61,7 +65,8 @@ static Lines mergeAppendedLines(const SolarisFile& file)
     Lines result, remaining = file.appended;
     for (const std::string& line : file.lines) {
         const auto entry = parseSolarisEntry(line, file.name);
-        Lines newGlobalEntries, newInstanceEntries;  // for the same parameter as the current line
+        // Take the new entries for the same parameter out of `remaining`.
+        Lines newGlobalEntries, newInstanceEntries;
         for (std::string& added : remaining) {
             const auto other = parseSolarisEntry(added, file.name);
             const bool isSameParam = entry && other && strcasecmp(entry->name.c_str(), other->name.c_str()) == 0;
@@ -71,13 +76,14 @@ static Lines mergeAppendedLines(const SolarisFile& file)
             destination.push_back(added);
             added.clear();
         }
+        // Insert them before and after the current line.
         result.insert(result.end(), newGlobalEntries.begin(), newGlobalEntries.end());
         const bool isReplacedGlobalEntry = !newGlobalEntries.empty() && entry->instance.empty();
         if (!isReplacedGlobalEntry)
             result.push_back(line);
         result.insert(result.end(), newInstanceEntries.begin(), newInstanceEntries.end());
     }
-    result.insert(result.end(), remaining.begin(), remaining.end());
+    result.insert(result.end(), remaining.begin(), remaining.end());  // entries for parameters that are new in the file
 
     std::erase(result, "");
     for (size_t i = 0; i + 1 < result.size(); ++i)

@@ -77,14 +77,17 @@ Files::Files(const Driver& driver) : primary{driver.type, driver.name}
 
 RM_STATUS Files::read()
 {
-    const RM_STATUS status = primary.read();
-    return status == RM_STATUS_OK && legacy ? legacy->read() : status;
+    if (const RM_STATUS failed = primary.read())
+        return failed;
+    return legacy ? legacy->read() : RM_STATUS_OK;
 }
 
 RM_STATUS Files::write() const
 {
-    const RM_STATUS status = hasLegacyChanged ? legacy->write() : RM_STATUS_OK;
-    return status == RM_STATUS_OK ? primary.write() : status;
+    if (hasLegacyChanged)
+        if (const RM_STATUS failed = legacy->write())
+            return failed;
+    return primary.write();
 }
 
 // Calls `visit(line, entry)` for each line that sets the parameter `name`. If a line contains several entries, `entry`
@@ -100,10 +103,11 @@ static void forEachEntry(SolarisFile& file, const Driver& driver, const std::str
 
 // Writes a list of the parameters that users can see to gDriverParamsBuf1. If `kind` is PARAM_PER_PORT, the list
 // contains the current values of the running driver. If `kind` is PARAM_GLOBAL, it contains the default values.
-static RM_STATUS fillBufferWithParams(HBA_NAME port, uint16_t kind, uint32_t* count)
+static RM_STATUS fillBufferWithVisibleParams(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
     return fillDriverParamsBuffer(port, count, [kind](RM_DriverParam& param) {
-        // The index is the number with which the driver says when a change takes effect.
+        // The index is the number with which the driver says when a change takes effect. On Solaris, the numbers 2 and
+        // 3 have the same meaning.
         constexpr RM_ParamActivation ACTIVATIONS[] = {PARAM_ACTIVATION_UNKNOWN, PARAM_AT_ONCE, PARAM_AFTER_RESET,
                                                       PARAM_AFTER_RESET};
         param.activation = ACTIVATIONS[param.activation < std::size(ACTIVATIONS) ? param.activation : 0];
@@ -116,7 +120,7 @@ static RM_STATUS fillBufferWithParams(HBA_NAME port, uint16_t kind, uint32_t* co
 // Writes the list of parameters to gDriverParamsBuf1.
 RM_STATUS GetDriverParamsSolaris(HBA_NAME port, uint32_t* count)
 {
-    return fillBufferWithParams(port, PARAM_PER_PORT, count);
+    return fillBufferWithVisibleParams(port, PARAM_PER_PORT, count);
 }
 
 // Copies the values of the file's global entries to the first `count` records of gDriverParamsBuf1.
@@ -132,7 +136,7 @@ static void copyGlobalValuesToBuffer(SolarisFile& file, const Driver& driver, ui
 RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
 {
     Driver driver;
-    if (const RM_STATUS failed = fillBufferWithParams(port, PARAM_GLOBAL, count))
+    if (const RM_STATUS failed = fillBufferWithVisibleParams(port, PARAM_GLOBAL, count))
         return failed;
     if (const RM_STATUS failed = findDriverOfPort(port, driver))
         return failed;
@@ -153,6 +157,7 @@ RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
 
 // ---- The running driver
 
+// Changes a parameter of one board in the running driver. If `board` is BOARD_OF_PORT, uses the board of `port`.
 static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request)
 {
     RequestedParam param;
@@ -269,19 +274,22 @@ static RM_STATUS parseGlobalRequest(HBA_NAME port, const char* request, Requeste
 static bool setGlobalEntryAndRemoveOthers(SolarisFile& file, const Driver& driver, const std::string& name,
                                           std::optional<uint32_t> value, bool useHex)
 {
-    bool isFound = false;
+    bool hasGlobalEntry = false;
     forEachEntry(file, driver, name, [&](std::string& line, const SolarisEntry& entry) {
-        const bool isFirstGlobalEntry = entry.instance.empty() && !isFound;
-        isFound |= entry.instance.empty();
+        const bool isGlobal = entry.instance.empty();
+        const bool isFirstGlobalEntry = isGlobal && !hasGlobalEntry;
+        if (isGlobal)
+            hasGlobalEntry = true;
         if (isFirstGlobalEntry && value)
             setFirstEntryOfLine(line, *value, useHex);
         else
             removeFirstEntryOfLine(line);
     });
-    return isFound;
+    return hasGlobalEntry;
 }
 
-// Changes the global entry in the configuration files, and removes the entries for single instances of the driver.
+// Makes a permanent change ("Perm") for SetDriverParamSolaris() ("Sdp"): changes the global entry in the configuration
+// files, and removes the entries for single instances of the driver.
 RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
@@ -294,6 +302,7 @@ RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
         // not contain the parameter. This is the case after a change to the default value, which is not stored. So an
         // entry in the legacy file must have the default value.
         if (files.legacy) {
+            // The legacy file is written only if it contains such an entry.
             const auto markAsChanged = [&](const std::string&, const SolarisEntry&) { files.hasLegacyChanged = true; };
             forEachEntry(*files.legacy, driver, name, markAsChanged);
             setGlobalEntryAndRemoveOthers(*files.legacy, driver, name, param.record.defaultValue, useHex);
@@ -327,6 +336,7 @@ static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std:
             globalValue = entry.value.value_or(globalValue);
     });
 
+    // The instance needs an entry only if its value differs from the global value.
     const bool useHex = globalLine && globalLine->find("0x") != std::string::npos;
     if (instanceLine && param.value == globalValue)
         removeFirstEntryOfLine(*instanceLine);
@@ -336,7 +346,8 @@ static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std:
         file.appended.push_back(instance + '-' + param.record.name + formatEndOfLine(param.value, useHex));
 }
 
-// Changes the entry for the port's instance of the driver in the configuration files.
+// Makes a permanent change ("Perm") for SetDriverParamSolaris() ("Sdp"): changes the entry for the port's instance of
+// the driver in the configuration files.
 RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
@@ -346,6 +357,7 @@ RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
         return RM_STATUS_ERROR_WWN_FORMAT;
     return changeConfigFiles(port, [&](Files& files, const Driver& driver) {
         const std::string instance = driver.name + std::to_string(adapters[driver.board].driverInstance);
+        // The new entry belongs into the primary file. So the legacy file must not contain an entry for this instance.
         if (files.legacy)
             forEachEntry(*files.legacy, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
                 if (entry.instance != instance)
@@ -361,7 +373,10 @@ RM_STATUS SetDriverParamSolaris(HBA_NAME port, const char* request, uint32_t fla
 {
     // Some parameters cannot be changed in the running driver. The files can be changed nevertheless.
     const RM_STATUS status = SdpSolarisDynamic(port, request, flags);
-    if (!(flags & SET_PARAM_PERMANENT) || (status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARAM_NOT_DYNAMIC))
+    const bool canChangeFiles = status == RM_STATUS_OK || status == RM_STATUS_ERROR_PARAM_NOT_DYNAMIC;
+    const bool isPermanent = flags & SET_PARAM_PERMANENT;
+    if (!isPermanent || !canChangeFiles)
         return status;
-    return (flags & SET_PARAM_GLOBAL ? SdpSolarisPermGlobal : SdpSolarisPermSpecific)(port, request, flags);
+    const auto changeFiles = flags & SET_PARAM_GLOBAL ? SdpSolarisPermGlobal : SdpSolarisPermSpecific;
+    return changeFiles(port, request, flags);
 }

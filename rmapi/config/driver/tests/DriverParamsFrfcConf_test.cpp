@@ -10,7 +10,8 @@
 #include "simulation/testing/ChildProcess.h"
 #include "simulation/testing/DriverParamsTest.h"
 
-static constexpr char REAL_FILE[] = "/etc/frfc/frfc.conf";  // the target of the link FRFC_CONF_FILE
+// FRFC_CONF_FILE is a link to this file.
+static constexpr char FRFC_CONF_TARGET[] = "/etc/frfc/frfc.conf";
 static constexpr char BACKUP[] = "/etc/frfc/frfc.conf.old";
 
 class FrfcConf : public DriverParamsTest {
@@ -51,6 +52,7 @@ protected:
     // Adds 1 to an option in the file.
     static void incrementOption(const std::string& name)
     {
+        // changeFrfcConf() calls this function for each option. The result says whether this is the option to change.
         const auto increment = [&](const std::string& option, std::string& line) {
             if (option != name)
                 return false;
@@ -73,17 +75,17 @@ TEST_F(FrfcConf, ChangesForAllPortsReplaceValuesOfSinglePorts)
     ASSERT_EQ(SetDriverParam(port, "nodev-tmo=0x2d", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), RM_STATUS_OK);
     umask(formerMask);
 
-    // The file contains the new value for all ports. The line of the port "frfc11" changes to -1, which means that this
-    // port has no value of its own. The line of the port "frfc1" already contains -1.
+    // The file contains the new value for all ports. Lines with "frfc1" and "frfc11" are for single ports, and must
+    // contain -1, which means that the port has no value of its own. For "frfc1", this is already so.
     // The function replaceLines() returns the old content of the file with these changes. The library always writes a
     // blank after the character '='.
     const std::string after = replaceLines({{"int frfc_nodev_tmo=30;", "int frfc_nodev_tmo= 45;"},
                                             {"int frfc11_nodev_tmo = 9;", "int frfc11_nodev_tmo = -1;"}});
-    EXPECT_EQ(contentOf(REAL_FILE), after);
+    EXPECT_EQ(contentOf(FRFC_CONF_TARGET), after);
     EXPECT_EQ(contentOf(BACKUP), BEFORE);
     EXPECT_TRUE(std::filesystem::is_symlink(FRFC_CONF_FILE)) << "the link must not be replaced by a file";
     constexpr mode_t ONLY_ROOT_CAN_WRITE = 0644, ALL_PERMISSIONS = 07777;
-    for (const char* file : {REAL_FILE, BACKUP}) {
+    for (const char* file : {FRFC_CONF_TARGET, BACKUP}) {
         struct stat status;
         ASSERT_EQ(stat(file, &status), 0);
         EXPECT_EQ(status.st_mode & ALL_PERMISSIONS, ONLY_ROOT_CAN_WRITE) << file;
@@ -96,9 +98,9 @@ TEST_F(FrfcConf, ChangesForAllPortsReplaceValuesOfSinglePorts)
 
     // A value that was hexadecimal remains hexadecimal.
     ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), RM_STATUS_OK);
-    EXPECT_NE(contentOf(REAL_FILE).find("int frfc_log_verbose = 0x40;\nint frfc_log_verbose_console = 0;\n"),
+    EXPECT_NE(contentOf(FRFC_CONF_TARGET).find("int frfc_log_verbose = 0x40;\nint frfc_log_verbose_console = 0;\n"),
               std::string::npos);
-    EXPECT_NE(contentOf(REAL_FILE).find("int frfc1_log_verbose = -1;\n"), std::string::npos);
+    EXPECT_NE(contentOf(FRFC_CONF_TARGET).find("int frfc1_log_verbose = -1;\n"), std::string::npos);
     EXPECT_EQ(contentOf(BACKUP), after);
 }
 
@@ -114,12 +116,13 @@ TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
 
     // The file contains the number of the instance: only the line with "frfc1" changes, and not "frfc11".
     ASSERT_EQ(SetDriverParam(port, "nodev-tmo=45", SET_PARAM_PERMANENT), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(REAL_FILE), replaceLines({{"int frfc1_nodev_tmo = -1;", "int frfc1_nodev_tmo = 45;"}}));
+    EXPECT_EQ(contentOf(FRFC_CONF_TARGET), replaceLines({{"int frfc1_nodev_tmo = -1;", "int frfc1_nodev_tmo = 45;"}}));
 
     // The new value is hexadecimal, because the value for all ports is hexadecimal.
     write(FRFC_CONF_FILE, BEFORE);
     ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_PERMANENT), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(REAL_FILE), replaceLines({{"int frfc1_log_verbose = 5;", "int frfc1_log_verbose = 0x40;"}}));
+    EXPECT_EQ(contentOf(FRFC_CONF_TARGET),
+              replaceLines({{"int frfc1_log_verbose = 5;", "int frfc1_log_verbose = 0x40;"}}));
 
     // Each of these requests fails, and does not change the file. The first one fails because the running driver cannot
     // change "automap". The last one fails because the value of "poll" must be from 1 to 3. Its default value is 0, but
@@ -130,11 +133,11 @@ TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
     EXPECT_EQ(SetDriverParam(port, "automap=2", SET_PARAM_PERMANENT), RM_STATUS_ERROR_PARAM_RANGE);
     EXPECT_EQ(SetDriverParam(port, "poll=0", SET_PARAM_PERMANENT), RM_STATUS_ERROR_PARAM_RANGE)
         << "the default value 0 is outside the limits";
-    EXPECT_EQ(contentOf(REAL_FILE), "int frfc1_automap = 1;\n");
+    EXPECT_EQ(contentOf(FRFC_CONF_TARGET), "int frfc1_automap = 1;\n");
 
     // The running driver cannot change this parameter, but the file can be changed.
     EXPECT_EQ(SetDriverParam(port, "automap=0", SET_PARAM_PERMANENT), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(REAL_FILE), "int frfc1_automap = 0;\n");
+    EXPECT_EQ(contentOf(FRFC_CONF_TARGET), "int frfc1_automap = 0;\n");
 }
 
 TEST_F(FrfcConf, FileRemainsUnchangedIfItCannotBeWritten)

@@ -117,7 +117,7 @@ TEST_F(ModprobeOptions, AreMergedIntoOneLine)
         EXPECT_EQ(contentOf(BACKUP), row.before);
     }
 
-    // A line that is too short is rejected.
+    // The functions that edit a line with options reject a line with only one word.
     std::string line = "options";
     EXPECT_EQ(RM_STATUS(updateEntry(line, "key", 1)), RM_STATUS_ERROR_PARAM_INTERNAL);
     EXPECT_EQ(RM_STATUS(removeEntry(line, "key")), RM_STATUS_ERROR_PARAM_INTERNAL);
@@ -146,8 +146,10 @@ TEST_F(ModprobeOptions, CanBeWrittenAfterAnExistingHeader)
 
 TEST_F(ModprobeOptions, AreWrittenToTheFileThatExists)
 {
-    constexpr int FOUND = 0, NOT_FOUND = 1;                  // results of getDriverParamFileType()
-    constexpr uint32_t NO_FILE_KIND = 0, NEW_FILE_KIND = 1;  // kinds of files that getDriverParamFileType() reports
+    // getDriverParamFileType() returns whether there is a file for the options, and sets `kind` to the kind of this
+    // file.
+    constexpr int FOUND = 0, NOT_FOUND = 1;
+    constexpr uint32_t NO_FILE_KIND = 0, NEW_FILE_KIND = 1;
     uint32_t kind = NO_FILE_KIND;
 
     // The old file /etc/modprobe.conf and the new file in /etc/modprobe.d exist: the new file is used.

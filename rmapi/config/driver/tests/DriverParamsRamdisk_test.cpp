@@ -135,7 +135,8 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
     // Then the ramdisk is built, after a delay.
     EXPECT_TRUE(waitForExactRuns(1));
     EXPECT_GE(std::chrono::steady_clock::now() - start, 5s) << "the library must wait for more changes";
-    EXPECT_TRUE(waitForEnd(waitForBuilder()));
+    const int builder = waitForBuilder();  // the process that runs the script
+    EXPECT_TRUE(waitForEnd(builder));
     EXPECT_FALSE(isBeingBuilt());
 
     // A change that fails does not build the ramdisk again.
@@ -198,7 +199,7 @@ TEST_F(Ramdisk, IsBuiltByAProcessThatInheritsNoFiles)
     close(output[0]);
 }
 
-TEST_F(Ramdisk, SystemLogContainsTheReasonIfItIsNotBuilt)
+TEST_F(Ramdisk, SystemLogContainsTheReasonIfNoRamdiskIsBuilt)
 {
     // All members of a group can change the script, so root must not run it. The log contains one line
     // for both changes.

@@ -50,7 +50,7 @@ TEST_F(VMwareParams, OptionsOfTheHostReplaceTheValuesOfTheRunningDriver)
 
 TEST_F(VMwareParams, ReadsOptionsFromTheConfigurationFileOfTheHost)
 {
-    // Without the file, no option is found.
+    // readVMwareConfFile() returns the pointer to `value`. Without the file, no option is found.
     constexpr int32_t NOT_FOUND = -1;
     int32_t value = 0;
     EXPECT_EQ(*readVMwareConfFile("frfc_a", &value), NOT_FOUND);

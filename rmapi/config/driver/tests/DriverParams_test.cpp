@@ -62,8 +62,8 @@ TEST_F(DriverParamsTest, ListsTheCurrentValuesOfOnePort)
 
 TEST_F(DriverParamsTest, ListsTheGlobalValuesThatTheDriverWillRead)
 {
-    // Both configuration files contain options, comments and values that are not numbers. If an option occurs twice,
-    // the last value counts.
+    // If a file contains an option twice, the last value counts. Comments, options of a single port ("frfc0") and
+    // values that are not numbers are ignored. A parameter that the file does not set has its default value.
     write(MODPROBE_FILE,
           "#options frfc frfc_max_luns=7\n"
           "alias scsi_hostadapter frfc\n"
@@ -147,7 +147,7 @@ TEST_F(DriverParamsTest, ChangesTheRunningDriverOrReportsWhyNot)
     } invalidRequests[] = {
         {"nodev-tmo=256", TEMPORARILY, RM_STATUS_ERROR_PARAM_RANGE},
         {"nodev-tmo=-1", TEMPORARILY, RM_STATUS_ERROR_PARAM_RANGE},
-        {"nodev-tmo=4294967297", TEMPORARILY, RM_STATUS_ERROR_PARAM_VALUE},
+        {"nodev-tmo=4294967297", TEMPORARILY, RM_STATUS_ERROR_PARAM_VALUE},  // does not fit into 32 bits
         {"nodev-tmo=soon", TEMPORARILY, RM_STATUS_ERROR_PARAM_VALUE},
         {"nodev-tmo=", TEMPORARILY, RM_STATUS_ERROR_PARAM_VALUE},
         {"nodev-tmo", TEMPORARILY, RM_STATUS_ERROR_PARAM_VALUE},
@@ -178,7 +178,7 @@ TEST_F(DriverParamsTest, ChangesTheRunningDriverOrReportsWhyNot)
 }
 
 // Returns the line of FRFC_CONF_FILE that sets a parameter. `driver` is "frfc" for all ports, or for example "frfc1"
-// for a single port.
+// for a single port. Names in this file contain '_' in place of '-'.
 static std::string formatConfLine(const std::string& driver, std::string param, const std::string& value)
 {
     std::ranges::replace(param, '-', '_');
@@ -224,7 +224,8 @@ TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
     const std::string driverInstance = std::to_string(sim::driverInstanceOf(port));
     RM_DriverParam params[MAX_DRIVER_PARAMS];
     uint32_t count = 0;
-    ASSERT_EQ(GetCfgParamUnix(port->board, {}, params, &count), RM_STATUS_OK);
+    constexpr HBA_NAME UNUSED_NAME = {};  // the board already identifies the port
+    ASSERT_EQ(GetCfgParamUnix(port->board, UNUSED_NAME, params, &count), RM_STATUS_OK);
     for (const auto& row : cases) {
         SCOPED_TRACE(row.title);
         setDriverVersion(row.driverVersion);
@@ -321,8 +322,8 @@ TEST_F(DriverParamsTest, SettingTheQueueDepthFailsOnlyIfItFailsForAllDisks)
     ASSERT_GT(files.size(), 1u);
     const auto rename = [](const std::string& from, const std::string& to) { std::filesystem::rename(from, to); };
 
-    // No disk can be changed. The first call identifies the port by its name. The second call identifies the port by
-    // its board, and so the name in this call has no effect.
+    // No disk can be changed, because the files of all disks have other names. The first call identifies the port by
+    // its name. The second call identifies the port by its board, and so the name in this call has no effect.
     for (const std::string& file : files)
         rename(file, file + ".gone");
     EXPECT_EQ(SetLunQueueDepthUnixSysfs(BOARD_OF_PORT, wwpnOf(port), 5), RM_STATUS_ERROR_PARAM_IOCTL_SET);
@@ -334,6 +335,7 @@ TEST_F(DriverParamsTest, SettingTheQueueDepthFailsOnlyIfItFailsForAllDisks)
     for (size_t i = 1; i < files.size(); ++i)
         rename(files[i] + ".gone", files[i]);
 
+    // A port that does not exist is reported.
     EXPECT_EQ(SetLunQueueDepthUnixSysfs(BOARD_OF_PORT, UNKNOWN_PORT, 5), RM_STATUS_ERROR_INVALID_HANDLE);
 }
 
@@ -354,7 +356,7 @@ TEST_F(DriverParamsTest, ReportsWhyAPortHasNoParameters)
     // The driver does not list its parameters. GetDriverParams() also sets the count to 0.
     sim::injectFault({.board = port->board, .call = "GetCfgParam", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     expectStatus(name, RM_STATUS_ERROR_PARAM_IOCTL_GET);
-    uint32_t count = 7;
+    uint32_t count = 7;  // any number except for 0
     EXPECT_EQ(GetDriverParams(name, &count), RM_STATUS_ERROR_PARAM_IOCTL_GET);
     EXPECT_EQ(count, 0u);
     sim::removeAllFaults();

@@ -16,9 +16,9 @@ namespace {
 // The configuration files of the driver. Release 5.11 of Solaris uses both files, release 5.10 only the legacy file.
 constexpr char PRIMARY[] = "/etc/driver/drv/trvxs.conf", LEGACY[] = "/kernel/drv/trvxs.conf";
 
-// The flags of three kinds of changes: permanent for all ports, permanent for one port, and for one port until the
-// driver is loaded again
-constexpr uint32_t FOR_ALL = SET_PARAM_PERMANENT | SET_PARAM_GLOBAL, FOR_ONE = SET_PARAM_PERMANENT, UNTIL_RELOAD = 0;
+// The flags of changes for all ports or for one port. A temporary change is lost when the driver is loaded again.
+constexpr uint32_t FOR_ALL_PERMANENTLY = SET_PARAM_PERMANENT | SET_PARAM_GLOBAL;
+constexpr uint32_t FOR_ONE_PERMANENTLY = SET_PARAM_PERMANENT, FOR_ONE_TEMPORARILY = 0;
 constexpr uint32_t UNUSED_FLAGS = 0;
 
 // Two ports have the driver "trvxs". The tests use `adapter`, which is instance 1 of this driver.
@@ -33,8 +33,9 @@ protected:
     // Installs the driver on release 5.11 of Solaris, without configuration files.
     void install()
     {
-        for (sim::Port* each : {&adapter, &sibling}) {
-            each->changeSetting("driver-type", "20");  // a driver for Solaris
+        constexpr char SOLARIS_DRIVER[] = "20";
+        for (sim::Port* each : {&adapter, &portWithSameDriver}) {
+            each->changeSetting("driver-type", SOLARIS_DRIVER);
             strcpy((*each)->driverName, "trvxs");
         }
         adapter.changeSetting("driver-instance", "1");
@@ -53,13 +54,14 @@ protected:
         return found == end ? nullptr : found;
     }
 
-    sim::Port &adapter = port(DIREZOV_G5), &sibling = port(PELLIX);
-    const HBA_NAME name = wwpnOf(adapter);
+    sim::Port &adapter = port(DIREZOV_G5), &portWithSameDriver = port(PELLIX);
+    const HBA_NAME portName = wwpnOf(adapter);
 };
 
 }  // namespace
 
-// On release 5.10, the driver has only the legacy file. The parameter nodev-tmo has the default value 30. An entry for
+// On release 5.11, the driver has a primary and a legacy file, and the primary file has priority. On release 5.10, the
+// driver has only the legacy file. The parameter nodev-tmo has the default value 30. An entry for
 // a single instance of the driver begins with the name of the instance, for example "trvxs1-nodev-tmo".
 TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
 {
@@ -75,20 +77,20 @@ TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
         {.description = "a new global entry has a decimal value",
          .release = "5.11",
          .request = "nodev-tmo=0x3c",
-         .flags = FOR_ALL,
+         .flags = FOR_ALL_PERMANENTLY,
          .primary = "# all",
          .primaryAfter = "# all\nnodev-tmo=60;\n"},
         {.description = "a changed entry has the form of the request; other lines remain",
          .release = "5.11",
          .request = "log-verbose=0xffffffff",
-         .flags = FOR_ALL,
+         .flags = FOR_ALL_PERMANENTLY,
          .primary = "trvxs0-log-verbose=1;\nlog-verbose=2;\nlog-verbose=3;\n"
                     "#log-verbose=4;\nx-log-verbose=5;\nb=\"1:frfc0t0\";\n",
          .primaryAfter = "log-verbose=0xffffffff;\n#log-verbose=4;\nx-log-verbose=5;\nb=\"1:frfc0t0\";\n"},
         {.description = "a default value is removed from the primary file, and reset in the legacy file",
          .release = "5.11",
          .request = "nodev-tmo=30",
-         .flags = FOR_ALL,
+         .flags = FOR_ALL_PERMANENTLY,
          .primary = "nodev-tmo=5; automap=0;\ntrvxs1-nodev-tmo=6;\n",
          .legacy = "nodev-tmo=7;\ntrvxs2-nodev-tmo=8;\nautomap=1;\n",
          .primaryAfter = "automap=0;\n",
@@ -96,14 +98,14 @@ TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
         {.description = "if there is only one file, it contains the default value",
          .release = "5.10",
          .request = "nodev-tmo=30",
-         .flags = FOR_ALL,
+         .flags = FOR_ALL_PERMANENTLY,
          .primary = "nodev-tmo=1;\n",
          .primaryAfter = "nodev-tmo=1;\n",
          .legacyAfter = "nodev-tmo=30;\n"},
         {.description = "an entry for an instance follows the global entry, and has the same form",
          .release = "5.11",
          .request = "nodev-tmo=60",
-         .flags = FOR_ONE,
+         .flags = FOR_ONE_PERMANENTLY,
          .primary = "nodev-tmo=0x10;\ntrvxs10-nodev-tmo=1;\nautomap=0;\n",
          .legacy = "trvxs1-nodev-tmo=2;\ntrvxs10-nodev-tmo=3;\n",
          .primaryAfter = "nodev-tmo=0x10;\ntrvxs1-nodev-tmo=0x3c;\ntrvxs10-nodev-tmo=1;\nautomap=0;\n",
@@ -111,30 +113,30 @@ TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
         {.description = "if there is only one file, the entry for an instance is in this file",
          .release = "5.10",
          .request = "nodev-tmo=60",
-         .flags = FOR_ONE,
+         .flags = FOR_ONE_PERMANENTLY,
          .legacy = "nodev-tmo=16;\nautomap=0;\n",
          .legacyAfter = "nodev-tmo=16;\nautomap=0;\ntrvxs1-nodev-tmo=60;\n"},
         {.description = "if an instance has two entries, one remains",
          .release = "5.11",
          .request = "nodev-tmo=255",
-         .flags = FOR_ONE,
+         .flags = FOR_ONE_PERMANENTLY,
          .primary = "trvxs1-nodev-tmo=1;\ntrvxs1-nodev-tmo=2;\n",
          .primaryAfter = "trvxs1-nodev-tmo=255;\n"},
         {.description = "an instance with the global value needs no entry",
          .release = "5.11",
          .request = "nodev-tmo=16",
-         .flags = FOR_ONE,
+         .flags = FOR_ONE_PERMANENTLY,
          .primary = "trvxs1-nodev-tmo=1;\nnodev-tmo=0x10;\nnodev-tmo=2;\n",
          .primaryAfter = "nodev-tmo=0x10;\n"},
         {.description = "an instance with the default value needs no entry",
          .release = "5.11",
          .request = "nodev-tmo=30",
-         .flags = FOR_ONE,
+         .flags = FOR_ONE_PERMANENTLY,
          .primary = "trvxs1-nodev-tmo=1;\n"},
         {.description = "a parameter that the running driver cannot change is stored",
          .release = "5.11",
          .request = "automap=0",
-         .flags = FOR_ONE,
+         .flags = FOR_ONE_PERMANENTLY,
          .primaryAfter = "trvxs1-automap=0;\n"},
     };
     for (const auto& row : cases) {
@@ -143,7 +145,7 @@ TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
         write(PRIMARY, row.primary);
         write(LEGACY, row.legacy);
 
-        EXPECT_EQ(SetDriverParamSolaris(name, row.request, row.flags), RM_STATUS_OK);
+        EXPECT_EQ(SetDriverParamSolaris(portName, row.request, row.flags), RM_STATUS_OK);
         EXPECT_EQ(contentOf(PRIMARY), row.primaryAfter);
         EXPECT_EQ(contentOf(LEGACY), row.legacyAfter);
         // Each file that has changed has a backup.
@@ -159,37 +161,37 @@ TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
 TEST_F(Solaris, ChecksRequestsAndChangesOnlyPortsWithTheSameDriver)
 {
     // Invalid requests create no file. The running driver cannot change "automap", whose valid values are 0 and 1.
-    EXPECT_EQ(SetDriverParamSolaris(name, "automap=0", UNTIL_RELOAD), RM_STATUS_ERROR_PARAM_NOT_DYNAMIC);
-    EXPECT_EQ(SetDriverParamSolaris(name, "automap=2", FOR_ALL), RM_STATUS_ERROR_PARAM_RANGE);
-    EXPECT_EQ(SetDriverParamSolaris(name, "nodev-tmo=x", FOR_ONE), RM_STATUS_ERROR_PARAM_VALUE);
-    EXPECT_EQ(SdpSolarisPermGlobal(name, "ddi-forceattach2=1", UNUSED_FLAGS), RM_STATUS_ERROR_PARAM_NAME);
+    EXPECT_EQ(SetDriverParamSolaris(portName, "automap=0", FOR_ONE_TEMPORARILY), RM_STATUS_ERROR_PARAM_NOT_DYNAMIC);
+    EXPECT_EQ(SetDriverParamSolaris(portName, "automap=2", FOR_ALL_PERMANENTLY), RM_STATUS_ERROR_PARAM_RANGE);
+    EXPECT_EQ(SetDriverParamSolaris(portName, "nodev-tmo=x", FOR_ONE_PERMANENTLY), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(SdpSolarisPermGlobal(portName, "ddi-forceattach2=1", UNUSED_FLAGS), RM_STATUS_ERROR_PARAM_NAME);
     EXPECT_FALSE(fs::exists(PRIMARY));
 
     // This option of the operating system is valid, although the driver has no such parameter.
-    EXPECT_EQ(SdpSolarisPermGlobal(name, "ddi-forceattach=7", UNUSED_FLAGS), RM_STATUS_OK);
+    EXPECT_EQ(SdpSolarisPermGlobal(portName, "ddi-forceattach=7", UNUSED_FLAGS), RM_STATUS_OK);
     EXPECT_EQ(contentOf(PRIMARY), "ddi-forceattach=7;\n");
 
-    // A global change affects only the ports that have the same driver. The port `sibling` has this driver. The port of
-    // the other driver keeps the default value 30.
-    EXPECT_EQ(SetDriverParamSolaris(name, "nodev-tmo=9", SET_PARAM_GLOBAL), RM_STATUS_OK);
-    EXPECT_EQ(readCurrentValue(sibling, "nodev-tmo"), 9u);
+    // A global change affects only the ports that have the same driver. The port of the other driver keeps
+    // the default value 30.
+    EXPECT_EQ(SetDriverParamSolaris(portName, "nodev-tmo=9", SET_PARAM_GLOBAL), RM_STATUS_OK);
+    EXPECT_EQ(readCurrentValue(portWithSameDriver, "nodev-tmo"), 9u);
     const sim::Port& portOfOtherDriver = port(ZEVUDE);
     EXPECT_EQ(readCurrentValue(portOfOtherDriver, "nodev-tmo"), 30u);
 
     // The file of the other driver, "frfc", is changed if it exists, but it is not created.
     const HBA_NAME otherName = wwpnOf(portOfOtherDriver);
-    EXPECT_EQ(SetDriverParamSolaris(otherName, "nodev-tmo=9", FOR_ALL), RM_STATUS_ERROR_PARAM_FILE_OPEN);
+    EXPECT_EQ(SetDriverParamSolaris(otherName, "nodev-tmo=9", FOR_ALL_PERMANENTLY), RM_STATUS_ERROR_PARAM_FILE_OPEN);
     write("/kernel/drv/frfc.conf", "nodev-tmo=1;\n");
-    EXPECT_EQ(SetDriverParamSolaris(otherName, "nodev-tmo=9", FOR_ALL), RM_STATUS_OK);
+    EXPECT_EQ(SetDriverParamSolaris(otherName, "nodev-tmo=9", FOR_ALL_PERMANENTLY), RM_STATUS_OK);
     EXPECT_EQ(contentOf("/kernel/drv/frfc.conf"), "nodev-tmo=9;\n");
 }
 
 TEST_F(Solaris, ListsContainTheValuesOfTheDriverOrOfTheFiles)
 {
     // The list for one port contains the values of the running driver.
-    ASSERT_EQ(SetDriverParamSolaris(name, "topology=4", UNTIL_RELOAD), RM_STATUS_OK);
+    ASSERT_EQ(SetDriverParamSolaris(portName, "topology=4", FOR_ONE_TEMPORARILY), RM_STATUS_OK);
     uint32_t count = 0;
-    ASSERT_EQ(GetDriverParamsSolaris(name, &count), RM_STATUS_OK);
+    ASSERT_EQ(GetDriverParamsSolaris(portName, &count), RM_STATUS_OK);
     EXPECT_EQ(findListedParam("topology", count)->current, 4u);
     EXPECT_EQ(findListedParam("automap", count)->activation, PARAM_ACTIVATION_UNKNOWN);
     EXPECT_EQ(findListedParam("ras-fwlog-buffsize", count)->activation, PARAM_AFTER_RESET);
@@ -199,7 +201,7 @@ TEST_F(Solaris, ListsContainTheValuesOfTheDriverOrOfTheFiles)
     // The global list contains the values of the files. The primary file has priority.
     write(PRIMARY, "nodev-tmo=1;\nnodev-tmo=0x10;\ntrvxs1-automap=0;\nlog-verbose-console=1;\n");
     write(LEGACY, "nodev-tmo=2;\nmax-luns=7;\n");
-    ASSERT_EQ(GetDriverParamsGlobalSolaris(name, &count), RM_STATUS_OK);
+    ASSERT_EQ(GetDriverParamsGlobalSolaris(portName, &count), RM_STATUS_OK);
     EXPECT_EQ(findListedParam("nodev-tmo", count)->current, 16u) << "the last value in the primary file";
     EXPECT_EQ(findListedParam("max-luns", count)->current, 7u) << "the value in the legacy file";
     EXPECT_EQ(findListedParam("automap", count)->current, 1u) << "the default, because only one instance has an entry";
@@ -224,7 +226,8 @@ TEST_F(Solaris, ConfigurationFilesAreNotDamagedIfTheDiskIsFull)
         ASSERT_EQ(mount("full", row.fullFolder, "tmpfs", 0, "size=8k"), 0);
         write(PRIMARY, "nodev-tmo=1;\n");
         write(LEGACY, "nodev-tmo=2;\n");
-        EXPECT_EQ(SetDriverParamSolaris(name, "nodev-tmo=3", FOR_ALL), RM_STATUS_ERROR_PARAM_FILE_WRITE);
+        EXPECT_EQ(SetDriverParamSolaris(portName, "nodev-tmo=3", FOR_ALL_PERMANENTLY),
+                  RM_STATUS_ERROR_PARAM_FILE_WRITE);
         EXPECT_EQ(contentOf(PRIMARY), "nodev-tmo=1;\n");
         EXPECT_EQ(contentOf(LEGACY), row.expectedLegacyFile);
         ASSERT_EQ(umount(row.fullFolder), 0);
@@ -237,7 +240,7 @@ TEST_F(Solaris, SimultaneousChangesAreAllKept)
     const auto changeRepeatedly = [&](const std::string& param) {
         for (int value = 1; value <= 20; ++value) {
             const std::string entry = param + "=" + std::to_string(value);
-            ASSERT_EQ(SdpSolarisPermGlobal(name, entry.c_str(), UNUSED_FLAGS), RM_STATUS_OK);
+            ASSERT_EQ(SdpSolarisPermGlobal(portName, entry.c_str(), UNUSED_FLAGS), RM_STATUS_OK);
             ASSERT_NE(contentOf(PRIMARY).find(entry + ";"), std::string::npos) << "the file does not contain " << entry;
         }
     };
@@ -251,6 +254,7 @@ TEST_F(Solaris, ReportsSuccessOnlyIfFileAndDriverHaveTheNewValue)
     const auto check = [&](const sim::Outcome& outcome) {
         const bool isSuccess = outcome.status == RM_STATUS_OK;
         const bool isInFile = fs::exists(PRIMARY) && fs::file_size(PRIMARY) > 0;
+        // The file has the new value if the change reports success, and otherwise it has no content.
         EXPECT_EQ(isInFile, isSuccess);
         if (isSuccess) {
             EXPECT_EQ(readCurrentValue(adapter, "nodev-tmo"), 9u);
@@ -258,15 +262,15 @@ TEST_F(Solaris, ReportsSuccessOnlyIfFileAndDriverHaveTheNewValue)
             EXPECT_NE(outcome.failedCall.name, "KDL_GetDrvInfo") << "the library must repeat this call";
         }
     };
-    for (const uint32_t flags : {FOR_ALL, FOR_ONE}) {
-        SCOPED_TRACE(flags == FOR_ALL ? "change for all ports" : "change for one port");
+    for (const uint32_t flags : {FOR_ALL_PERMANENTLY, FOR_ONE_PERMANENTLY}) {
+        SCOPED_TRACE(flags == FOR_ALL_PERMANENTLY ? "change for all ports" : "change for one port");
         sim::testWithEachCallFailing({
             .prepare =
                 [&] {
                     simulatedAdapters().restoreInitialState();
                     install();
                 },
-            .operation = [&] { return SetDriverParamSolaris(name, "nodev-tmo=9", flags); },
+            .operation = [&] { return SetDriverParamSolaris(portName, "nodev-tmo=9", flags); },
             .check = check,
         });
     }
@@ -288,10 +292,11 @@ TEST_F(Solaris, ConfigurationFilesCanBeChangedInSlots)
     ASSERT_EQ(width, sizeof "trvxs0-a=1;\n") << "the longest line and a null character";
 
     // Remove the third line. Append two lines. Also write a line into the last slot, but do not mark this slot.
+    const auto writeSlot = [&](int slot, const char* line) { strcpy(slots + slot * width, line); };
     marks[2] = SLOT_DROPPED;
-    strcpy(slots + 3 * width, "B=4;\n");
-    strcpy(slots + 4 * width, "a=5;\n");
-    strcpy(slots + 5 * width, "free=6;\n");
+    writeSlot(3, "B=4;\n");
+    writeSlot(4, "a=5;\n");
+    writeSlot(5, "free=6;\n");
     marks[3] = marks[4] = SLOT_TO_WRITE;
     EXPECT_EQ(SolarisWriteConfFile(lineCount, EXTRA_SLOTS, width, slots, marks, SOLARIS_INITIATOR, "trvxs"),
               RM_STATUS_OK);
