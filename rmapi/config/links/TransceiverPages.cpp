@@ -66,7 +66,7 @@ void decodeDiagnostics(const uint8_t* page, const Layout& layout, RM_SFF_SUMMARY
     summary.Vcc = decode(layout.voltage, VOLTS_PER_UNIT);
     summary.TxBiasCurrent = decode(layout.bias, MILLIAMPERES_PER_UNIT);
     summary.RxPower = decode(layout.rxPower, MILLIWATTS_PER_UNIT);
-    if (!summary.Qsfp)
+    if (!summary.Qsfp)  // the transmitted power of a QSFP is not reported
         summary.TxPower = decode(sfp::TX_POWER, MILLIWATTS_PER_UNIT);
 }
 
@@ -106,12 +106,13 @@ void decodePages(const TransceiverPages& pages, RM_SFF_SUMMARY& summary)
     summary.Qsfp = isQsfp;
     summary.SerialIdValid = !a0.isMissing;
     summary.DiagnosticsValid = !diagnosticsPage.isMissing && a0.bytes[layout.monitoring] & layout.monitoringBit;
+    // The texts about the vendor are in page A0. Some SFPs have a second copy in page A2, which is only used if page A0
+    // is missing.
     summary.VendorValid = !a0.isMissing || (!isQsfp && isReadable(a2.bytes, VENDOR_AREA_IN_PAGE_A2.name));
     if (summary.SerialIdValid)
         decodeIdentity(a0.bytes, layout, summary);
     if (summary.DiagnosticsValid)
         decodeDiagnostics(diagnosticsPage.bytes, layout, summary);
-    // The texts of the vendor are in page A0. If this page is missing, use the second copy in page A2.
     if (summary.VendorValid)
         decodeVendor(a0.isMissing ? a2.bytes : a0.bytes, a0.isMissing ? VENDOR_AREA_IN_PAGE_A2 : layout.vendor,
                      summary);

@@ -28,14 +28,15 @@ static void swapBytesOfNumbers(uint8_t* page, std::initializer_list<size_t> offs
         std::swap(page[offset], page[offset + 1]);
 }
 
-// Reverses the bytes of each 32-bit word, unless the page could not be read.
-static void reverseBytesOfWords(int failed, uint8_t* page)
+// Reverses the bytes of each 32-bit word. `readFailed` is not 0 if the page could not be read.
+static void reverseBytesOfWordsIfPageWasRead(int readFailed, uint8_t* page)
 {
-    if (!failed)
+    if (!readFailed)
         SwapDataBlock(page, page, SFF_PAGE_SIZE);
 }
 
 // Converts the numbers in the pages of an SFP to the byte order of the host. The pages contain big-endian numbers.
+// a0Failed and a2Failed are not 0 if the page could not be read.
 void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2)
 {
     const bool isBigEndianHost = gHostEndian != 0;
@@ -50,18 +51,20 @@ void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0
     swapBytesOfNumbers(pageA2, {sfp::TEMPERATURE, sfp::VOLTAGE, sfp::BIAS, sfp::TX_POWER, sfp::RX_POWER});
 }
 
-// Like BFS_ProcessLmsdByteOrder_Tamrel(), for older adapters, which also reverse the bytes of each 32-bit word.
+// Converts the numbers in the pages of an SFP to the byte order of the host, if the SFP belongs to an older adapter.
+// Such an adapter returns the bytes of each 32-bit word in reverse order. So the function first restores their order.
 void BFS_ProcessLmsdByteOrder_Normal(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2)
 {
     const bool isBigEndianHost = gHostEndian != 0;
     if (isBigEndianHost)
         return;
-    reverseBytesOfWords(a0Failed, pageA0);
-    reverseBytesOfWords(a2Failed, pageA2);
+    reverseBytesOfWordsIfPageWasRead(a0Failed, pageA0);
+    reverseBytesOfWordsIfPageWasRead(a2Failed, pageA2);
     BFS_ProcessLmsdByteOrder_Tamrel(a0Failed, a2Failed, pageA0, pageA2);
 }
 
-// Like BFS_ProcessLmsdByteOrder_Tamrel(), for a QSFP, which has all numbers in page A0.
+// Converts the numbers of a QSFP to the byte order of the host. A QSFP has all numbers in page A0. a0Failed is not 0 if
+// this page could not be read.
 void BFS_ProcessLmsdByteOrder_Qsfp(int a0Failed, uint8_t* pageA0)
 {
     const bool isBigEndianHost = gHostEndian != 0;
@@ -75,13 +78,17 @@ static bool areTransceiversReadByService(uint32_t family)
     return isBandcoreBoard(family) || isDirezovNICBoard(family);
 }
 
-// Converts the numbers in the pages to the byte order of the host. The conversion depends on the family of the adapter.
+// Converts the numbers in the pages to the byte order of the host. The family of the adapter determines how they
+// arrive:
+// - Tamrel: as big-endian numbers;
+// - the Fibre Channel and FCoE adapters of the families Direzov and Zevude: as little-endian numbers;
+// - converged adapters, whose pages the management service reads: as big-endian numbers;
+// - all others: as big-endian numbers, but the bytes of each 32-bit word are in reverse order.
 static void convertByteOrder(uint32_t family, TransceiverPages& pages)
 {
     auto& [a0, a2, isQsfp] = pages;
     if (isTamrelBoard(family))
         return BFS_ProcessLmsdByteOrder_Tamrel(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
-    // The firmware of the families Direzov and Zevude already returns little-endian numbers.
     const bool hasLittleEndianNumbers = isDirezovFCBoard(family) || isDirezovFCoEBoard(family) || isZevudeBoard(family);
     if (!hasLittleEndianNumbers && !areTransceiversReadByService(family))
         return BFS_ProcessLmsdByteOrder_Normal(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
@@ -89,13 +96,12 @@ static void convertByteOrder(uint32_t family, TransceiverPages& pages)
     // present.
     const bool isBigEndianHost = gHostEndian != 0;
     if (isBigEndianHost) {
-        reverseBytesOfWords(a0.isMissing, a0.bytes);
-        reverseBytesOfWords(a2.isMissing, a2.bytes);
+        reverseBytesOfWordsIfPageWasRead(a0.isMissing, a0.bytes);
+        reverseBytesOfWordsIfPageWasRead(a2.isMissing, a2.bytes);
     }
     if (hasLittleEndianNumbers)  // the numbers already have the byte order of the supported hosts
         return;
-    // Only converged adapters remain. The management service returns the numbers of their transceivers in big-endian
-    // order, as adapters of the Tamrel family do.
+    // Only converged adapters remain.
     if (isQsfp)
         BFS_ProcessLmsdByteOrder_Qsfp(a0.isMissing, a0.bytes);
     else
@@ -151,19 +157,20 @@ static RM_STATUS copyAndDecodePages(int board, TransceiverPages pages, uint8_t* 
     return RM_STATUS_OK;
 }
 
+// Reads the pages of a port's transceiver, and decodes them into the summary.
 RM_STATUS BFS_ReadLmsd(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary)
 {
     // The byte FcSpeeds of some modules contains only a flag, which means that their speeds are in another byte. This
     // function does not read the other byte. Instead, it reports two fixed speeds for such modules.
-    constexpr uint8_t SPEEDS_IN_OTHER_BYTE = 0x02, DEFAULT_SPEEDS = 0x20 | 0x08;
+    constexpr uint8_t SPEEDS_IN_OTHER_BYTE = 0x02, SPEED_16G = 0x20, SPEED_32G = 0x08;
     if (const RM_STATUS failed = copyAndDecodePages(board, readPages(board), pageA0, pageA2, *summary))
         return failed;
     if (summary->SerialIdValid && !summary->Qsfp && summary->FcSpeeds == SPEEDS_IN_OTHER_BYTE)
-        summary->FcSpeeds |= DEFAULT_SPEEDS;
+        summary->FcSpeeds |= SPEED_16G | SPEED_32G;
     return RM_STATUS_OK;
 }
 
-// Like BFS_ReadLmsd(), for one lane (link) of a port that uses several links.
+// Reads and decodes the pages of one lane's transceiver. A lane is one link of a port that uses several links.
 RM_STATUS BFS_ReadLmsdV2(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary, int lane)
 {
     const TransceiverPages pages = readBothPages([=](int address, uint32_t* length, uint8_t* bytes) {
@@ -216,6 +223,7 @@ static bool isTrunked(HBA_NAME port)
 {
     int active = 0;
     RM_TRUNK_INFO trunk{};
+    // CRM_GetTrunkInfo() also fails if the links of the adapter do not form valid trunks.
     return CRM_IsTrunkingActive(port, &active) == RM_STATUS_OK && active &&
            CRM_GetTrunkInfo(port, &trunk) == RM_STATUS_OK;
 }
@@ -244,7 +252,7 @@ RM_STATUS CRM_GetTrunkedSffData(HBA_NAME port, uint32_t lane, RM_SFF_DATA* data,
     if (const RM_STATUS failed = setVersionAndFindBoard(port, *data, *size, board, __func__))
         return failed;
     const RM_STATUS status = BFS_ReadLmsdV2(board, data->pageA0, data->pageA2, &data->summary, int(lane));
-    *size = sizeof *data;
+    *size = sizeof *data;  // also after a failure, unlike in CRM_GetSffData()
     if (status)
         trace(TRACE_DETAIL, "CRM_GetTrunkedSffData: bad status back from dump link module data.");
     return status;

@@ -109,6 +109,8 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
     std::vector<int> boards;
     if (const RM_STATUS failed = findBoardsOfAdapter(board, boards))
         return failed;
+
+    // The adapter reports how many links it has, and which mode it will use after the next reset.
     uint8_t topology[TOPOLOGY_SIZE] = {};
     if (ReadTopology(board, topology) != 0)
         return RM_STATUS_ERROR;
@@ -116,6 +118,7 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
     info->linkCount = topology[TOPOLOGY_LINK_COUNT] & LINK_COUNT_MASK;
     info->configuredTrunkMode = topology[TOPOLOGY_CONFIGURED_MODE];
 
+    // The current mode follows from the links that each port uses.
     std::vector<TrunkPort> ports;
     if (const RM_STATUS failed = readTrunksOfPorts(boards, ports))
         return failed;
@@ -133,6 +136,7 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
     for (uint32_t i = 0; i < info->trunkCount; ++i)
         info->trunks[i] = {.links = std::rotl(ports[i].trunk.linkMasks, 4), .speed = ports[i].trunk.speed};
 
+    // Only this version of the record has space for the numbers of the links. Without a trunk, there are no numbers.
     if (info->version == TRUNK_INFO_WITH_LINK_MAP) {
         memset(info->linkMap, NO_LINK, sizeof info->linkMap);
         for (size_t i = 0; *mode != TRUNK_NONE && i < ports.size(); ++i)

@@ -69,29 +69,31 @@ static RM_STATUS convertStatusAndSetCount(int32_t status, int32_t reportedCount,
     return status == RIZSEC_MORE_DATA ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_ERROR_RIZSEC;
 }
 
+// Allocates `count` blocks of `size` bytes, which are filled with zeros. Returns the address as a pointer to Record, or
+// null if there is not enough memory. The memory can contain several records, or one record with a list behind it.
 template <typename Record>
 static auto allocateZeroed(size_t count, size_t size)
 {
     return std::unique_ptr<Record, FreeMemory>(static_cast<Record*>(calloc(count, size)));
 }
 
-constexpr bool NO_FIRST_ARGUMENT = true;
+constexpr bool NO_INPUT_TO_CHECK = true;  // for functions that have only output arguments
 
 // Calls a library function that returns a list, and copies each entry to the caller's buffer with `copyEntry`. Some of
-// these functions have another argument before the count and the list, for example the name of a LUN. Pass it as
-// `firstArgument`. For all other functions, pass NO_FIRST_ARGUMENT as isFirstArgumentValid.
+// these functions have an input argument before the count and the list, for example the name of a LUN. Pass it as
+// `input`, and whether it is valid as isInputValid. For all other functions, pass NO_INPUT_TO_CHECK.
 template <typename Function, typename To, typename From>
-static RM_STATUS readList(const RizSecEntry<Function>& entry, bool isFirstArgumentValid, int32_t* count, To* entries,
-                          void (*copyEntry)(To& to, const From& from), auto... firstArgument)
+static RM_STATUS readList(const RizSecEntry<Function>& entry, bool isInputValid, int32_t* count, To* entries,
+                          void (*copyEntry)(To& to, const From& from), auto... input)
 {
-    const bool areValid = isFirstArgumentValid && count && entries && *count > 0;
-    if (const RM_STATUS failed = checkCanCall(entry, areValid, Result::List))
+    const bool hasValidArguments = isInputValid && count && entries && *count > 0;
+    if (const RM_STATUS failed = checkCanCall(entry, hasValidArguments, Result::List))
         return failed;
     const auto found = allocateZeroed<From>(size_t(*count), sizeof(From));
     if (!found)
         return RM_STATUS_ERROR_MEMORY;
     int32_t reportedCount = *count;
-    const int32_t libraryStatus = callEncryptionLibrary(entry, firstArgument..., &reportedCount, found.get());
+    const int32_t libraryStatus = callEncryptionLibrary(entry, input..., &reportedCount, found.get());
     const RM_STATUS status = convertStatusAndSetCount(libraryStatus, reportedCount, *count);
     for (int32_t i = 0; status == RM_STATUS_OK && i < *count; ++i)
         copyEntry(entries[i], found.get()[i]);
@@ -143,14 +145,14 @@ static void copyToCaller(char* to, const char (&field)[SIZE])
 }
 
 // Calls a library function whose only parameter is a text.
-static RM_STATUS callWithText(const RizSecEntry<int32_t(const char*)>& entry, const char* text)
+static RM_STATUS callLibraryWithText(const RizSecEntry<int32_t(const char*)>& entry, const char* text)
 {
     return checkAndCallEncryptionLibrary(entry, hasText(text), text);
 }
 
 // ---- Adapters
 
-static void copyAdapter(RM_EAdapter& to, const RizSecAdapterEntry& from)
+static void copyAdapterEntry(RM_EAdapter& to, const RizSecAdapterEntry& from)
 {
     copyText(to.name, getText(from.adapter.name));
     to.value = from.value;
@@ -159,7 +161,7 @@ static void copyAdapter(RM_EAdapter& to, const RizSecAdapterEntry& from)
 
 RM_STATUS CRM_ListEAdapters(int32_t* count, RM_EAdapter* adapters)
 {
-    return readList(pRizSec_ListEAdapters, NO_FIRST_ARGUMENT, count, adapters, copyAdapter);
+    return readList(pRizSec_ListEAdapters, NO_INPUT_TO_CHECK, count, adapters, copyAdapterEntry);
 }
 
 RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
@@ -170,14 +172,14 @@ RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
         record.name = *name;
     // convertNameToRecord() returns no value for an empty name. But this function accepts an empty name.
     const bool isValidName = name || (adapter && !*adapter);
-    return checkAndCallEncryptionLibrary(pRizSec_SetSoftwareEncryption, isValidName && (on == 0 || on == 1), &record,
-                                         on);
+    const bool hasValidArguments = isValidName && (on == 0 || on == 1);
+    return checkAndCallEncryptionLibrary(pRizSec_SetSoftwareEncryption, hasValidArguments, &record, on);
 }
 
 // ---- LUNs
 
 // Calls a library function whose only parameter is a LUN.
-static RM_STATUS callWithLun(const RizSecEntry<int32_t(const RizSecELun*)>& entry, const char* name)
+static RM_STATUS callLibraryWithLun(const RizSecEntry<int32_t(const RizSecELun*)>& entry, const char* name)
 {
     const auto lun = convertNameToRecord<RizSecELun>(name);
     return checkAndCallEncryptionLibrary(entry, lun.has_value(), getPointerOrNull(lun));
@@ -190,10 +192,11 @@ static void copyLun(RM_ELunName& to, const RizSecELun& from)
 
 RM_STATUS CRM_ListELuns(int32_t* count, RM_ELunName* luns)
 {
-    return readList(pRizSec_ListAvailableELuns, NO_FIRST_ARGUMENT, count, luns, copyLun);
+    return readList(pRizSec_ListAvailableELuns, NO_INPUT_TO_CHECK, count, luns, copyLun);
 }
 
 // Copies the information about a LUN to the caller's record. `to.count` must already contain the number of entries.
+// Only the documentation of the encryption library explains the values.
 static void copyLunInfo(RM_ELunInfo& to, const RizSecELunInfo& from)
 {
     to.value = from.value;
@@ -213,12 +216,13 @@ RM_STATUS CRM_GetELunInformation(const char* lunName, RM_ELunInfo* info)
     constexpr size_t HEADER_ENTRIES = (sizeof(RizSecELunInfo) + ENTRY_SIZE - 1) / ENTRY_SIZE;
     const auto lun = convertNameToRecord<RizSecELun>(lunName);
     int32_t count = info ? int32_t(info->count) : 0;
-    if (const RM_STATUS failed = checkCanCall(pRizSec_GetELunInformation, lun && count > 0, Result::List))
+    const bool hasValidArguments = lun && count > 0;
+    if (const RM_STATUS failed = checkCanCall(pRizSec_GetELunInformation, hasValidArguments, Result::List))
         return failed;
     const auto found = allocateZeroed<RizSecELunInfo>(HEADER_ENTRIES + size_t(count), ENTRY_SIZE);
     if (!found)
         return RM_STATUS_ERROR_MEMORY;
-    found->count = count;
+    found->count = count;  // the capacity; the library replaces it by the number of entries
     const int32_t libraryStatus = callEncryptionLibrary(pRizSec_GetELunInformation, &*lun, found.get());
     const RM_STATUS status = convertStatusAndSetCount(libraryStatus, found->count, count);
     info->count = uint32_t(count);
@@ -229,17 +233,17 @@ RM_STATUS CRM_GetELunInformation(const char* lunName, RM_ELunInfo* info)
 
 RM_STATUS CRM_ProvisionELun(const char* lun)
 {
-    return callWithLun(pRizSec_ProvisionELun, lun);
+    return callLibraryWithLun(pRizSec_ProvisionELun, lun);
 }
 
 RM_STATUS CRM_UnprovisionELun(const char* lun)
 {
-    return callWithLun(pRizSec_UnprovisionELun, lun);
+    return callLibraryWithLun(pRizSec_UnprovisionELun, lun);
 }
 
 RM_STATUS CRM_ShredELun(const char* lun)
 {
-    return callWithLun(pRizSec_ShredELun, lun);
+    return callLibraryWithLun(pRizSec_ShredELun, lun);
 }
 
 // Associates the LUN `lunName` with the text `association`. If `lunName` is null or empty, the encryption library
@@ -248,37 +252,38 @@ RM_STATUS CRM_AssociateELun(const char* lunName, const char* association)
 {
     const auto lun = convertNameToRecord<RizSecELun>(lunName);
     const bool isValidLun = lun || !hasText(lunName);
-    return checkAndCallEncryptionLibrary(pRizSec_AssociateELun, isValidLun && hasText(association), association,
-                                         getPointerOrNull(lun));
+    const bool hasValidArguments = isValidLun && hasText(association);
+    return checkAndCallEncryptionLibrary(pRizSec_AssociateELun, hasValidArguments, association, getPointerOrNull(lun));
 }
 
 RM_STATUS CRM_ExportELunAssociation(const char* lunName, const char* association)
 {
     const auto lun = convertNameToRecord<RizSecELun>(lunName);
-    return checkAndCallEncryptionLibrary(pRizSec_ExportELunAssociation, lun && hasText(association),
-                                         getPointerOrNull(lun), association);
+    const bool hasValidArguments = lun && hasText(association);
+    return checkAndCallEncryptionLibrary(pRizSec_ExportELunAssociation, hasValidArguments, getPointerOrNull(lun),
+                                         association);
 }
 
 // ---- Migrations
 
 RM_STATUS CRM_StartELunMigration(const char* lun)
 {
-    return callWithLun(pRizSec_StartELunMigration, lun);
+    return callLibraryWithLun(pRizSec_StartELunMigration, lun);
 }
 
 RM_STATUS CRM_PauseELunMigration(const char* lun)
 {
-    return callWithLun(pRizSec_PauseELunMigration, lun);
+    return callLibraryWithLun(pRizSec_PauseELunMigration, lun);
 }
 
 RM_STATUS CRM_ResumeELunMigration(const char* lun)
 {
-    return callWithLun(pRizSec_ResumeELunMigration, lun);
+    return callLibraryWithLun(pRizSec_ResumeELunMigration, lun);
 }
 
 RM_STATUS CRM_StopELunMigration(const char* lun)
 {
-    return callWithLun(pRizSec_StopELunMigration, lun);
+    return callLibraryWithLun(pRizSec_StopELunMigration, lun);
 }
 
 // Copies the state of a migration. Only the documentation of the encryption library explains the numbers.
@@ -294,8 +299,9 @@ static void copyMigration(RM_ELunMigration& to, const RizSecMigration& from)
 RM_STATUS CRM_GetELunMigrationStatus(const char* lunName, int32_t* count, RM_ELunMigration* migrations)
 {
     const auto lun = convertNameToRecord<RizSecELun>(lunName);
-    const bool wantsAllLuns = !hasText(lunName);
-    return readList(pRizSec_ListELunMigrationStatus, lun || wantsAllLuns, count, migrations, copyMigration,
+    // Without a name, the library receives a null pointer, and lists the migrations of all LUNs.
+    const bool isLunValid = lun || !hasText(lunName);
+    return readList(pRizSec_ListELunMigrationStatus, isLunValid, count, migrations, copyMigration,
                     getPointerOrNull(lun));
 }
 
@@ -326,17 +332,21 @@ static void copyCryptoMode(int32_t& to, const uint32_t& from)
 
 RM_STATUS CRM_ListCryptoParams(int32_t* count, int32_t* modes)
 {
-    return readList(pRizSec_ListSupportedCryptoParameters, NO_FIRST_ARGUMENT, count, modes, copyCryptoMode);
+    return readList(pRizSec_ListSupportedCryptoParameters, NO_INPUT_TO_CHECK, count, modes, copyCryptoMode);
 }
 
 RM_STATUS CRM_GetCryptoParams(int32_t* mode)
 {
+    const bool hasValidArguments = mode != nullptr;
     uint32_t value = 0;
     if (const RM_STATUS failed =
-            checkAndCallEncryptionLibrary(pRizSec_GetCurrentCryptoParameters, mode != nullptr, &value))
+            checkAndCallEncryptionLibrary(pRizSec_GetCurrentCryptoParameters, hasValidArguments, &value))
         return failed;
-    copyCryptoMode(*mode, value);
-    return findCryptoMode(value) ? RM_STATUS_OK : RM_STATUS_ERROR_INTERNAL_CALL;
+    const std::optional<int32_t> found = findCryptoMode(value);
+    if (!found)
+        return RM_STATUS_ERROR_INTERNAL_CALL;
+    *mode = *found;
+    return RM_STATUS_OK;
 }
 
 RM_STATUS CRM_SetCryptoParams(uint32_t mode)
@@ -347,26 +357,28 @@ RM_STATUS CRM_SetCryptoParams(uint32_t mode)
 
 // ---- Key managers
 
-static void copyClient(RM_KeyManagerName& to, const RizSecClientName& from)
+static void copyClientName(RM_KeyManagerName& to, const RizSecClientName& from)
 {
     copyText(to, from.text);
 }
 
 RM_STATUS CRM_ListKeyManagerClients(int32_t* count, RM_KeyManagerName* clients)
 {
-    return readList(pRizSec_ListKeyManagerClients, NO_FIRST_ARGUMENT, count, clients, copyClient);
+    return readList(pRizSec_ListKeyManagerClients, NO_INPUT_TO_CHECK, count, clients, copyClientName);
 }
 
 RM_STATUS CRM_SelectKeyManagerClient(const char* client)
 {
     RizSecClientName name{};
-    const bool fits = client && strnlen(client, sizeof name.text) < sizeof name.text;
-    if (fits)
+    const bool isValidName = client && strnlen(client, sizeof name.text) < sizeof name.text;
+    if (isValidName)
         copyText(name.text, client);
-    return checkAndCallEncryptionLibrary(pRizSec_ChooseKeyManagerClient, fits, name);
+    // If the name is missing or too long, this only returns a failure, and does not call the library.
+    return checkAndCallEncryptionLibrary(pRizSec_ChooseKeyManagerClient, isValidName, name);
 }
 
-static RM_STATUS readClientText(const RizSecEntry<int32_t(RizSecClientName*)>& entry, char* text)
+// Calls a library function that returns a text about the key manager, and copies this text to the caller's buffer.
+static RM_STATUS readKeyManagerText(const RizSecEntry<int32_t(RizSecClientName*)>& entry, char* text)
 {
     RizSecClientName found{};
     const RM_STATUS status = checkAndCallEncryptionLibrary(entry, text != nullptr, &found);
@@ -377,23 +389,23 @@ static RM_STATUS readClientText(const RizSecEntry<int32_t(RizSecClientName*)>& e
 
 RM_STATUS CRM_GetSelectedKeyManagerClient(char* client)
 {
-    return readClientText(pRizSec_GetSelectedKeyManagerClient, client);
+    return readKeyManagerText(pRizSec_GetSelectedKeyManagerClient, client);
 }
 
 RM_STATUS CRM_GetKeyManagerVersion(char* version)
 {
-    return readClientText(pRizSec_GetKeyManagerVersion, version);
+    return readKeyManagerText(pRizSec_GetKeyManagerVersion, version);
 }
 
 RM_STATUS CRM_ConfigureKeyManagerClient(const char* parameters)
 {
-    return callWithText(pRizSec_ConfigureKeyManagerClient, parameters);
+    return callLibraryWithText(pRizSec_ConfigureKeyManagerClient, parameters);
 }
 
 // Writes the parameters of the selected client to `file`.
 RM_STATUS CRM_GetKeyManagerClientParamsFile(const char* file)
 {
-    return callWithText(pRizSec_GetKeyManagerClientParameters, file);
+    return callLibraryWithText(pRizSec_GetKeyManagerClientParameters, file);
 }
 
 RM_STATUS CRM_InitializeKeyManagerClient()
@@ -406,20 +418,20 @@ RM_STATUS CRM_InitializeKeyManagerClient()
 
 RM_STATUS CRM_ApplyPolicy(const char* policy)
 {
-    return callWithText(pRizSec_ApplyPolicies, policy);
+    return callLibraryWithText(pRizSec_ApplyPolicies, policy);
 }
 
 // Writes the current policies to `file`.
 RM_STATUS CRM_GetPolicyFile(const char* file)
 {
-    return callWithText(pRizSec_ListCurrentPolicies, file);
+    return callLibraryWithText(pRizSec_ListCurrentPolicies, file);
 }
 
 RM_STATUS CRM_CreateServerKey(int32_t bits, char* name)
 {
     RizSecKey key{};
-    const bool isKeySize = bits == 128 || bits == 256 || bits == 512;
-    const RM_STATUS status = checkAndCallEncryptionLibrary(pRizSec_CreateKey, name && isKeySize, &key, bits);
+    const bool hasValidArguments = name && (bits == 128 || bits == 256 || bits == 512);
+    const RM_STATUS status = checkAndCallEncryptionLibrary(pRizSec_CreateKey, hasValidArguments, &key, bits);
     if (status == RM_STATUS_OK)
         copyToCaller(name, getText(key));
     return status;
@@ -427,7 +439,7 @@ RM_STATUS CRM_CreateServerKey(int32_t bits, char* name)
 
 RM_STATUS CRM_InstallServerKeys(const char* keys)
 {
-    return callWithText(pRizSec_InstallKey, keys);
+    return callLibraryWithText(pRizSec_InstallKey, keys);
 }
 
 static void copyKey(RM_ServerKey& to, const RizSecKey& from)
@@ -437,7 +449,7 @@ static void copyKey(RM_ServerKey& to, const RizSecKey& from)
 
 RM_STATUS CRM_ListServerKeys(int32_t* count, RM_ServerKey* keys)
 {
-    return readList(pRizSec_ListKeys, NO_FIRST_ARGUMENT, count, keys, copyKey);
+    return readList(pRizSec_ListKeys, NO_INPUT_TO_CHECK, count, keys, copyKey);
 }
 
 static void copyAttribute(RM_ServerKeyAttribute& to, const RizSecKeyAttribute& from)
@@ -449,18 +461,20 @@ static void copyAttribute(RM_ServerKeyAttribute& to, const RizSecKeyAttribute& f
 RM_STATUS CRM_ListServerKeyAttributes(const char* name, int32_t* count, RM_ServerKeyAttribute* attributes)
 {
     const auto key = convertNameToRecord<RizSecKey>(name);
-    return readList(pRizSec_ListKeyAttributes, key.has_value(), count, attributes, copyAttribute,
-                    getPointerOrNull(key));
+    const bool isKeyValid = key.has_value();
+    return readList(pRizSec_ListKeyAttributes, isKeyValid, count, attributes, copyAttribute, getPointerOrNull(key));
 }
 
 // ---- The library
 
+// Reads how the encryption library describes itself: a text, and three numbers that only its documentation explains.
 RM_STATUS CRM_GetRizSecInfo(char* text, RM_RizSecInfo* info)
 {
+    const bool hasValidArguments = text && info;
     RizSecInfo found{};
-    if (const RM_STATUS failed = checkAndCallEncryptionLibrary(pRizSec_GetInfo, text && info, &found))
+    if (const RM_STATUS failed = checkAndCallEncryptionLibrary(pRizSec_GetInfo, hasValidArguments, &found))
         return failed;
     copyToCaller(text, found.text);
-    *info = found.words;
+    *info = found.numbers;
     return RM_STATUS_OK;
 }

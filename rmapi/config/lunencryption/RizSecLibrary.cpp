@@ -16,6 +16,8 @@ static void findFunction(void* library, RizSecEntry<Function>& entry)
 
 // Loads the encryption library, finds its functions, and initializes it. If an older library does not have a function,
 // only calls of this function fail later.
+//
+// RIZSEC_FUNCTIONS is the list of all functions. It applies the macro RIZSEC_FIND to each of them.
 RM_STATUS RM_LoadRizSecLibrary()
 {
     void* library = dlopen(LIBRARY, RTLD_LAZY);

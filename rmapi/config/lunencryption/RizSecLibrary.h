@@ -61,7 +61,7 @@ struct RizSecMigration {
 };
 
 struct RizSecInfo {
-    RM_RizSecInfo words;
+    RM_RizSecInfo numbers;
     char text[RM_RIZSEC_INFO_TEXT_SIZE];
 };
 

@@ -48,12 +48,16 @@ bool IOBuffer::remove(uint8_t* bytes)
     return field;
 }
 
+// Writes all fields to the stream. Returns false if this fails, or if setBufferSize() has set a size that is larger
+// than the buffer.
 bool IOBuffer::write(std::ostream& out) const
 {
     return m_BufferSize <= m_Data.size() &&
            out.write(reinterpret_cast<const char*>(m_Data.data()), std::streamsize(m_BufferSize)).good();
 }
 
+// Reads all fields from the stream. Returns false if the stream ends too early, or if setBufferSize() has set a size
+// that is larger than the buffer.
 bool IOBuffer::read(std::istream& in)
 {
     clearBuffer();

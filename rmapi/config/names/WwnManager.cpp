@@ -33,7 +33,7 @@ void CRizWWNMgmt::Stop()
     m_ChangeThread.Terminate();
 }
 
-// Returns true as soon as one of the threads has ended, or must end because of Stop().
+// Returns true if the threads must end. Stop() requests this.
 bool CRizWWNMgmt::ThreadsTerminated() const
 {
     return m_Terminating || m_InitializeThread.Terminated() || m_ChangeThread.Terminated();
@@ -46,16 +46,18 @@ CRizWWN* CRizWWNMgmt::GetWWNObject(HBA_NAME port)
 {
     constexpr int UNUSED_MODE = 1;
     WWNMgmtInit(UNUSED_MODE, port);
-    return GetWWNObject(uint32_t(RizGetBoardNumber(&port)));
+    const auto board = uint32_t(RizGetBoardNumber(&port));
+    return GetWWNObject(board);  // null if WWNMgmtInit() has not initialised the record
 }
 
-// Returns null if the names of this board were not read yet.
+// Returns the record with the names of the port that has this board number, or null if it has not been initialised.
 CRizWWN* CRizWWNMgmt::GetWWNObject(uint32_t board)
 {
     std::lock_guard lock(m_Lock);
     return board < m_Records.size() && m_Records[board].m_Board == board ? &m_Records[board] : nullptr;
 }
 
+// Returns the board number in the record of the port, or -1 if the port has no record.
 int CRizWWNMgmt::GetBoardNumber(HBA_NAME port)
 {
     const CRizWWN* record = GetWWNObject(port);
@@ -128,7 +130,7 @@ NamesRead getVolatileNames(const CRizWWN& record)
     return {record.GetVWWPN(), record.GetVWWNN(), RM_WWN_STATUS_IN_USE};
 }
 
-RM_WWN_STATUS getCurrentStatus(const CRizWWN& record)
+RM_WWN_STATUS getStatusOfCurrentNames(const CRizWWN& record)
 {
     // IsRunningVolatileWWNs() returns true if the current names differ from the non-volatile names. So it also returns
     // true if the fabric has assigned the current names.
@@ -142,12 +144,13 @@ NamesRead getPendingNames(const CRizWWN& record)
     const uint32_t pending = record.GetPendingConfigFlag();
     if (pending == PENDING_NONE)
         return {.status = RM_WWN_STATUS_NO_SUCH_NAMES};
-    if (pending != PENDING_VOLATILE && pending != PENDING_NON_VOLATILE)
-        return {};
+    const bool isUnknownKind = pending != PENDING_VOLATILE && pending != PENDING_NON_VOLATILE;
+    if (isUnknownKind)
+        return {};  // no names, and no status
     const bool isVolatile = pending == PENDING_VOLATILE;
-    // IsRebootNeeded() means that the change needs a restart of the host. IsRestartNeeded() means that a restart of the
-    // driver is sufficient.
     NamesRead result{record.GetConfiguredWWPN(), record.GetConfiguredWWNN()};
+    // IsRebootNeeded() means that the change needs a restart of the host. IsRestartNeeded() means that a restart of the
+    // driver is sufficient. RM_WWN_STATUS_NO_SUCH_NAMES also means that the fabric assigns the WWPN.
     if (record.IsRebootNeeded() && isNamedByFabric(record))
         result.status = RM_WWN_STATUS_NO_SUCH_NAMES;
     else if (record.IsRebootNeeded())
@@ -168,7 +171,7 @@ NamesRead getNames(const CRizWWN& record, uint32_t kind)
         case WWN_READ_FACTORY:
             return {record.GetOriginalWWPN(), record.GetOriginalWWNN()};
         case WWN_READ_CURRENT:
-            return {record.GetWWPN(), record.GetWWNN(), getCurrentStatus(record)};
+            return {record.GetWWPN(), record.GetWWNN(), getStatusOfCurrentNames(record)};
         default:
             return getPendingNames(record);
     }
@@ -198,7 +201,8 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn,
         return RM_STATUS_ERROR_WWN_NOT_SUPPORTED;
     // If the port has volatile names, they decide what its current and its pending names are. So for these two kinds,
     // the volatile names must have been read.
-    const uint32_t neededNames = kind < WWN_READ_CURRENT ? kind : uint32_t{WWN_READ_VOLATILE};
+    const bool dependsOnVolatileNames = kind == WWN_READ_CURRENT || kind == WWN_READ_PENDING;
+    const uint32_t neededNames = dependsOnVolatileNames ? uint32_t{WWN_READ_VOLATILE} : kind;
     if (const RM_STATUS readFailure = recordCopy.getReadStatus(neededNames))
         return readFailure;
     if (kind == WWN_READ_PENDING) {

@@ -110,7 +110,7 @@ private:
     ChangeResult writeNames(const CRizWWN& planned);
     static RM_STATUS findVolatileNames(CRizWWN record, bool& found);
     static RM_STATUS findOverridingNames(CRizWWN record, bool& found);
-    void discoverNames();
+    void discoverNamesInSan();
     void discoverBoardNames(int board, std::vector<CRizWWNDisco>& names) const;
 
     // ---- The data file (WwnManagerFile.cpp). The caller of these functions must hold m_Lock.
@@ -118,7 +118,7 @@ private:
     std::vector<CRizWWN> readStoredRecords();
     void writeStoredRecords(const std::vector<CRizWWN>& records);
     void updateStoredRecord(uint32_t board, const CRizWWN& record);
-    ChangeResult reserveNames(const CRizWWN& planned, CRizWWN& former);
+    ChangeResult reserveNamesInFile(const CRizWWN& planned, CRizWWN& former);
     std::optional<WwnPair> readNextNamesFromFile(const CRizWWN& record);
     // Reads the first `count` records from the data file. Returns true if the file was read, or if it does not exist.
     // Returns false if it exists but cannot be read.

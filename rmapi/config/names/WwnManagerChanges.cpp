@@ -110,6 +110,7 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findEarlierChangeResult(CR
     // earlier change may never repeat its call. So the result is discarded after this time.
     constexpr std::chrono::seconds RESULT_LIFETIME(10);
     const bool isRecent = std::chrono::steady_clock::now() - record.m_ChangeDoneTime < RESULT_LIFETIME;
+    // The caller repeats its call to receive the result.
     if (record.m_ChangeDone && record.m_Change == change) {
         record.m_ChangeDone = false;
         // Find out whether another process has replaced the names since the change. In this case, the data file
@@ -129,7 +130,7 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findEarlierChangeResult(CR
         }
     }
     if (!isRecent)
-        record.m_ChangeDone = false;
+        record.m_ChangeDone = false;  // nobody has read the result in time
     if (record.m_ChangePending || record.m_ChangeDone) {
         log("[WWNMgmtChange] Callback (change) in progress. Returning RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
         return ChangeResult{IN_PROGRESS};
@@ -160,14 +161,14 @@ void CRizWWNMgmt::syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
             const CRizWWN& stored = file[local.m_Board];
             if (!stored.isSamePort(local))
                 continue;
-            const bool differs = stored.m_Pending != local.m_Pending || stored.m_Configured != local.m_Configured;
-            const bool isRelevant =
+            const bool isOutdated = stored.m_Pending != local.m_Pending || stored.m_Configured != local.m_Configured;
+            const bool concernsThisChange =
                 &local == &record || stored.m_Configured.wwpn == wwpn || local.m_Configured.wwpn == wwpn;
             // The file contains only the last change of each port. If this is a volatile change, an earlier
             // non-volatile change can be pending too. Its names must be read from the adapter's flash.
             const bool mayHaveNewNamesInFlash =
-                stored.m_Pending == PENDING_VOLATILE && (differs || !local.m_FlashNames);
-            if ((differs && isRelevant) || mayHaveNewNamesInFlash)
+                stored.m_Pending == PENDING_VOLATILE && (isOutdated || !local.m_FlashNames);
+            if ((isOutdated && concernsThisChange) || mayHaveNewNamesInFlash)
                 outdatedRecords.push_back(&local);
         }
     }
@@ -178,7 +179,8 @@ void CRizWWNMgmt::syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
 
 // ---- Checks before a change is queued. They return RM_STATUS_OK if the change is allowed.
 
-// Returns RM_STATUS_OK if the change can be made, and otherwise the reason why not.
+// Returns RM_STATUS_OK if the change can be made, and otherwise the reason why not. If `needsCheck` is true, no other
+// port may have the new WWPN. Names that the port already had (areOriginalNames()) are never compared with other ports.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const WwnChange& change, bool needsCheck)
 {
     const auto refuse = [this](const char* why, RM_WWN_STATUS status = RM_WWN_STATUS_NONE) {
@@ -196,6 +198,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const 
 
     const bool isFactoryPair = record.m_Factory.matches(change.names),
                isNonVolatilePair = record.m_NonVolatile.matches(change.names);
+    // Volatile names must differ from the factory names and from the non-volatile names. The log calls a change to such
+    // names a "restore".
     if (change.kind == WWN_CHANGE_VOLATILE) {
         if (record.m_Pending == PENDING_VOLATILE)
             return refuse("No volatile change allowed when volatile is pending. ");

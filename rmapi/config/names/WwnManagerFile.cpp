@@ -44,9 +44,10 @@ static bool isProtectedFromOtherUsers(const Descriptor& file, const struct stat&
 // belongs to a directory or a FIFO, it counts as an empty file.
 bool CRizWWNMgmt::ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count)
 {
-    // A foreign link is a symbolic link that belongs to another user. This user could make it lead to any other file.
     std::string content;
     struct stat state;
+    // The path can be a symbolic link that belongs to another user. Such a link is not opened, because this user could
+    // make it lead to any other file.
     const Descriptor opened = openUnlessLinkOfOtherUser(m_DataPath, O_RDONLY | O_NONBLOCK);
     const bool isMissing = !opened && errno == ENOENT;
     const bool isFound = opened && fstat(opened.get(), &state) == 0;
@@ -97,7 +98,7 @@ std::vector<CRizWWN> CRizWWNMgmt::readStoredRecords()
 // readStoredRecords() before.
 void CRizWWNMgmt::writeStoredRecords(const std::vector<CRizWWN>& records)
 {
-    if (!m_IsFileRead)
+    if (!m_IsFileRead)  // the file can contain changes of other ports, so it must not be overwritten
         return log("[WriteExecute] Failed to do buff->write(outFile)");
     IOBuffer buffer = createRecordBuffer();
     WriteExecute(records.data(), &buffer, records.size());
@@ -121,12 +122,13 @@ void CRizWWNMgmt::updateStoredRecord(uint32_t board, const CRizWWN& record)
 // before. Returns RM_STATUS_ERROR_WWN_DUPLICATE if another port has a pending change to the same WWPN. The file
 // is locked during this function, so that two processes cannot reserve the same WWPN. The caller must hold the
 // semaphore of the port.
-CRizWWNMgmt::ChangeResult CRizWWNMgmt::reserveNames(const CRizWWN& planned, CRizWWN& former)
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::reserveNamesInFile(const CRizWWN& planned, CRizWWN& former)
 {
     const FileChangeLock lock(m_DataPath.c_str());
     if (!lock)
         return {RM_STATUS_ERROR_HBA_BUSY};
     std::vector<CRizWWN> stored = readStoredRecords();
+    // m_ChangeNeedsCheck is false if the caller does not want this check, or only restores names.
     for (const CRizWWN& port : m_Records) {
         if (!planned.m_ChangeNeedsCheck || port.m_Board == NO_BOARD || port.m_Board == planned.m_Board)
             continue;
@@ -138,6 +140,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::reserveNames(const CRizWWN& planned, CRiz
             return {RM_STATUS_ERROR_WWN_DUPLICATE, RM_WWN_STATUS_DUPLICATE};
         }
     }
+    // Another process may have just set the same names as non-volatile names of this port. An SLI-3 adapter must not
+    // get them as volatile names, too.
     CRizWWN& own = stored[planned.m_Board];
     if (planned.m_Pending == PENDING_VOLATILE && own.isSamePort(planned) &&
         own.areForbiddenAsVolatileNames(planned.m_Configured)) {
@@ -170,7 +174,8 @@ std::optional<WwnPair> CRizWWNMgmt::readNextNamesFromFile(const CRizWWN& record)
 void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
 {
     const CRizWWN stored = readStoredRecords()[record.m_Board];
-    const bool isChangeInFile = stored.m_Pending != PENDING_NONE, isSamePort = record.isSamePort(stored);
+    const bool isSamePort = record.isSamePort(stored);
+    const bool isChangeInFile = stored.m_Pending != PENDING_NONE;
     const bool hasTakenEffect = isChangeInFile && record.m_Current == stored.m_Configured;
     const bool wasPending = record.m_Pending != PENDING_NONE;
     if (isChangeInFile && isSamePort) {

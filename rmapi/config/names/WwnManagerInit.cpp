@@ -79,6 +79,7 @@ void CRizWWNMgmt::InitializeProc()
         logRecords();
         m_Initialized = true;
     }
+    // There is nothing more to do. The thread only waits for its end.
     while (!ThreadsTerminated())
         m_InitializeThread.WaitForSignal(CRizThread::NO_TIME_LIMIT);
 }
@@ -133,7 +134,7 @@ static bool hasUnfinishedChange(const CRizWWN& record)
 // commands run on the adapter. Therefore the names are first read into a copy of the record.
 void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
 {
-    const int board = int(&record - m_Records.data());
+    const int board = int(&record - m_Records.data());  // the index of the record is the board number
     std::lock_guard initLock(m_InitLocks[size_t(board)]);
     CRizWWN newRecord = copyRecordUnderLock(record);
     HBA_NAME port;
@@ -144,7 +145,7 @@ void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
 
     const AdapterLock semaphore(board);
     if (semaphore)
-        newRecord.FillObject(ALL_NAMES);
+        newRecord.FillObject(ALL_NAMES);  // reads the names from the adapter
     else
         newRecord.setReadFailure(ALL_NAMES, semaphore.status());
     // If the driver does not report the node name (WWNN), read it from the adapter. RIZ_READ_WWN_VOLATILE returns the
@@ -181,9 +182,10 @@ void CRizWWNMgmt::initializeRecordIfNeeded(CRizWWN& record)
 // unfinished change, does not read the adapter. If `correctsFile` is true, also writes the updated record to the file.
 void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
 {
-    const int board = int(&record - m_Records.data());
+    const int board = int(&record - m_Records.data());  // the index of the record is the board number
     std::unique_lock initLock(m_InitLocks[size_t(board)], std::defer_lock);
     std::optional<AdapterLock> semaphore;
+    // Read the names into a copy of the record, because m_Lock must not be held while commands run on the adapter.
     CRizWWN newRecord;
     if (!hasUnfinishedChange(copyRecordUnderLock(record))) {
         initLock.lock();
@@ -197,7 +199,7 @@ void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
         }
     }
     std::lock_guard lock(m_Lock);
-    if (record.m_ChangePending)
+    if (record.m_ChangePending)  // the change thread will update the record
         return;
     if (semaphore) {
         // While a change is pending, the adapter already reports the new names. Only m_FlashNames receives these names,

@@ -37,7 +37,7 @@ void CRizWWNMgmt::DiscoveryProc()
             record.m_ChangeDone = true;
             DecrementPendingChangeCount();
         }
-        discoverNames();
+        discoverNamesInSan();
     }
 }
 
@@ -75,16 +75,17 @@ RM_STATUS CRizWWNMgmt::findOverridingNames(CRizWWN record, bool& found)
     return failed;
 }
 
-// Writes the planned change first to the data file (reserveNames()), and then to the adapter (ChangeAdapterWWN()). In
-// the reverse order, the old names would be lost if the process was killed between the two steps.
+// Writes the planned change first to the data file (reserveNamesInFile()), and then to the adapter
+// (ChangeAdapterWWN()). In the reverse order, the old names would be lost if the process was killed between the two
+// steps.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
 {
     const int board = int(planned.m_Board);
     const auto& [names, kind] = planned.m_Change;
-    CRizWWN former;
+    CRizWWN former;  // the record that the file contained before
     {
         std::lock_guard lock(m_Lock);
-        if (const ChangeResult refusal = reserveNames(planned, former); refusal.status)
+        if (const ChangeResult refusal = reserveNamesInFile(planned, former); refusal.status)
             return refusal;
     }
     const RM_STATUS failed = ChangeAdapterWWN(board, names.wwpn, names.wwnn, int(kind));
@@ -94,7 +95,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
     // The command has failed, for example with a timeout. But the adapter may have stored the new names nevertheless.
     // So read the names from the adapter (FillObject()). Restore the old record in the file only if the adapter does
     // not report the new names.
-    CRizWWN current = planned;
+    CRizWWN current = planned;  // receives what the adapter contains now
     current.FillObject(kind == WWN_CHANGE_VOLATILE ? WWN_READ_VOLATILE : WWN_READ_NON_VOLATILE);
     const CRizWWN::Reading& reading = kind == WWN_CHANGE_VOLATILE ? current.m_Volatile : current.m_NonVolatile;
     if (!reading.failure && reading.names != names) {
@@ -133,6 +134,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRiz
     planned.m_Pending = isVolatile ? PENDING_VOLATILE : PENDING_NON_VOLATILE;
     if (const ChangeResult failure = writeNames(planned); failure.status)
         return failure;
+    // The adapter has received the new names. Now store them in the record of this process, too.
     {
         std::lock_guard lock(m_Lock);
         record.m_Configured = planned.m_Configured;
@@ -161,7 +163,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRiz
 // ---- Collecting the names in the storage network
 
 // Lists all names in the storage network, if a caller has requested this.
-void CRizWWNMgmt::discoverNames()
+void CRizWWNMgmt::discoverNamesInSan()
 {
     if (std::lock_guard lock(m_Lock); !m_DiscoveryRequested)
         return;

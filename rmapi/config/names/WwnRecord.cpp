@@ -89,8 +89,9 @@ static RM_STATUS readNames(uint32_t board, ReadWwnMode mode, WwnPair& names)
 // Returns true if the adapter has no non-volatile names: it has no region for them, or the region was never written.
 static bool hasNoStoredNames(uint32_t board)
 {
+    constexpr uint32_t MIN_SIZE = sizeof(NvParams);  // a shorter region is not valid
     NvParams image;
-    const RM_STATUS status = readWholeRegion(int(board), REGION_NV_PARAMS, &image, sizeof image, sizeof image);
+    const RM_STATUS status = readWholeRegion(int(board), REGION_NV_PARAMS, &image, sizeof image, MIN_SIZE);
     return status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
 }
 
@@ -104,8 +105,9 @@ void CRizWWN::readNonVolatileNames()
 {
     m_NonVolatile.failure = readNames(m_Board, RIZ_READ_WWN_NON_VOLATILE, m_NonVolatile.names);
     m_FlashNames = m_NonVolatile.failure ? std::nullopt : std::optional(m_NonVolatile.names);
-    m_NonVolatile.valid = !m_NonVolatile.failure || m_Factory.valid;
+    // If the names cannot be read, the record contains the factory names in their place.
     m_NonVolatile.usesFactoryNames = m_NonVolatile.failure && m_Factory.valid;
+    m_NonVolatile.valid = !m_NonVolatile.failure || m_NonVolatile.usesFactoryNames;
     if (!m_NonVolatile.usesFactoryNames)
         return;
     m_NonVolatile.names = m_Factory.names;
@@ -131,6 +133,8 @@ void CRizWWN::readVolatileNames()
         m_Volatile.valid = false;
         return;
     }
+    // If the port does not support volatile names, the adapter has returned the names that the port is using. These are
+    // not stored as volatile names.
     if (m_VolatileSupported || isFamilyWithVolatileNames(int(m_Board))) {
         m_VolatileSupported = m_Volatile.valid = true;
         m_Volatile.names = names;
@@ -180,7 +184,7 @@ void CRizWWN::setReadFailure(uint32_t kind, RM_STATUS failure)
 {
     for (Reading* reading : {&m_Volatile, &m_NonVolatile, &m_Factory}) {
         const bool hasFailed = kind == ALL_NAMES || reading == &m_Volatile;
-        if (hasFailed)
+        if (hasFailed)  // keep the names that were read earlier, but mark them as invalid
             *reading = {.names = reading->names, .valid = false, .failure = failure};
     }
     m_Initialized = false;
@@ -196,8 +200,9 @@ void CRizWWN::copyNamesReadFromAdapter(const CRizWWN& other)
     m_Initialized = other.m_Initialized;
 }
 
-// Finds out whether the port supports volatile names. If it is not using any, sends the command that clears them. This
-// command only succeeds if volatile names are supported.
+// Finds out whether the port supports volatile names, and stores the result in m_VolatileSupported. If the port is not
+// using volatile names, sends the command that clears them. This command only succeeds if volatile names are supported.
+// Always returns RM_STATUS_OK.
 RM_STATUS CRizWWN::VolatileTraining()
 {
     if (m_Current != m_NonVolatile.names) {
@@ -225,6 +230,7 @@ RM_STATUS CRizWWN::CheckExisting(HBA_NAME wwpn, HBA_NAME, RM_WWN_STATUS* status)
     return RM_STATUS_ERROR_WWN_DUPLICATE;
 }
 
+// Returns false if one of the names consists only of zeros, or only of bytes 0xFF.
 bool CRizWWN::CheckFormat(HBA_NAME wwpn, HBA_NAME wwnn)
 {
     return std::ranges::none_of(std::initializer_list{wwpn, wwnn}, [](const HBA_NAME& name) {
@@ -240,10 +246,12 @@ bool CRizWWN::CheckFormat(HBA_NAME wwpn, HBA_NAME wwnn)
 template <typename Record, typename Visit>
 bool CRizWWN::visitStoredFields(Record& record, Visit visit)
 {
+    // pack() only reads the fields of a record, unpack() also changes them.
     using Byte = std::conditional_t<std::is_const_v<Record>, const uint8_t, uint8_t>;
     const auto visitFields = [&](auto&... fields) {
         return (visit(reinterpret_cast<Byte*>(&fields), sizeof fields) && ...);
     };
+    // A pair consists of two fields: the WWPN and the WWNN.
     const auto visitPairs = [&](auto&... eachPair) { return (visitFields(eachPair.wwpn, eachPair.wwnn) && ...); };
     return visitFields(record.m_Board) &&
            visitPairs(record.m_Current, record.m_Volatile.names, record.m_NonVolatile.names, record.m_Factory.names,

@@ -158,6 +158,7 @@ static constexpr int LOOP = 2;  // the index of the loop in TOPOLOGIES; the rows
 // Converts the topology that the adapter has reported into its index in TOPOLOGIES.
 static RM_STATUS convertTopologyFlags(uint8_t flags, uint8_t& code)
 {
+    // Bit 7 says whether the other bits are valid. Bit 6 and bits 4 to 5 are the two numbers that identify a topology.
     const int valid = flags >> 7;
     const int failover = flags >> 6 & 1;
     const int type = flags >> 4 & 3;
@@ -200,7 +201,8 @@ RM_STATUS CRM_SetFwParamTopology(HBA_NAME port, int code)
         return unsupported;
     if (code < 0 || code >= static_cast<int>(std::size(TOPOLOGIES)))
         return RM_STATUS_ERROR_PARAM_VALUE;
-    // Newer adapters do not support failover to another topology, and only some of them support a loop.
+    // The codes below LOOP allow failover to another topology. Newer adapters do not support this, and only some of
+    // them support a loop.
     const bool isNewerAdapter = hasFeature(port, FEATURE_DIREZOV_G6) || hasFeature(port, FEATURE_ZEVUDE);
     if (isNewerAdapter && code < LOOP)
         return RM_STATUS_ERROR_PARAM_VALUE;

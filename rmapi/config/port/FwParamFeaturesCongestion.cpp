@@ -247,7 +247,7 @@ static int readStatistics(int board, uint8_t mode, std::vector<uint8_t>& data)
 
 RM_STATUS CRM_GetCongestionStats(HBA_NAME port, void* buffer, uint32_t size, int mode)
 {
-    constexpr int READ = 0;
+    constexpr int READ = 0;  // all other modes are commands to the driver, which do not use the buffer
     constexpr size_t BUFFER_SIZE = 1412, VERSION_OFFSET = 2, STATISTICS_OFFSET = 1364;
     constexpr uint8_t FIRST_VERSION_WITH_STATISTICS = 3;
     int board;
@@ -268,13 +268,14 @@ RM_STATUS CRM_GetCongestionStats(HBA_NAME port, void* buffer, uint32_t size, int
     if (data[VERSION_OFFSET] < FIRST_VERSION_WITH_STATISTICS)
         return RM_STATUS_ERROR_NO_CONGESTION_STATISTICS;
 
+    constexpr size_t CN = 8, PN = 12, LI = 16, DN = 20;  // offsets of the counters in the trace
     const uint8_t* statistics = &data[STATISTICS_OFFSET];
     std::copy_n(statistics, CONGESTION_STATISTICS_SIZE, static_cast<uint8_t*>(buffer));
     trace(
         TRACE_ADAPTER,
         "\n[CRM_GetCongestionStats] - Congestion Statistics value CGN-STAT-CN = %d,  CGN-STAT-PN = %d,  CGN-STAT-LI = "
         "%d, CGN-STAT-DN = %d \n ",
-        loadLe<int32_t>(statistics + 8), loadLe<int32_t>(statistics + 12), loadLe<int32_t>(statistics + 16),
-        loadLe<int32_t>(statistics + 20));
+        loadLe<int32_t>(statistics + CN), loadLe<int32_t>(statistics + PN), loadLe<int32_t>(statistics + LI),
+        loadLe<int32_t>(statistics + DN));
     return RM_STATUS_OK;
 }

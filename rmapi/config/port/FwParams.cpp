@@ -175,7 +175,7 @@ RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME port, const char* name, uint8_t* valu
 
 RM_STATUS GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode)
 {
-    constexpr uint8_t READ = 0;
+    constexpr uint8_t READ = 0;  // all other modes are commands to the driver, which do not use the buffer
     if (!size || (mode == READ && !buffer))
         return RM_STATUS_ERROR_INVALID_ARG;
     if (mode == READ && *size < CONGESTION_STATISTICS_SIZE) {

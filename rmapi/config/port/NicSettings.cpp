@@ -61,7 +61,8 @@ static RM_STATUS readTagAndProperties(HBA_NAME port, const char* call, int32_t& 
     return status;
 }
 
-static RM_STATUS writeSettings(int32_t tag, const char* call, const MAL_NicPhysicalSettings& settings)
+// Changes the settings of a NIC function. Members of `settings` that the caller does not set have no effect.
+static RM_STATUS writeNicSettings(int32_t tag, const char* call, const MAL_NicPhysicalSettings& settings)
 {
     const RM_STATUS status = MAL_SetNicPhysicalProperties(tag, &settings);
     if (status)
@@ -172,7 +173,7 @@ RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos)
         return RM_STATUS_ERROR_CNA_MAXIMUM;
     }
     traceQoS(__func__, "New", *qos);
-    return writeSettings(tag, __func__, {.MaxBitsPerSecond = qos->MaxBitsPerSecond});
+    return writeNicSettings(tag, __func__, {.MaxBitsPerSecond = qos->MaxBitsPerSecond});
 }
 
 // ---- SR-IOV and VEPA
@@ -184,7 +185,7 @@ static RM_STATUS readPropertiesIfSupported(HBA_NAME port, uint32_t feature, cons
 {
     if (!supportsFeature(port, feature))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    if (const RM_STATUS failed = requestAttributeRefresh(port))
+    if (const RM_STATUS failed = requestAttributeRefresh(port))  // attributes that were read earlier may be out of date
         return failed;
     if (const RM_STATUS failed = readTagAndProperties(port, call, tag, properties))
         return failed;
@@ -197,20 +198,21 @@ RM_STATUS CRM_NIC_SetSRIOVEnabled(HBA_NAME port, uint8_t enable)
     MAL_NicPhysicalProperties properties{};
     if (const RM_STATUS failed = readPropertiesIfSupported(port, FEATURE_CNA_NIC, __func__, tag, properties))
         return failed;
-    return writeSettings(tag, __func__, {.SRIOVState = enable});
+    return writeNicSettings(tag, __func__, {.SRIOVState = enable});
 }
 
 RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME port, uint8_t state)
 {
     int32_t tag = 0;
     MAL_NicPhysicalProperties properties{};
+    // Only adapters with FEATURE_MORVANE support VEPA. VEPA also needs SR-IOV.
     if (const RM_STATUS failed = readPropertiesIfSupported(port, FEATURE_MORVANE, __func__, tag, properties))
         return failed;
     if (properties.VEPAState == MAL_STATE_UNKNOWN)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (properties.SRIOVState == MAL_DISABLED)
         return RM_STATUS_ERROR_VEPA;
-    return writeSettings(tag, __func__, {.VEPAState = state});
+    return writeNicSettings(tag, __func__, {.VEPAState = state});
 }
 
 // ---- Virtual functions
@@ -222,18 +224,18 @@ RM_STATUS CRM_GetNicSriovVfAddrList(HBA_NAME port, RM_VF_LIST* list)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (!supportsFeature(port, FEATURE_CNA_NIC))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    uint32_t asic = 0, physical = 0, logical = 0, index = 0;
-    if (const RM_STATUS failed = RizGetCNATags(port, &asic, &physical, &logical, &index))
+    uint32_t unusedAsic = 0, functionTag = 0, unusedLogical = 0, unusedIndex = 0;
+    if (const RM_STATUS failed = RizGetCNATags(port, &unusedAsic, &functionTag, &unusedLogical, &unusedIndex))
         return failed;
 
     const uint32_t capacity = std::min(list->count, MAL_MAX_INSTANCES);
     const EntryList<MalSriovVfList> found = makeEntryList(&MalSriovVfList::count, capacity);
     if (!found)
         return RM_STATUS_ERROR_MEMORY;
-    const RM_STATUS status = MAL_EnumNIC_SRIOV_VFs(static_cast<int32_t>(physical), found.get());
+    const RM_STATUS status = MAL_EnumNIC_SRIOV_VFs(static_cast<int32_t>(functionTag), found.get());
     list->count = found->count;
     for (uint32_t i = 0; !status && i < std::min(capacity, found->count); ++i) {
-        list->entries[i] = {};
+        list->entries[i] = {};  // also clears the two bytes after the MAC address
         memcpy(&list->entries[i], &found->entries[i], sizeof(MAL_MacAddress));
     }
     return status;
@@ -259,11 +261,11 @@ RM_STATUS CRM_GetNicSriovVfProps(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTI
     properties->version = VERSION;
     if (requestedVersion != VERSION)
         return RM_STATUS_ERROR_VERSION;
-    uint32_t asic = 0, physical = 0, logical = 0, index = 0;
-    if (const RM_STATUS failed = RizGetCNATags(port, &asic, &physical, &logical, &index))
+    uint32_t unusedAsic = 0, functionTag = 0, unusedLogical = 0, unusedIndex = 0;
+    if (const RM_STATUS failed = RizGetCNATags(port, &unusedAsic, &functionTag, &unusedLogical, &unusedIndex))
         return failed;
     MalVfProperties function{};
-    if (const RM_STATUS failed = MAL_GetNIC_SRIOV_VFProps(static_cast<int32_t>(physical), address, &function))
+    if (const RM_STATUS failed = MAL_GetNIC_SRIOV_VFProps(static_cast<int32_t>(functionTag), address, &function))
         return failed;
 
     properties->vlanId = function.VLANID;
@@ -277,6 +279,7 @@ RM_STATUS CRM_GetNicSriovVfProps(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTI
     return RM_STATUS_OK;
 }
 
+// Returns 1 if this host is a virtual machine.
 int CRM_GetNicRunninInVM()
 {
     return RizIsRunningInVM();

@@ -35,13 +35,13 @@ RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
     readPortKindAndRefreshAttributes(port, CNA_GROUP_LINK, kind);
     HBA_PORTATTRIBUTES attributes{};
     HBA_HANDLE handle;
-    // The HBA API reports the state of Fibre Channel and FCoE ports. But for all functions of converged
-    // adapters, the state from the inventory replaces this state. If the inventory does not have the state, the
-    // result is 0 (unknown).
+    // The HBA API reports the state of Fibre Channel and FCoE ports.
     if (!isNicOrIscsi(kind))
         if (const RM_STATUS failed = readPortAttributes(port, kind, handle, attributes))
             return failed;
     uint32_t value = attributes.PortState;
+    // For all functions of converged adapters, the inventory has the right state. Without it, the result is 0
+    // (unknown).
     if (kind != PortKind::Fc && RizGetCNAAttrInt32(port, PhysicalPortState, &value) != RM_STATUS_OK)
         value = 0;
     *state = uint8_t(value);
@@ -78,7 +78,8 @@ static RM_STATUS confirmBootBiosNotEnabled(const HBA_NAME& port)
         return RM_STATUS_ERROR_LIBKDL;
     // If the adapter has an expansion ROM, an enabled boot BIOS must also be in this ROM (see UpdateWakeupParms()).
     const bool romIsEmpty = HasExpansionRom(AdapterFamily(board)) == 0 && record.expansionRom.words[0] == 0;
-    return record.bootBios.words[0] == 0 || romIsEmpty ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
+    const bool isNotEnabled = record.bootBios.words[0] == 0 || romIsEmpty;
+    return isNotEnabled ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
 }
 
 RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
@@ -89,13 +90,14 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
     const PortAttributeBlock block(buildHbaAttributes, port);
     if (const RM_STATUS failed = block.status())
         return failed;
+    // The state can be missing for two reasons: an SLI-3 port has no boot BIOS, or the state could not be read.
     const std::optional<uint32_t> state = findNumberInBlock(block, BootBiosState);
     // SLI-4 ports have other function types than FUNCTION_TYPE_FC.
     const bool isBelowSli4 = findNumberInBlock(block, FunctionType).value_or(FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
     if (isBelowSli4 && state != ENABLED) {
         if (const RM_STATUS failed = confirmBootBiosNotEnabled(port))
             return failed;
-    } else if (!state) {  // every SLI-4 port has a boot BIOS, so the state is only missing if it could not be read
+    } else if (!state) {  // every SLI-4 port has a boot BIOS, so its state could not be read
         return RM_STATUS_ERROR_LIBKDL;
     }
     *boot = state == ENABLED;
@@ -197,7 +199,8 @@ static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t* ac
         return lock.status();
     uint32_t state = 0;
     RM_STATUS status = readPortStateUnderSemaphore(port, board, state);
-    const bool needsChange = enable == isOutOfService(state);
+    const bool isEnabled = !isOutOfService(state);
+    const bool needsChange = enable != isEnabled;
     if (status == RM_STATUS_OK && needsChange)
         status = refusal ? refusal : setPortEnabledUnderSemaphore(board, enable, state, activation);
     trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphoreByBoardNumber", CALL);

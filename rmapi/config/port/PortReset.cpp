@@ -14,10 +14,12 @@
 // Each reset begins with this pause. It is not known why it is necessary.
 constexpr uint32_t PAUSE_BEFORE_RESET = ONE_SECOND;
 
-// Restarts the port. Returns KDL_OK, or the status code of the step that failed.
+// Restarts the port. `attempts` is how often to try to bring an older adapter back into service. Returns KDL_OK, or the
+// status code of the step that failed.
 static int restartPort(int board, int attempts)
 {
-    if (!approveRestart(board))  // an update has left the firmware incomplete
+    const bool mayRestart = approveRestart(board);
+    if (!mayRestart)  // an update has left the firmware incomplete
         return KDL_NOT_SUPPORTED;
     // The driver can reset newer adapters. To restart any other adapter, this process needs exclusive access: the
     // driver must not use the adapter meanwhile.
@@ -66,6 +68,8 @@ RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control)
     return restartPort(board, ONLINE_ATTEMPTS) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
+// Restarts an adapter for a caller that already holds the semaphore of the port. `attempts` is how often to try to
+// bring an older adapter back into service.
 RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request, int attempts)
 {
     riz_usleep(PAUSE_BEFORE_RESET);
@@ -74,6 +78,7 @@ RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request, int attempts)
     return restartPort(static_cast<int>(request->board), attempts) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
+// Reads whether the adapter needs a reset before it runs new firmware. The first byte of `record` contains the result.
 RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4])
 {
     const int board = RizGetBoardNumber(&port);

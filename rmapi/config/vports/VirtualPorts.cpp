@@ -16,8 +16,8 @@
 
 // ---- Finding the board
 
-// Finds the board of a port. Returns RM_STATUS_ERROR_NULL_BUFFER if `arePointersValid` is false: this means that the
-// calling function has received a null pointer.
+// Finds the board of a port. The caller passes in arePointersValid whether its own pointer arguments are valid. If they
+// are not, returns RM_STATUS_ERROR_NULL_BUFFER.
 static RM_STATUS checkPointersAndFindBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (!arePointersValid)
@@ -29,7 +29,8 @@ static RM_STATUS checkPointersAndFindBoard(const HBA_NAME& port, bool arePointer
     return RM_STATUS_ERROR_INVALID_HANDLE;
 }
 
-// Like checkPointersAndFindBoard(), but fails if the port does not support virtual ports.
+// Finds the board of a port that supports virtual ports. Fails for other ports, and if arePointersValid is false: then
+// the caller has received a null pointer.
 RM_STATUS checkPointersAndFindVportBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (const RM_STATUS failed = checkPointersAndFindBoard(port, arePointersValid, board, call))
@@ -37,7 +38,8 @@ RM_STATUS checkPointersAndFindVportBoard(const HBA_NAME& port, bool arePointersV
     return lacksFeature(port, FEATURE_VPORT) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
-// Like checkPointersAndFindVportBoard(), but also fails if the port is in target mode.
+// Finds the board of a port that supports virtual ports, and is not in target mode. Fails for other ports, and if
+// arePointersValid is false: then the caller has received a null pointer.
 RM_STATUS checkPointersAndFindInitiatorBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (IsTargetModeUsingWWN(&port))
@@ -84,7 +86,7 @@ constexpr ResultStatus READ_RESULTS[] = {
     {2, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS}, {3, RM_STATUS_ERROR_INVALID_HANDLE}, {4, RM_STATUS_ERROR_VIRTUAL_WWPN}};
 
 // Returns RM_STATUS_ERROR if the table does not contain the result.
-static RM_STATUS convertResult(int result, std::span<const ResultStatus> table)
+static RM_STATUS convertDriverResult(int result, std::span<const ResultStatus> table)
 {
     const auto found = std::ranges::find(table, result, &ResultStatus::result);
     return found == table.end() ? RM_STATUS_ERROR : found->status;
@@ -126,6 +128,7 @@ RM_STATUS VPReadyStatus(HBA_NAME port, uint32_t* readiness, int32_t* supported)
 
 // ---- One virtual port
 
+// If the version of the record is not known, also writes a trace. `call` is the name of the calling function.
 static bool hasKnownVersion(const RM_VPORT_ATTRIBUTES& attributes, const char* call = __builtin_FUNCTION())
 {
     if (attributes.version >= 1 && attributes.version <= RM_VPORT_VERSION)
@@ -163,7 +166,7 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
     if (const int failed = KDL_VPGetAttrib(board, &virtualPort, &record)) {
         trace(TRACE_DETAIL, "VPGetAttributes, KDL_VPGetAttrib failed, status: %d board: %d VP: %s", failed, board,
               formatWwn(virtualPort).c_str());
-        return convertResult(failed, READ_RESULTS);
+        return convertDriverResult(failed, READ_RESULTS);
     }
     copySharedAttributes(record, *attributes);
     // Only the driver defines the meaning of these values. Its record has the third byte of driverBytes in a separate
@@ -181,6 +184,7 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
 // the waiting time.
 enum VportState : uint8_t { STATE_NOT_REPORTED = 0, FIRST_FAILED_STATE = 3, STATE_INITIALIZING = 7 };
 
+// Returns true if the virtual port may still log in. This includes a port whose state the driver has not reported yet.
 static bool isLoggingIn(const KdlVport& record)
 {
     return record.state == STATE_NOT_REPORTED || record.state == STATE_INITIALIZING;
@@ -236,17 +240,16 @@ RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* n
     if (const int failed = KDL_VPCreate(board, name, &record)) {
         trace(TRACE_DETAIL, "VPCreate, KDL_VPCreate failed, status: %d board: %d VP: %s %s", failed, board,
               names.c_str(), name);
-        return failed == NOT_READY ? findMissingVportRequirement(board) : convertResult(failed, CREATE_RESULTS);
+        return failed == NOT_READY ? findMissingVportRequirement(board) : convertDriverResult(failed, CREATE_RESULTS);
     }
     if (isLoggingIn(record))
         waitForLogin(board, port, record);
     trace(TRACE_DETAIL, "VPCreate, KDL_VPCreate succeeded, status: %d board: %d VP: state: %d %s", KDL_OK, board,
           record.state, names.c_str());
     copySharedAttributes(record, *attributes);
-    // If the state is still STATE_INITIALIZING, the login has not finished in time, which is a failure too.
-    if (record.state >= FIRST_FAILED_STATE && record.state <= STATE_INITIALIZING)
-        return RM_STATUS_ERROR_VPORT_FAILED;
-    return RM_STATUS_OK;
+    // The last of these states is STATE_INITIALIZING: the login has not finished in time, which is a failure too.
+    const bool hasLoginFailed = record.state >= FIRST_FAILED_STATE && record.state <= STATE_INITIALIZING;
+    return hasLoginFailed ? RM_STATUS_ERROR_VPORT_FAILED : RM_STATUS_OK;
 }
 
 RM_STATUS VPDelete(HBA_NAME port, HBA_NAME virtualPort)
@@ -257,7 +260,7 @@ RM_STATUS VPDelete(HBA_NAME port, HBA_NAME virtualPort)
     if (const RM_STATUS failed = checkPointersAndFindInitiatorBoard(port, ARE_POINTERS_VALID, board))
         return failed;
     const int failed = KDL_VPDeleteV2(board, &virtualPort, MODE, RESERVED);
-    return failed ? convertResult(failed, DELETE_RESULTS) : RM_STATUS_OK;
+    return failed ? convertDriverResult(failed, DELETE_RESULTS) : RM_STATUS_OK;
 }
 
 // ---- Lists
@@ -270,11 +273,12 @@ class DriverList {
 public:
     DriverList(uint32_t capacity, size_t spareBytes) : m_capacity(capacity)
     {
-        // The size of the spare bytes is converted into a number of entries. So calloc() calculates the total size, and
-        // fails if it is too large for size_t.
+        // The driver library needs spare bytes after the last entry. Their size is converted into a number of entries.
+        // So calloc() calculates the total size, and fails if it is too large for size_t.
         constexpr size_t ENTRY_SIZE = sizeof m_list->entries[0];
         const size_t entries = size_t{capacity} + (spareBytes + ENTRY_SIZE - 1) / ENTRY_SIZE;
-        m_list.reset(entries < capacity ? nullptr : static_cast<List*>(calloc(entries, ENTRY_SIZE)));
+        const bool isSumTooLarge = entries < capacity;  // only possible if size_t has 32 bits
+        m_list.reset(isSumTooLarge ? nullptr : static_cast<List*>(calloc(entries, ENTRY_SIZE)));
         if (m_list)
             m_list->count = capacity;
     }
@@ -301,7 +305,7 @@ RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list)
     const int result = KDL_VPGetList(board, found.get());
     if (result != KDL_OK && result != KDL_MORE_DATA) {
         trace(TRACE_DETAIL, "VPList, KDL_VPGetList failed, status: %d board: %d", result, board);
-        return convertResult(result, LIST_RESULTS);
+        return convertDriverResult(result, LIST_RESULTS);
     }
     std::ranges::transform(found.entries(), list->entries, [](const KdlVportEntry& entry) {
         return RM_VPORT_ENTRY{entry.wwpn, entry.wwnn, entry.value, 0};
@@ -342,7 +346,7 @@ RM_STATUS VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIS
         return RM_STATUS_ERROR_MEMORY;
     const int result = KDL_GetAllNodeInfoByWWN(board, &virtualPort, found.get());
     if (result != KDL_OK && result != KDL_MORE_DATA)
-        return convertResult(result, READ_RESULTS);
+        return convertDriverResult(result, READ_RESULTS);
     list->count = 0;
     for (const KdlNode& node : found.entries())
         if (isTarget(node))

@@ -49,7 +49,7 @@ static Counter swapByteOrderOfNames(Counter counter)
     return counter;
 }
 
-static void traceCounter(const Counter& counter, const char* call = __builtin_FUNCTION())
+static void traceNameCounter(const Counter& counter, const char* call = __builtin_FUNCTION())
 {
     trace(TRACE_DETAIL, "%s, WWPN %s, WWNN %s, next index %d", call, formatWwn(counter.wwpn).c_str(),
           formatWwn(counter.wwnn).c_str(), counter.nextIndex);
@@ -74,7 +74,7 @@ static RM_STATUS readRegionOfSli4Adapter(int board, int region, uint32_t, uint32
 
 // Reads the counter from the region. Returns RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region has never been
 // written, and RM_STATUS_ERROR_READ_AUTOGEN_REGION for all other failures.
-static RM_STATUS readCounter(int board, Counter& counter)
+static RM_STATUS readNameCounter(int board, Counter& counter)
 {
     constexpr uint32_t MIN_SIZE = sizeof(Counter);  // the region has only one valid size
     const bool isSli4 = RizIsSli4(board);
@@ -90,13 +90,16 @@ static RM_STATUS readCounter(int board, Counter& counter)
     return RM_STATUS_OK;
 }
 
-static bool writeCounter(int board, const Counter& counter)
+// Writes the counter for generated names to its region. SLI-3 and SLI-4 adapters need different commands. Returns false
+// if this fails.
+static bool writeNameCounter(int board, const Counter& counter)
 {
     const Counter stored = swapByteOrderOfNames(counter);
     if (!RizIsSli4(board))
         return BFS_WriteConfigRegion(board, REGION_AUTOGEN, sizeof stored, &stored) == RM_STATUS_OK;
-    uint32_t result = 0;
-    return KDL_IssueUpdateCfgMBox(board, KDL_REGION_WRITE, REGION_AUTOGEN, &stored, sizeof stored, &result) == KDL_OK;
+    uint32_t unusedResult = 0;
+    return KDL_IssueUpdateCfgMBox(board, KDL_REGION_WRITE, REGION_AUTOGEN, &stored, sizeof stored, &unusedResult) ==
+           KDL_OK;
 }
 
 // Writes the first value of the counter for generated names to the adapter.
@@ -109,8 +112,8 @@ RM_STATUS VPAutoGenRegionInitialize(int board)
     }
     // The generated WWPNs are derived from the WWNN. So the field for the WWPN also contains the WWNN.
     const Counter counter{.wwpn = wwnn, .wwnn = wwnn, .nextIndex = FIRST_INDEX, .reserved = 0};
-    traceCounter(counter);
-    if (writeCounter(board, counter))
+    traceNameCounter(counter);
+    if (writeNameCounter(board, counter))
         return RM_STATUS_OK;
     trace(TRACE_DETAIL, "VPAutoGenRegionInitialize, Error writing the region");
     return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
@@ -125,17 +128,18 @@ RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
     if (const RM_STATUS failed = checkPointersAndFindVportBoard(port, wwpn && wwnn, board))
         return failed;
     Counter counter;
-    RM_STATUS status = readCounter(board, counter);
+    RM_STATUS status = readNameCounter(board, counter);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED) {
         if (VPAutoGenRegionInitialize(board) != RM_STATUS_OK)
             return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
-        status = readCounter(board, counter);
+        status = readNameCounter(board, counter);
     }
     if (status != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
-    traceCounter(counter);
+    traceNameCounter(counter);
     if (counter.nextIndex > LAST_INDEX)
         return RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL;
+    // The second byte makes each generated WWPN unique.
     *wwpn = counter.wwpn;
     wwpn->wwn[1] = uint8_t(counter.nextIndex);
     *wwnn = counter.wwnn;
@@ -143,18 +147,19 @@ RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
 }
 
 // Increments the counter on the adapter. Tries several times to write the new value.
-static RM_STATUS incrementStoredCounter(int board)
+static RM_STATUS incrementStoredNameCounter(int board)
 {
     constexpr int RETRIES = 3;
     Counter counter;
-    if (readCounter(board, counter) != RM_STATUS_OK)
+    if (readNameCounter(board, counter) != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
     ++counter.nextIndex;
-    traceCounter(counter, "VPAutoGenCreate");
-    if (writeCounter(board, counter))
+    traceNameCounter(counter, "VPAutoGenCreate");
+    if (writeNameCounter(board, counter))
         return RM_STATUS_OK;
+    // The trace contains only the further attempts.
     for (int retry = 0; retry < RETRIES; ++retry) {
-        if (writeCounter(board, counter))
+        if (writeNameCounter(board, counter))
             return RM_STATUS_OK;
         trace(TRACE_DETAIL, "VPAutoGenCreate, Retrying %s %d...\n",
               RizIsSli4(board) ? "KDL_IssueUpdateCfgMBox" : "BFS_WriteConfigRegion", retry);
@@ -192,7 +197,7 @@ static RM_STATUS createVirtualPortWithNextNames(int board, HBA_NAME port, RM_VPO
     const RM_STATUS status = VPCreate(port, attributes, name);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_VPORT_EXISTS)
         return status;
-    const RM_STATUS failed = incrementStoredCounter(board);
+    const RM_STATUS failed = incrementStoredNameCounter(board);
     // Remove only a virtual port that this function has created. The disks of an older virtual port may be in use.
     if (failed && status == RM_STATUS_OK)
         removeCreatedVirtualPort(port, wwpn);
@@ -222,6 +227,7 @@ RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const 
     int board;
     if (const RM_STATUS failed = checkPointersAndFindInitiatorBoard(port, attributes && name, board))
         return failed;
+    // The name can be a command, such as "***RESET***".
     if (runIfSpecialCommand(board, port, name))
         return RM_STATUS_ERROR;  // even if the command has succeeded, because there is no new virtual port
     const AdapterLock lock(board);

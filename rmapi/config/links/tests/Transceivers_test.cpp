@@ -63,6 +63,7 @@ protected:
 // The families of adapters return the pages in different byte orders. The library must convert them.
 TEST_F(Transceiver, HasSameSummaryOnAllAdapters)
 {
+    // read() stores the data of the transceiver in `data`, which also contains `summary`.
     const std::string expectedSummary =
         "flags: serial-id diagnostics vendor \n"
         "identifier: 3, 4\n"
@@ -91,8 +92,9 @@ TEST_F(Transceiver, HasSameSummaryOnAllAdapters)
         EXPECT_EQ(size, RECORD_SIZE);
     }
 
-    // This transceiver does not report its speeds, but only that they are in another byte. CRM_GetSffData() adds
-    // default speeds. CRM_GetTrunkedSffData() does not add them.
+    // The last transceiver does not report its speeds, but only that they are in another byte. read() calls
+    // CRM_GetSffData(), which adds default speeds. CRM_GetTrunkedSffData() reads one lane of a port, and does not add
+    // them.
     constexpr uint8_t SPEEDS_IN_OTHER_BYTE = 0x02, DEFAULT_SPEEDS = 0x28;
     constexpr uint32_t FIRST_LANE = 0;
     EXPECT_EQ(summary.FcSpeeds, SPEEDS_IN_OTHER_BYTE | DEFAULT_SPEEDS);
@@ -115,6 +117,8 @@ TEST_F(Transceiver, SummaryOfQsfpComesFromPageA0)
               "bias current: 7 mA\n"
               "received power: 0.52 mW\n"
               "vendor: 02d0f0 DOVOVE OPTICS   |A1|240215  \n");
+    // Before the call, read() has set all bytes to UNCHANGED. The first byte shows whether the library has written a
+    // value.
     EXPECT_EQ(loadLe<uint8_t>(&summary.TxPower), UNCHANGED) << "a QSFP does not report its transmitted power";
 }
 
@@ -126,7 +130,8 @@ TEST_F(Transceiver, ReadsRemainingPageIfOneFails)
         const sim::Port& port = this->port(family);
         SCOPED_TRACE(port->modelDescription);
 
-        // Page A2 cannot be read, so there are no diagnostics.
+        // Page A2 cannot be read, so there are no diagnostics, such as the voltage (Vcc). Its first byte shows that the
+        // library has not written a value.
         port.changeSetting("transceiver.failing", "A2");
         ASSERT_EQ(read(port), RM_STATUS_OK);
         EXPECT_EQ(listFlags(summary), "serial-id vendor ");
@@ -197,7 +202,9 @@ TEST_F(Transceiver, DebugCommandPrintsDataOfAdapter)
     const CommaLocale locale;  // numbers must not depend on the locale
     const sim::Port& sli3Port = port(PELLIX);
 
-    // The debug command is RM_SecretCommand(), so the names of its constants begin with SECRET.
+    // runDebugCommand() runs a debug command, and returns the text that the command has printed. `kind` says what is
+    // printed, `id` is the number of a region or an address, and `words` is the number of 32-bit words. The debug
+    // command is RM_SecretCommand(), so the names of its constants begin with SECRET.
     //
     // Print the data of the transceiver.
     EXPECT_THAT(runDebugCommand(sli3Port, {.kind = SECRET_TRANSCEIVER}),

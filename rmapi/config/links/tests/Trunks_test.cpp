@@ -215,14 +215,14 @@ TEST_F(Trunks, ReportsFailuresAndDoesNotUseOtherAdapters)
     });
 
     // Read the trunks, and let a different call fail each time. describeTrunks() must return the right text, or the
-    // status code of the failure. The links have reversed numbers, because the library must not report the usual
-    // numbers after a failure.
+    // status code of the failure. The adapter numbers its links from 3 to 0 here. So the test notices if the library
+    // reports the default numbers 0 to 3 after a failure.
     sim::reboot(!POWER_OFF);
     first.changeSetting("port-names", REVERSED_LINKS);
     const std::string correctText = describeTrunks(LOCAL_HOST, name);
     std::string text;
     sim::testWithEachCallFailing({
-        // By default, the adapters would be reset before each call.
+        // keepAdapters() does nothing. By default, the adapters would lose their settings before each repetition.
         .prepare = keepAdapters,
         .operation =
             [&] {
@@ -265,7 +265,7 @@ TEST_F(Trunks, ReadsTransceiverOfEachLane)
     EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(second), lanes), RM_STATUS_OK);
     EXPECT_EQ(listLanes(lanes), "23");
     sim::testWithEachCallFailing({
-        // By default, the adapters would be reset before each call.
+        // keepAdapters() does nothing. By default, the adapters would lose their settings before each repetition.
         .prepare = keepAdapters,
         .operation = [&] { return readLanes(LOCAL_HOST, wwpnOf(second), lanes); },
         .check =
@@ -323,7 +323,8 @@ TEST_F(RemoteTrunks, RemoteHostReportsSameDataAsLocalHost)
     EXPECT_EQ(part, localPart);
 
     // A trunk can be set up on the remote host. The reply has only one byte for the status, so
-    // RM_STATUS_ERROR_TRUNKING_SAME_MODE (870) becomes RM_STATUS_ERROR.
+    // RM_STATUS_ERROR_TRUNKING_SAME_MODE (870) becomes RM_STATUS_ERROR. After the reset, all links belong to port 0,
+    // which numbers them from 3 to 0. Port 1 has no links, and its numbers have no meaning.
     ASSERT_EQ(RM_SetTrunkMode(agent.host(), REMOTE_PORT, TRUNK_FOUR_LINKS), RM_STATUS_OK);
     EXPECT_EQ(RM_SetTrunkMode(agent.host(), REMOTE_PORT, TRUNK_FOUR_LINKS), RM_STATUS_ERROR);
     ASSERT_EQ(RM_ResetHBA(agent.host(), REMOTE_PORT), RM_STATUS_OK);
@@ -385,6 +386,9 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
 
     // The next replies contain the information about the trunks. An older agent sends no link map, or a map of zeros.
     // In both cases, the library reports the link numbers 0 to 3 for each port.
+    //
+    // A reply consists of the header of the message, two words, and the information. All parts are in hexadecimal
+    // digits.
     constexpr size_t REST_OF_HEADER = 228, LINK_MAP_SIZE = 16;
     const std::string revision = "03000000", service = "0a102400", accepted = "80024000";
     const std::string header = revision + service + accepted + formatHex(std::string(REST_OF_HEADER, 0));

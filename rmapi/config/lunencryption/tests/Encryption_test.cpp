@@ -257,7 +257,8 @@ TEST_F(Encryption, InvalidArgumentsAreNotPassedToTheLibrary)
     char keyName[RM_SERVER_KEY_NAME_SIZE];
     state.calls = 0;
 
-    // Lists without a buffer, or without capacity
+    // Lists without a buffer, or without capacity. The argument of setCapacity() and of LunInfo is the capacity of a
+    // list.
     EXPECT_EQ(RM_ListELuns(HOST, PORT, setCapacity(0), names), REFUSED);
     EXPECT_EQ(RM_ListELuns(HOST, PORT, setCapacity(-1), names), REFUSED);
     EXPECT_EQ(RM_ListELuns(HOST, PORT, setCapacity(1), nullptr), REFUSED);

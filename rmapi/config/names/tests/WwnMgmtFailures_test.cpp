@@ -171,8 +171,8 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
 {
     writeNamesAndReloadDriver(WITH_VOLATILE_NAMES);
     runInNewProcess([&] {
-        // Only the first 8 bytes of each region can be read. This is enough for the factory names, but not for the
-        // non-volatile names. So the factory names are reported, but nothing is written.
+        // Only the first 8 bytes of each region can be read (the setting "claimed-length"). This is enough for the
+        // factory names, but not for the non-volatile names. So the factory names are reported, but nothing is written.
         adapter.changeSetting("claimed-length", "8");
         EXPECT_EQ(readNames(adapter, WWN_READ_NON_VOLATILE), NamesAndStatus(factoryNames, RM_WWN_STATUS_NOT_IN_USE));
         EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE).first, RM_STATUS_ERROR);
@@ -203,6 +203,7 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
         SCOPED_TRACE(row.title);
         simulatedAdapters().restoreInitialState();
         if (row.hasRegion) {
+            // The region exists, but contains no names.
             adapter.changeSetting("flash-names", "none");
             sim::writeVolatileNames(adapter, row.hasVolatileNames ? VOLATILE : sim::NvParameters{});
         } else {
@@ -248,12 +249,13 @@ TEST_P(NameFailures, WritesNothingToHalfWrittenAdapter)
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), REFUSED);
         EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE), REFUSED);
         EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_FACTORY), REFUSED);
-        EXPECT_EQ(readNames(adapter, WWN_READ_PENDING), NO_NAMES);
+        EXPECT_EQ(readNames(adapter, WWN_READ_PENDING), NO_NAMES) << "no change must be pending";
     });
     {
         const AdapterLock lock(adapter->board);
         endPart(adapter->board, PART_KERNEL);
     }
+    // Nothing has changed: flash contains the old names, and the port would start with its old volatile names.
     EXPECT_EQ(getFlashNames(adapter), oldNames);
     EXPECT_EQ(getNamesAfterReboot(adapter), convertNames(VOLATILE));
     EXPECT_FALSE(std::filesystem::exists(dataFile())) << "refused changes must not be stored";

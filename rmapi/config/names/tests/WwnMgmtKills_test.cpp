@@ -24,9 +24,9 @@ protected:
     {
         SCOPED_TRACE(row.title);
         sim::testWithEachCallKilled({
-            .prepare = [&] { prepare(row); },
+            .prepare = [&] { prepareAdapter(row); },
             .operation = [&] { return row.change().first; },
-            .check = [&](const sim::Outcome&) { checkNames(row); },
+            .check = [&](const sim::Outcome&) { checkNamesAfterKill(row); },
             .filter =
                 [](const sim::Call& call) {
                     return call.command == WRITE_NON_VOLATILE || call.command == WRITE_VOLATILE;
@@ -37,7 +37,7 @@ protected:
     sim::Port& adapter = port(GetParam());
 
 private:
-    void prepare(const Case& row)
+    void prepareAdapter(const Case& row)
     {
         simulatedAdapters().restoreInitialState();
         sim::writeFlashNames(adapter, NON_VOLATILE);
@@ -54,7 +54,7 @@ private:
     }
 
     // Runs in a new process, after the process that made the change was killed.
-    void checkNames(const Case& row)
+    void checkNamesAfterKill(const Case& row)
     {
         const WwnPair oldNames = convertNames(NON_VOLATILE);
         const auto [pendingNames, status] = readNames(adapter, WWN_READ_PENDING);

@@ -22,7 +22,7 @@ static bool readAndDropNames(const HBA_NAME& port, uint32_t kind)
 }
 
 // Measures how long a new process needs to read the names of the last port, after it has called `before`.
-static void timeReading(benchmark::State& state, uint32_t kind, void (*before)())
+static void measureReadingOfNames(benchmark::State& state, uint32_t kind, void (*before)())
 {
     const int portCount = startLocalAdapters();
     const HBA_NAME lastPort = _gBoardNumberMap[portCount - 1].wwpn;
@@ -71,6 +71,6 @@ static void beginRestartOfFirstPort()
 }
 
 #define TIMED UseManualTime()->Iterations(10)->Unit(benchmark::kMillisecond)
-BENCHMARK_CAPTURE(timeReading, firstRead, WWN_READ_CURRENT, doNothing)->TIMED;
-BENCHMARK_CAPTURE(timeReading, besideAnIdlePort, WWN_READ_PENDING, readFirstPortAndWait)->TIMED;
-BENCHMARK_CAPTURE(timeReading, besideARestart, WWN_READ_PENDING, beginRestartOfFirstPort)->TIMED;
+BENCHMARK_CAPTURE(measureReadingOfNames, firstRead, WWN_READ_CURRENT, doNothing)->TIMED;
+BENCHMARK_CAPTURE(measureReadingOfNames, besideAnIdlePort, WWN_READ_PENDING, readFirstPortAndWait)->TIMED;
+BENCHMARK_CAPTURE(measureReadingOfNames, besideARestart, WWN_READ_PENDING, beginRestartOfFirstPort)->TIMED;

@@ -287,7 +287,7 @@ TEST_F(PortNames, ProcessSeesPendingChangesOfOtherProcess)
     });
     EXPECT_TRUE(otherProcess.waitForSuccess());
 
-    // A third process sees both changes.
+    // A third process sees both changes. So it refuses to give the pending WWPN of the second port to another port.
     runInNewProcess([&] {
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING),
                   NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT));
@@ -336,8 +336,9 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
     runInForkedProcess([&] { readNames(sli3Port, WWN_READ_CURRENT); });
     const uint32_t commandsForReading = countCommands(sli3Port, READ_FLASH);
 
-    // Both processes read the port. The next command is sent by the early process, immediately before it writes its
-    // names to the data file, which reserves them. This command waits until the late process has passed its checks.
+    // Both processes read the port, so the first 2 * commandsForReading commands are skipped. The next command is sent
+    // by the early process, immediately before it writes its names to the data file, which reserves them. This command
+    // waits until the late process has passed its checks.
     sim::HeldCall callBeforeReservation(
         {.board = sli3Port->board, .command = READ_FLASH, .skip = 2 * commandsForReading});
     const ProcessSignal lateProcessHasReadPort, earlyProcessIsStopped, lateProcessHasPassedChecks;
@@ -571,6 +572,7 @@ TEST_F(PortNames, TwoProcessesThatSetDifferentNamesBothFinish)
         for (int calls = 0; isInProgress() && !hasOtherFinished && calls < MAX_CALLS; ++calls) {
             hasOtherFinished = inbox.wait() == I_HAVE_FINISHED;
             result.first = requestChange(firstPort, names, UNCHECKED_NON_VOLATILE, &result.second);
+            // Let the change reach the adapter before the other process makes its own change.
             if (isInProgress())
                 waitForNextNames(firstPort, names);
             outbox.send(YOUR_TURN);
@@ -684,7 +686,8 @@ TEST_F(PortNames, RestoreIgnoresNamesFromFileOfOtherUser)
     std::ofstream(dataFile()) << file;
     runInNewProcess([&] { EXPECT_EQ(readNames(firstPort, WWN_READ_NON_VOLATILE).first, OTHER_NAMES); });
 
-    // The same file belongs to another user. Its names must not reach the adapter.
+    // The same file belongs to another user. Its names must not reach the adapter. So the library restores the names
+    // that it has read from flash, and flash does not change.
     constexpr int OTHER_USER = 1;
     ASSERT_EQ(chown(dataFile().c_str(), OTHER_USER, OTHER_USER), 0);
     runInNewProcess([&] { EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE).first, RM_STATUS_OK); });
@@ -715,7 +718,8 @@ TEST_F(PortNames, WritesLogButDoesNotFollowLinks)
     std::ofstream(optionsFile) << formerOptions;
     EXPECT_EQ(readFile("/tmp/victim"), "precious");
 
-    // The log describes the change, and also that the data file could not be written.
+    // The log describes the change, and also that the data file could not be written. The last entry contains the
+    // result NON_VOLATILE_PENDING as two numbers.
     const std::string log = readFile(getLogDirectory() + "/wwnmgmt.log");
     const std::string line(51, '~');
     EXPECT_TRUE(log.starts_with(line + "\n World Wide Name Management\n Run date: ")) << log;

@@ -47,7 +47,7 @@ protected:
         copyText(record.name, param);
         return CRM_SetCgnParam(name, &record);
     }
-    void writeConfig(const Bytes& object)
+    void writeConfigAndResetCallCounts(const Bytes& object)
     {
         constexpr int COMMIT = 1;
         int written;
@@ -76,7 +76,7 @@ TEST_F(FwParamFeatures, CongestionParamChangesOnlyItsBytes)
 {
     // At the beginning, all bytes of the object have the same value.
     Bytes expectedObject(44, 0xEE);
-    writeConfig(expectedObject);
+    writeConfigAndResetCallCounts(expectedObject);
 
     // Each row describes one request, and the bytes that the request changes. The values of CGN-MODE mean:
     // - 0: congestion management is off.
@@ -135,7 +135,7 @@ TEST_F(FwParamFeatures, DoesNotChangeConfigurationThatIsTooShort)
 {
     // The object with the parameters has 12 bytes. The smallest valid size is 16 bytes.
     const Bytes tooShort(12, 1);
-    writeConfig(tooShort);
+    writeConfigAndResetCallCounts(tooShort);
 
     // The parameters can neither be changed nor read.
     EXPECT_EQ(setCongestionParam("CGN-BS", 7), RM_STATUS_ERROR_BAD_DATA);

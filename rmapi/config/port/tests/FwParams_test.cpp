@@ -246,11 +246,12 @@ TEST_F(FwParams, FailureDoesNotLookLikeUnsupportedParam)
     constexpr int READ_PORT_NUMBER = 0x13A, DPORT_MODE = 0xC27, ANY_COMMAND = -1;
     const sim::Port& adapter = port(ZEVUDE, 1);
     const std::string listWithoutFault = formatList(adapter);
+    // In each row, either a function of the driver library fails, or a command to the adapter.
     const struct {
         const char* title;
         const char* param;
         int newValue;
-        const char* failingCall = "";
+        const char* failingCall = "";  // means any function
         int failingCommand = ANY_COMMAND;
         RM_STATUS expectedStatus;        // of a change of this parameter
         RM_STATUS expectedStatusInList;  // if this is RM_STATUS_OK, the parameter keeps its value

@@ -23,7 +23,8 @@ TEST_F(NicSettings, FailWithoutManagementService)
     EXPECT_EQ(CRM_NIC_SetNetbootParams(fcoeFunction, ENABLE, "PXE"), RM_STATUS_ERROR_ILLEGAL_MAC);
     EXPECT_EQ(CRM_NIC_GetQoS(fcoeFunction, &qos), RM_STATUS_ERROR_ILLEGAL_MAC);
     EXPECT_EQ(CRM_NIC_SetQoS(fcoeFunction, &qos), RM_STATUS_ERROR_ILLEGAL_MAC);
-    EXPECT_NE(GetTags_10GBaseT(fcoeFunction, nullptr, nullptr), RM_STATUS_OK);
+    constexpr uint32_t* UNUSED_TAG = nullptr;  // a call that fails does not return the tags
+    EXPECT_NE(GetTags_10GBaseT(fcoeFunction, UNUSED_TAG, UNUSED_TAG), RM_STATUS_OK);
     constexpr uint64_t UNUSED_RATE = 0;
     constexpr int PROPAGATION_VELOCITY = 70;  // in percent of the speed of light
     EXPECT_NE(CRM_SetAdvertisedLineRate(fcoeFunction, UNUSED_RATE), RM_STATUS_OK);

@@ -103,7 +103,8 @@ TEST(LinkSpeedTexts, AreAcceptedInSeveralForms)
         EXPECT_EQ(code, row.expectedCode) << row.text;
     }
 
-    // The last text describes LINK_SPEED_CODES_END, which is only the end of the list of codes, and not a speed.
+    // In the first text, there is no blank after the number. The last text describes LINK_SPEED_CODES_END, which is
+    // only the end of the list of codes, and not a speed.
     for (const char* invalidText : {"16GBIT/SEC", "3", "", "LAST CODE MARKER"}) {
         uint16_t code = 0;
         EXPECT_EQ(strSpeedValToInitLinkCode(&code, invalidText, BUFFER_SIZE), RM_STATUS_ERROR_INVALID_ARG)

@@ -66,6 +66,7 @@ struct ListReply {
 std::string formatListOrder(const ListReply& reply)
 {
     constexpr size_t ENTRY_SIZE = 512;
+    // Returns the bytes of a number in hexadecimal digits. A missing number has no bytes.
     const auto format = [](std::optional<uint32_t> number) {
         uint8_t bytes[4];
         storeBe(bytes, number.value_or(0));
@@ -133,6 +134,7 @@ TEST_F(RemoteVports, CanBeCreatedReadAndRemoved)
 
 TEST_F(RemoteVports, FailIfReplyIsRefusalOrTooShort)
 {
+    // The attributes of a virtual port: the input of "create", and the output of the calls that read something
     RM_VPORT_ATTRIBUTES record = virtualPortAttributes(7);
     uint32_t readiness;
     int32_t isSupported;
@@ -226,8 +228,8 @@ TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
     // count 0 if the first reply is invalid. With a smaller capacity, the count does not change.
     const struct {
         const char* title;  // what the reply of the agent contains
-        std::string order;
-        uint32_t capacity;
+        std::string order;  // makes the agent send this reply
+        uint32_t capacity;  // of the caller's list
         RM_STATUS expectedStatus;
         uint32_t expectedCount;
     } rows[] = {
@@ -354,7 +356,8 @@ TEST_F(VirtualMachines, ReportTheirDetailsAndPorts)
     EXPECT_EQ(RM_GetVPortFromVM(host, FC_PORT, nullptr, ports.get()), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_GetVMFromVPort(host, FC_PORT, nullptr, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // The texts in the reply have no terminating zero. The library must add the zero.
+    // The texts in the reply fill their whole fields, which have 64 characters. There is no terminating zero, so the
+    // library must replace the last character by a zero.
     constexpr size_t RECORD_OFFSET = 8;
     const std::string payload(RECORD_OFFSET + sizeof(RM_VM_INFO), 'w');
     agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_MACHINE, formatHex(payload)));

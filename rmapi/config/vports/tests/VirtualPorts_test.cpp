@@ -134,7 +134,8 @@ TEST_F(VirtualPorts, ListTargetsWithoutAddressesOfFabric)
     const sim::Target secondTarget = sim::targets(adapter)[1];
     adapter.changeSetting("fabric-address-flags", "0");
 
-    // A list for three entries is too small. The necessary capacity includes the addresses of the fabric.
+    // A list for three entries is too small. The necessary capacity is 6: four LUNs and two addresses of the fabric.
+    // The third entry is the first LUN of the second target.
     ListBuffer<RM_VPORT_TARGET_LIST> tooSmall(3);
     EXPECT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(1), tooSmall.get()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(tooSmall->count, 6u);
@@ -216,6 +217,7 @@ TEST_F(VirtualPorts, ReportReasonIfTheyCannotBeCreated)
     ASSERT_EQ(adapterctl("add-virtual-port " + std::to_string(adapter->board) + " 28:00:00:00:00:00:00:05"), 0);
     EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(5)), RM_STATUS_ERROR_FOREIGN_VPORT);
 
+    // Without a link, the library reports this reason instead.
     sim::setLink(adapter, sim::LinkState::Unplugged);
     EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(5)), RM_STATUS_ERROR_VPORT_LINK_DOWN);
 }
@@ -410,7 +412,7 @@ TEST_P(GeneratedNames, AreNotCountedIfLoginFails)
 TEST_P(GeneratedNames, NeedReadableCounterAndSemaphore)
 {
     // One read of the counter fails. The adapter returns the same result as for an empty region. The counter must not
-    // be initialised again.
+    // be initialised again: it must still be 2, because one port was created.
     constexpr int NO_CONTENT = 5;
     ASSERT_EQ(createPort(), RM_STATUS_OK);
     sim::injectFault({.board = adapter->board, .call = "KDL_IssueDumpMBox", .result = NO_CONTENT});

@@ -32,18 +32,20 @@ protected:
     {
         RM_SFF_DATA data{};
         const std::string expectedSummary = readSummary(FC_PORT, data);
-        copyPageToService(".PageA0", data.pageA0, inPageA0);
-        copyPageToService(".PageA2", data.pageA2, inPageA2);
+        copyPageToManagementService(".PageA0", data.pageA0, inPageA0);
+        copyPageToManagementService(".PageA2", data.pageA2, inPageA2);
         data = {};
         EXPECT_EQ(readSummary(FCOE_FUNCTION, data), expectedSummary);
     }
 
 private:
-    void copyPageToService(const char* property, uint8_t* page, Numbers numbers)
+    void copyPageToManagementService(const char* property, uint8_t* page, Numbers numbers)
     {
+        // The management service returns the numbers in the page in big-endian order.
         for (const auto& [offset, value] : numbers)
             storeBe(page + offset, value);
-        // The property contains the page as 32-bit words in hexadecimal digits.
+        // The property contains the page as 32-bit words in hexadecimal digits. The first byte of the page is the
+        // lowest byte of the first word.
         testing::Message words;
         for (size_t offset = 0; offset < SFF_PAGE_SIZE; offset += sizeof(uint32_t))
             words << std::hex << std::setfill('0') << std::setw(8) << loadLe<uint32_t>(page + offset) << ' ';

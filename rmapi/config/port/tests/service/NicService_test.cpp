@@ -30,6 +30,7 @@ extern "C" decltype(MAL_GetNIC_SRIOV_VFProps) __real_MAL_GetNIC_SRIOV_VFProps;
 extern "C" RM_STATUS __wrap_MAL_GetNIC_SRIOV_VFProps(int32_t nic, HBA_NAME address, MalVfProperties* properties)
 {
     const RM_STATUS status = __real_MAL_GetNIC_SRIOV_VFProps(nic, address, properties);
+    // Three bytes of the reply have an unknown meaning. A test can replace them.
     if (unknownBytes) {
         properties->firstIndicator = (*unknownBytes)[0];
         properties->secondIndicator = (*unknownBytes)[1];
@@ -157,7 +158,7 @@ TEST_F(NicService, ReadsVirtualFunctions)
 {
     // The NIC has three virtual functions. A list for two of them is too small.
     constexpr uint32_t CAPACITY = 6;
-    uint8_t memory[sizeof(RM_VF_LIST) + CAPACITY * sizeof(HBA_NAME)] = {};
+    uint8_t memory[sizeof(RM_VF_LIST) + CAPACITY * sizeof(HBA_NAME)] = {};  // a list and its entries
     auto* list = reinterpret_cast<RM_VF_LIST*>(memory);
     list->count = 2;
     EXPECT_EQ(CRM_GetNicSriovVfAddrList(NIC, list), RM_STATUS_ERROR_MORE_DATA);
@@ -179,7 +180,7 @@ TEST_F(NicService, ReadsVirtualFunctions)
     EXPECT_EQ(properties.flags, 0u);
 
     // The management service also reports three bytes whose meaning is unknown. Each byte that is not 0 sets one bit of
-    // the flags: here, the bits 0 and 2.
+    // the flags: here, the bits 0 and 2. The library receives the bytes in `unknownBytes` until reset() is called.
     unknownBytes = {1, 0, 9};
     EXPECT_EQ(CRM_GetNicSriovVfProps(NIC, THIRD, &properties), RM_STATUS_OK);
     EXPECT_EQ(properties.flags, 0b101u);
