@@ -70,6 +70,7 @@ static bool startTestOnAdapter(int board)
 RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
 {
     trace(TRACE_ADAPTER, "[Diag_RunDPortTest] Entered\n");
+    // This object marks that the port runs a D_Port test. Its destructor removes the mark.
     RunningTest runningTest(board, RM_DIAG_TEST_DPORT, record->results);
     if (!runningTest) {
         storeDPortStartFailure(*record, RM_DIAG_STATE_DPORT_IN_USE);
@@ -93,7 +94,9 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
         storeDPortStartFailure(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
         return RM_STATUS_ERROR;
     }
-    runningTest.keepMark();  // the test continues on the adapter after this function has returned
+    // The test continues on the adapter after this function has returned. readResultsAndEndDPortTest() removes the
+    // mark.
+    runningTest.keepMark();
     // If another thread has canceled the test since the start, the state is RM_DIAG_STATE_CANCELING.
     const bool wasCanceledMeanwhile =
         !changeState(record->results, RM_DIAG_STATE_DPORT_STARTING, RM_DIAG_STATE_RUNNING);
@@ -124,7 +127,7 @@ static RM_STATUS endTestWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
 {
     const bool wasCanceled = record.results.DiagState == RM_DIAG_STATE_CANCELING;
     const bool isStopped = sendDPortTestCommand(board, DPORT_STOP) == RM_STATUS_OK;
-    LinkDiagnosticState link(board);
+    LinkDiagnosticState link(board);  // ends the diagnostic state that startTestOnAdapter() has entered
     const bool isIncomplete = !record.OverallTestResult || !record.NumPhases;
     const bool needsReset = wasCanceled || !isStopped || isIncomplete;
     // Two steps bring the port back into service: a command ends the diagnostic state of the link, and then the port is
@@ -159,7 +162,7 @@ static RM_STATUS endTestWithoutResults(int board, _RM_DIAG_RESULTS_DPORT& record
         sendDPortTestCommand(board, DPORT_STOP);
     const RM_STATUS resetStatus = LinkDiagnosticState(board).end(WITH_RESET);
     // A canceled test may end without a link, and so without results. This is only a failure if the port could not be
-    // reset. DiagStatus in the results then shows that the reset has failed.
+    // reset. All other tests without results have failed.
     const bool isEndOfCanceledTest = hasNoLink && record.results.DiagState == RM_DIAG_STATE_CANCELING;
     if (!isEndOfCanceledTest)
         return readStatus;
@@ -224,7 +227,7 @@ void copyDPortResults(_RM_DIAG_RESULTS_DPORT* to, const _RM_DIAG_RESULTS_DPORT* 
         phaseTo.Phase = phaseFrom.Phase;
         phaseTo.flags = (phaseTo.flags & ~DPORT_PHASE_HAS_ERRORS) | (phaseFrom.flags & DPORT_PHASE_HAS_ERRORS);
         phaseTo.PhaseLatency = phaseFrom.PhaseLatency;
-        if (phaseFrom.flags & DPORT_PHASE_HAS_ERRORS)
+        if (phaseFrom.flags & DPORT_PHASE_HAS_ERRORS)  // otherwise, RemDetErrs has no meaning
             phaseTo.RemDetErrs = phaseFrom.RemDetErrs;
     }
 }

@@ -28,6 +28,7 @@ constexpr std::string_view CERTIFICATION_TEXTS[] = {"DOVOVE CERTIFIED", "DOVOVE.
 
 bool isCertifiedForDPort(const TransceiverIdentity& transceiver)
 {
+    // CERTIFIED_PARTS can have several rows for a part, each with another identification.
     bool isTooOld = false;
     for (const CertifiedPart& row : CERTIFIED_PARTS) {
         if (!transceiver.vendor.starts_with(row.vendor) || !transceiver.part.starts_with(row.part))

@@ -8,7 +8,8 @@
 
 constexpr uint32_t MAX_REGION_WORDS = 256;
 
-static RM_STATUS convertReadFailure(RM_STATUS status)
+// Returns a specific status only for a region that was never written.
+static RM_STATUS convertRegionReadFailure(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ? status : RM_STATUS_ERROR;
 }
@@ -24,14 +25,14 @@ static void printWordsAndBytes(const uint32_t* words, uint32_t size)
 static RM_STATUS printMemory(int board, uint32_t address, uint32_t words)
 {
     uint32_t data[(sizeof(SliMailbox) - SliMailbox::DATA_START) / 4];
-    words = std::min<uint32_t>(words, std::size(data));
+    words = std::min<uint32_t>(words, std::size(data));  // the reply contains at most this many words
     RegionMailbox mailbox;
     if (const RM_STATUS failed = convertRegionStatus(mailbox.readMemory(board, address, words), mailbox))
         return failed;
     memcpy(data, mailbox.data(), sizeof data);
     rm_printf("\n\nDump:");
     constexpr size_t WORDS_READ = 4;  // the word of the mailbox in which the adapter reports how much it has read
-    const uint32_t wordsRead = mailbox.word(WORDS_READ);
+    const uint32_t wordsRead = mailbox.word(WORDS_READ);  // may be less than requested
     DumpWords(data, std::min(wordsRead, words));
     return RM_STATUS_OK;
 }
@@ -43,7 +44,7 @@ static RM_STATUS printRegion(int board, uint32_t region, uint32_t words)
     uint32_t data[MAX_REGION_WORDS] = {};
     uint32_t size = words * 4;
     if (const RM_STATUS failed = BFS_ReadConfigRegion(board, int(region), size, &size, data))
-        return convertReadFailure(failed);
+        return convertRegionReadFailure(failed);
     // For a region with port names, also print the names that the adapter returns for the command READ_NV_PARMS.
     const bool isNameRegion = region == REGION_NV_PARAMS || region == REGION_FACTORY_ADDRESS_SLI4;
     NvParams names;
@@ -61,6 +62,7 @@ static RM_STATUS printRegion(int board, uint32_t region, uint32_t words)
     return RM_STATUS_OK;
 }
 
+// Prints all regions of the flash. Returns the status of the last region, whether or not the others could be read.
 RM_STATUS BFS_SecretCommandDumpCfg(int board)
 {
     RM_STATUS status = RM_STATUS_OK;
@@ -119,6 +121,7 @@ static RM_STATUS printTransceiver(int board)
 
 // ---- The commands
 
+// Prints memory, a region or transceiver data. The command is "secret" because it is not documented for users.
 RM_STATUS BFS_SecretCommandDump(int board, uint32_t kind, uint32_t id, uint32_t words)
 {
     switch (kind) {
@@ -133,6 +136,7 @@ RM_STATUS BFS_SecretCommandDump(int board, uint32_t kind, uint32_t id, uint32_t 
     }
 }
 
+// Runs a debug command that is not documented for users, and is therefore called "secret".
 RM_STATUS CRM_SecretCommand(int board, uint32_t command, uint32_t kind, uint32_t id, uint32_t words)
 {
     if (command == SECRET_DUMP)

@@ -17,6 +17,7 @@ uint8_t DiagHandleToSlot(uint32_t handle)
     return uint8_t(handle);
 }
 
+// Returns whether the handle belongs to this port. The upper three bytes of a handle come from the WWPN of its port.
 bool ValidateDiagHandle(uint32_t handle, HBA_NAME port)
 {
     return handle == SlotToDiagHandle(port, DiagHandleToSlot(handle));
@@ -38,11 +39,11 @@ RM_STATUS CRizAdapterDiagnostic::QueueDiagnostic(Test test, uint8_t& slot)
 
     std::lock_guard lock(m_lock);
     if (test->GetDiagResults().DiagTest == RM_DIAG_TEST_FTR)
-        test->SetFTRToken(m_nextToken++);
+        test->SetFTRToken(m_nextToken++);  // identifies the trace route in the messages of the fabric
     // Find the next slot that is empty, or whose test has finished.
     int skippedSlots = 0;
     while (m_slots[m_nextSlot % SLOT_COUNT] && !m_slots[m_nextSlot % SLOT_COUNT]->HasEndedOnAdapter()) {
-        if (skippedSlots == SLOT_COUNT)
+        if (skippedSlots == SLOT_COUNT)  // all slots contain unfinished tests
             return RM_STATUS_ERROR_TOO_MANY_TESTS;
         ++skippedSlots;
         ++m_nextSlot;
@@ -84,6 +85,7 @@ CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::ClaimNextTest()
     std::lock_guard lock(m_lock);
     if (m_claimedTest || !m_firstWaiting)
         return nullptr;
+    // m_firstWaiting does not own the test. The slot contains the pointer that owns it.
     m_claimedTest = *std::ranges::find(m_slots, m_firstWaiting, &Test::get);
     return m_claimedTest;
 }
@@ -95,7 +97,7 @@ bool CRizAdapterDiagnostic::BeginTest(const Test& test)
     if (test->State() != RM_DIAG_STATE_WAITING)
         return false;
     RemoveWaitingTest(test.get());
-    test->Begin();
+    test->SetRunningState();
     return true;
 }
 
@@ -131,6 +133,7 @@ bool CRizAdapterDiagnostic::IsRunningDiagnostic()
     return m_claimedTest && m_claimedTest->State() != RM_DIAG_STATE_WAITING && !m_claimedTest->HasEnded();
 }
 
+// Returns whether a test is waiting.
 bool CRizAdapterDiagnostic::DiagnosticWaiting()
 {
     std::lock_guard lock(m_lock);
@@ -162,7 +165,7 @@ RM_STATUS CRizAdapterDiagnostic::PauseDiagnostic(uint8_t slot)
     if (!test)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
     // If the test has finished, there is nothing to pause, and the function succeeds.
-    const bool isWaitingOrRunning = test->State() <= RM_DIAG_STATE_RUNNING;
+    const bool isWaitingOrRunning = test->State() <= RM_DIAG_STATE_RUNNING;  // the only lower state is "waiting"
     return convertSuccessToStatus(!isWaitingOrRunning || test->Pause());
 }
 

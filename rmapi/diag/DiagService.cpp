@@ -19,6 +19,7 @@
 static ProcessWide<CRizDiagnostics, AfterFork::Recreate> gService;
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, clearMarksOfAllTests);
 
+// Returns the diagnostics service of this process.
 CRizDiagnostics& gMainDiagnostic()
 {
     return gService.get();
@@ -30,8 +31,8 @@ CRizDiagnostics& gMainDiagnostic()
 // version of the driver decide.
 static bool doesOlderDriverSupportDiagnostics(const KdlDrvInfo& driver)
 {
-    // Most types of driver support diagnostics. These three types are the exceptions. The name of each constant says
-    // since which driver version the type supports diagnostics.
+    // Most types of driver support diagnostics. These are the numbers of the three exceptions. The name of each
+    // constant says since which driver version the type supports diagnostics.
     enum { NEVER = 1, SINCE_8_0_16_22 = 16, SINCE_6_1 = 17 };
     constexpr uint32_t OLDEST_INTERFACE = 1;
     if (driver.driverType == SINCE_8_0_16_22)
@@ -46,7 +47,7 @@ static RM_STATUS readDiagnosticsSupport(int board, bool& hasDiagnostics)
     constexpr uint32_t FAMILY_WITHOUT_DIAGNOSTICS = 0xF700;
     // Converged adapters always support diagnostics, and one family never does. For other adapters, the driver decides.
     if (AdapterFamily(board) == FAMILY_WITHOUT_DIAGNOSTICS || IsDrusselUsingBoardNum(board)) {
-        hasDiagnostics = AdapterFamily(board) != FAMILY_WITHOUT_DIAGNOSTICS;
+        hasDiagnostics = AdapterFamily(board) != FAMILY_WITHOUT_DIAGNOSTICS;  // true for a converged adapter
         return RM_STATUS_OK;
     }
     KdlDrvInfo driver;
@@ -71,6 +72,7 @@ RM_STATUS CRizAdapterDiagnostic::CheckDiagnosticsSupport(RM_STATUS unsupportedSt
     return *hasDiagnostics ? RM_STATUS_OK : unsupportedStatus;
 }
 
+// Creates a queue of tests for each local port. Does nothing if the queues already exist.
 RM_STATUS CRizDiagnostics::DiagInit()
 try {
     constexpr uint32_t VERSION = 4;
@@ -100,6 +102,7 @@ CRizDiagnostics::Queues CRizDiagnostics::GetQueues()
     return m_queues;
 }
 
+// Finds the queue of a port. Returns null if the port is unknown.
 CRizDiagnostics::Queue CRizDiagnostics::AdapterDiagnosticLookup(HBA_NAME port)
 {
     DiagInit();
@@ -107,9 +110,11 @@ CRizDiagnostics::Queue CRizDiagnostics::AdapterDiagnosticLookup(HBA_NAME port)
     if (!queues)
         return nullptr;
     const auto found = std::ranges::find(*queues, port, &CRizAdapterDiagnostic::GetAdapterAddress);
+    // The result points to one queue. As long as it exists, none of the queues is destroyed.
     return found == queues->end() ? nullptr : Queue(queues, &*found);
 }
 
+// Reads the version of the diagnostics, and checks that the port supports them.
 RM_STATUS CRizDiagnostics::DiagAvailable(HBA_NAME port, uint32_t* version)
 {
     const Queue queue = AdapterDiagnosticLookup(port);
@@ -132,6 +137,7 @@ void CRizDiagnostics::DiagThreadProc(CRizTpThread* thread, void* service)
     // The queues do not change while workers exist, because Stop() ends the workers first.
     const Queues queues = static_cast<CRizDiagnostics*>(service)->GetQueues();
     constexpr int WITHOUT_TIME_LIMIT = -1;
+    // Each round handles one signal.
     for (thread->WaitForSignal(WITHOUT_TIME_LIMIT); !thread->Terminated(); thread->WaitForSignal(WITHOUT_TIME_LIMIT)) {
         int hasRunTest = 1;
         while (hasRunTest && !thread->Terminated()) {
@@ -162,6 +168,7 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
         gMainDiagnostic().Stop();
     });
     // Each port with tests needs a worker, but there are at most MAX_WORKERS. The number of workers never decreases.
+    // The port of the new test always counts, because its queue does not contain the test yet.
     const auto needsWorker = [&](auto& other) { return &other == queue.get() || other.NeedsWorker(); };
     const auto portsWithTests = unsigned(std::ranges::count_if(*GetQueues(), needsWorker));
     const unsigned workers = std::clamp(portsWithTests, m_workerCount, MAX_WORKERS);
@@ -194,6 +201,7 @@ void CRizDiagnostics::Stop()
     std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAll);
     m_pool.reset();  // waits until all workers have ended
     m_workerCount = 0;
+    // Now end the D_Port tests, which continue on the adapters without a worker.
     std::ranges::for_each(*queues, &CRizAdapterDiagnostic::FinishAll);
 
     std::lock_guard queuesLock(m_queuesLock);
@@ -212,6 +220,7 @@ try {
     return NO_MEMORY_STATUS;
 }
 
+// Starts a power-on self test (POST).
 RM_STATUS CRizDiagnostics::DiagRunPOST(HBA_NAME port, uint32_t* handle)
 {
     return CreateAndQueueTest<CRizDiagPOST>(handle, port);
@@ -258,6 +267,7 @@ RM_STATUS CRizDiagnostics::DiagRunMDIOSelfTest(HBA_NAME port, uint32_t* handle)
     return CreateAndQueueTest<CRizDiagMDIOSelfTest>(handle, port);
 }
 
+// Starts a test of the copper cable (TDR stands for "time domain reflectometry").
 RM_STATUS CRizDiagnostics::DiagRunTDRTest(HBA_NAME port, uint32_t* handle)
 {
     return CreateAndQueueTest<CRizDiagTDRTest>(handle, port);
@@ -279,7 +289,8 @@ RM_STATUS CRizDiagnostics::DiagRunDPort(HBA_NAME port, uint32_t* handle)
 constexpr RM_STATUS NO_SUCH_TEST = RM_STATUS_ERROR_NO_SUCH_TEST;
 constexpr RM_STATUS INVALID_HANDLE = RM_STATUS_ERROR_INVALID_HANDLE;
 
-CRizDiagnostics::Queue CRizDiagnostics::FindQueue(HBA_NAME port, uint32_t handle)
+// Returns null if the handle does not belong to the port, or if the port is unknown.
+CRizDiagnostics::Queue CRizDiagnostics::FindQueueOfTest(HBA_NAME port, uint32_t handle)
 {
     return ValidateDiagHandle(handle, port) ? AdapterDiagnosticLookup(port) : nullptr;
 }
@@ -287,7 +298,7 @@ CRizDiagnostics::Queue CRizDiagnostics::FindQueue(HBA_NAME port, uint32_t handle
 RM_STATUS CRizDiagnostics::DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results)
 {
     *results = {};
-    const Queue queue = FindQueue(port, handle);
+    const Queue queue = FindQueueOfTest(port, handle);
     return queue ? queue->GetDiagnosticResults(DiagHandleToSlot(handle), results) : NO_SUCH_TEST;
 }
 
@@ -297,14 +308,15 @@ RM_STATUS CRizDiagnostics::FTRGetResults(HBA_NAME port, uint32_t handle, rm_diag
 {
     *results = {};
     *route = {};
-    const Queue queue = FindQueue(port, handle);
+    const Queue queue = FindQueueOfTest(port, handle);
     return queue ? queue->GetFTRResults(DiagHandleToSlot(handle), results, route) : NO_SUCH_TEST;
 }
 
+// Reads the results of a D_Port test.
 RM_STATUS CRizDiagnostics::DPortGetResults(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results)
 {
     *results = {};
-    const Queue queue = FindQueue(port, handle);
+    const Queue queue = FindQueueOfTest(port, handle);
     return queue ? queue->GetDPortResults(DiagHandleToSlot(handle), results) : NO_SUCH_TEST;
 }
 
@@ -313,7 +325,7 @@ RM_STATUS CRizDiagnostics::DiagGetPortStatResults(HBA_NAME port, uint32_t handle
 {
     if (!statistics || !additional)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const Queue queue = FindQueue(port, handle);
+    const Queue queue = FindQueueOfTest(port, handle);
     if (!queue)
         return NO_SUCH_TEST;
     *statistics = {};
@@ -323,9 +335,9 @@ RM_STATUS CRizDiagnostics::DiagGetPortStatResults(HBA_NAME port, uint32_t handle
 
 RM_STATUS CRizDiagnostics::PauseDiagnostic(HBA_NAME port, uint32_t handle)
 {
-    if (IsDrusselUsingHbaName(port))
+    if (IsDrusselUsingHbaName(port))  // the port belongs to a converged adapter
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    const Queue queue = FindQueue(port, handle);
+    const Queue queue = FindQueueOfTest(port, handle);
     return queue ? queue->PauseDiagnostic(DiagHandleToSlot(handle)) : INVALID_HANDLE;
 }
 
@@ -333,7 +345,7 @@ RM_STATUS CRizDiagnostics::ResumeDiagnostic(HBA_NAME port, uint32_t handle)
 {
     if (IsDrusselUsingHbaName(port))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    const Queue queue = FindQueue(port, handle);
+    const Queue queue = FindQueueOfTest(port, handle);
     return queue ? queue->ResumeDiagnostic(DiagHandleToSlot(handle)) : INVALID_HANDLE;
 }
 
@@ -341,6 +353,6 @@ RM_STATUS CRizDiagnostics::ResumeDiagnostic(HBA_NAME port, uint32_t handle)
 // canceled test then looks for waiting tests.
 RM_STATUS CRizDiagnostics::CancelDiagnostic(HBA_NAME port, uint32_t handle)
 {
-    const Queue queue = FindQueue(port, handle);
+    const Queue queue = FindQueueOfTest(port, handle);
     return queue ? queue->CancelDiagnostic(DiagHandleToSlot(handle)) : INVALID_HANDLE;
 }

@@ -84,7 +84,7 @@ private:
     template <typename Test, RM_STATUS NO_MEMORY_STATUS = RM_STATUS_ERROR, typename... Arguments>
     RM_STATUS CreateAndQueueTest(uint32_t* handle, Arguments... arguments);
     Queues GetQueues();
-    Queue FindQueue(HBA_NAME port, uint32_t handle);
+    Queue FindQueueOfTest(HBA_NAME port, uint32_t handle);
 
     // Guards the pointer m_queues. The workers need this lock, too. So a thread must release this lock before it waits
     // for the end of a worker.

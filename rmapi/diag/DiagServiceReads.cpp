@@ -115,7 +115,7 @@ RM_STATUS CRizDiagnostics::DiagReadPCIExpressRegisters(HBA_NAME port, uint32_t o
 {
     constexpr uint32_t HEADER_SIZE = 64;
     const Queue queue = AdapterDiagnosticLookup(port);
-    if (!queue)
+    if (!queue)  // runIfPortIsIdle() would return another status for an unknown port
         return RM_STATUS_ERROR;
     return runIfPortIsIdle(queue, RM_STATUS_ERROR_NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
         if (!record || length < HEADER_SIZE || length > EXPRESS_SPACE_SIZE || length % sizeof(uint32_t))

@@ -37,11 +37,12 @@ CRizDiagBase::CRizDiagBase(RM_DIAG_TEST kind, HBA_NAME port, uint32_t cycles, ui
     patternView(pattern).copy(m_pattern, RM_DIAG_PATTERN_SIZE);
 }
 
-void CRizDiagBase::Begin()
+void CRizDiagBase::SetRunningState()
 {
     atomicWord(m_results.DiagState) = RM_DIAG_STATE_RUNNING;
 }
 
+// Runs the test, and stores its duration and its final state.
 void CRizDiagBase::Run()
 {
     const CRizElapsedTime time;
@@ -155,6 +156,8 @@ void CRizDiagLoopbackTest::PerformTest()
         RecordTestFailure(RizCNALoopback(m_port, kind, m_cycles, m_stopOnError, m_infinite, m_pattern, &m_results));
 }
 
+// Fibre Channel adapters only have an internal and an external loopback. A test of any other type runs the external
+// one.
 void CRizDiagLoopbackTest::RunOnFibreChannel()
 {
     const bool readsStatistics = m_statisticsMode != RM_DIAG_STATS_NONE;
@@ -181,7 +184,7 @@ void CRizDiagPciLoopBackTest::PerformTest()
 
 void CRizDiagPOST::PerformTest()
 {
-    Diag_RunPostTest(m_board, &m_results);
+    Diag_RunPostTest(m_board, &m_results);  // the power-on self test; m_results receives its status
 }
 
 void CRizDiagEchoTest::PerformTest()

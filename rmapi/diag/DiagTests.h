@@ -1,16 +1,17 @@
 // The classes of the diagnostic tests. An object contains the arguments, the state and the results of one test. It
 // calls the functions in Runs.h and DPort.h, which run the test on the adapter.
 //
-//   waiting ──Begin()──► running ──Run()──► complete
-//      │                    │
-//      │                 Cancel()
-//      │                    ▼
-//      │                canceling ──Run()──► canceled
-//      │                                        ▲
-//      └──────────CancelBeforeStart()───────────┘
+//   waiting ──SetRunningState()──► running ──Run()──► complete
+//      │                              │
+//      │                           Cancel()
+//      │                              ▼
+//      │                          canceling ──Run()──► canceled
+//      │                                                  ▲
+//      └───────────────CancelBeforeStart()────────────────┘
 //
-// The queue of the port (DiagQueue.h) holds its lock while it calls Begin() or CancelBeforeStart(). The functions that
-// return results or cancel a running test need no lock. They never wait for the worker that runs the test.
+// The queue of the port (DiagQueue.h) holds its lock while it calls SetRunningState() or CancelBeforeStart(). The
+// functions that return results or cancel a running test need no lock. They never wait for the worker that runs the
+// test.
 #pragma once
 
 #include <atomic>
@@ -41,8 +42,8 @@ public:
     virtual int Resume() { return NOT_SUPPORTED; }
     virtual int Cancel();
 
-    void Begin();
-    // Called instead of Begin() and Run() if a waiting test is canceled.
+    void SetRunningState();
+    // Called instead of SetRunningState() and Run() if a waiting test is canceled.
     virtual void CancelBeforeStart();
     // Called instead of Run() if the semaphore of the port cannot be acquired.
     virtual void FailWithoutRunning();

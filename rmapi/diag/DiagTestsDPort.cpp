@@ -59,6 +59,7 @@ int CRizDiagDPort::Cancel()
     // and stops the test.
     if (m_isFinal || changeState(m_record.results, RM_DIAG_STATE_DPORT_STARTING, RM_DIAG_STATE_CANCELING))
         return SUCCEEDED;
+    // If the running test was already canceled, the adapter receives the stop command once more.
     if (changeState(m_record.results, RM_DIAG_STATE_RUNNING, RM_DIAG_STATE_CANCELING) || isCanceled(m_record.results))
         Diag_CancelDPortTest(m_board);
     return SUCCEEDED;
@@ -110,7 +111,7 @@ RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
         results->results = copyResults(m_record.results);
         return RM_STATUS_ERROR_TEST_RUNNING;
     }
-    constexpr bool TEST_MAY_CONTINUE = true;
+    constexpr bool TEST_MAY_CONTINUE = true;  // an unfinished test must not be ended
     const RM_STATUS readStatus = m_isFinal ? RM_STATUS_OK : ReadAdapterResults(TEST_MAY_CONTINUE);
     std::lock_guard lock(m_lock);
     *results = m_record;

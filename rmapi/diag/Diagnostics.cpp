@@ -77,6 +77,7 @@ void CRM_CancelDiagnostics()
     gMainDiagnostic().CancelAll();
 }
 
+// Reads the version of the diagnostics, and checks that the port supports them.
 RM_STATUS _IntDiagAvailable(HBA_NAME port, uint32_t* version)
 {
     return gMainDiagnostic().DiagAvailable(port, version);
@@ -105,6 +106,7 @@ RM_STATUS _IntDiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycle
     return _IntDiagLoopBackTestV3(port, type, cycles, stopOnError, handle, infinite, pattern);
 }
 
+// Like _IntDiagLoopBackTestV2(), but supports all types of loopbacks.
 RM_STATUS _IntDiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
                                  uint32_t* handle, uint8_t infinite, const char* pattern)
 {
@@ -175,6 +177,7 @@ RM_STATUS _IntDiagRunMDIOSelfTest(HBA_NAME port, uint32_t* handle)
     return runIfSupported({FEATURE_MDIO_TEST}, &CRizDiagnostics::DiagRunMDIOSelfTest, port, handle);
 }
 
+// Starts a test of the copper cable (TDR stands for "time domain reflectometry"). The last argument is ignored.
 RM_STATUS _IntDiagRunTDRTest(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS*)
 {
     return runIfSupported({FEATURE_TDR_TEST}, &CRizDiagnostics::DiagRunTDRTest, port, handle);
@@ -211,6 +214,7 @@ RM_STATUS _IntFTRGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* res
     return gMainDiagnostic().FTRGetResults(port, handle, results, route);
 }
 
+// Reads the results of a D_Port test.
 RM_STATUS _IntDPortGetResults(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results)
 {
     return gMainDiagnostic().DPortGetResults(port, handle, results);
@@ -269,6 +273,7 @@ RM_STATUS _IntDiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map)
     return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_LOOPMAP}, &CRizDiagnostics::DiagGetLoopMap, port, map);
 }
 
+// Switches the beacon on or off.
 RM_STATUS _IntDiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
 {
     return runIfSupported({NOT_IN_TARGET_MODE, FEATURE_BEACON}, &CRizDiagnostics::DiagBeacon, port, state, seconds);

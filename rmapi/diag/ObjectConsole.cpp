@@ -17,17 +17,17 @@
 
 // The numbers of the commands in ObjectConsole.h
 enum Command {
-    COUNT = 1,
-    SIZE,
-    QUICK_LIST,
-    LIST,
-    READ,
-    WRITE,
-    DELETE,
+    COUNT_OBJECTS = 1,
+    READ_SIZE,
+    LIST_USUAL_OBJECTS,
+    LIST_DIRECTORY,
+    READ_OBJECT,
+    WRITE_OBJECT,
+    DELETE_OBJECT,
     FORCE_DUMP,
-    LINK_STATE,
-    DPORT_MODE,
-    DPORT_RESULTS
+    SET_LINK_STATE,
+    SET_DPORT_MODE,
+    READ_DPORT_RESULTS
 };
 
 constexpr RM_STATUS INVALID_ARGUMENT = RM_STATUS_ERROR_INVALID_ARG;
@@ -42,9 +42,10 @@ static bool checkArguments(Command command, const char* name, const char* direct
         rm_printf("Error: ObjectName too big, limit %d\n", OBJECT_NAME_SIZE - 1);
         return false;
     }
+    // The two commands that expect a directory have another message.
     if (!*name)
-        rm_printf("Error:  %s\n",
-                  command == COUNT || command == LIST ? "Invalid ObjectName" : "ObjectName not specified");
+        rm_printf("Error:  %s\n", command == COUNT_OBJECTS || command == LIST_DIRECTORY ? "Invalid ObjectName"
+                                                                                        : "ObjectName not specified");
     else if (direction && !*file)
         rm_printf("Error:  %s FileName not specified\n", direction);
     else
@@ -77,7 +78,7 @@ static int parseNumber(const char* text)
 
 static RM_STATUS DIREZOVTST_GetObjectListCount(int board, const char* name)
 {
-    if (!checkArguments(COUNT, name))
+    if (!checkArguments(COUNT_OBJECTS, name))
         return INVALID_ARGUMENT;
     uint32_t count = 0;
     if (const RM_STATUS failed = SLI_CFG_GetObjectListCount(board, name, &count))
@@ -88,7 +89,7 @@ static RM_STATUS DIREZOVTST_GetObjectListCount(int board, const char* name)
 
 static RM_STATUS DIREZOVTST_GetObjectSize(int board, const char* name)
 {
-    if (!checkArguments(SIZE, name))
+    if (!checkArguments(READ_SIZE, name))
         return INVALID_ARGUMENT;
     uint32_t size = 0;
     if (const RM_STATUS failed = SLI_CFG_GetObjectSize(board, name, &size))
@@ -123,7 +124,7 @@ static RM_STATUS DIREZOVTST_PrintObject(const char* directory, const uint8_t* en
     if (!directory || !entry)
         return INVALID_ARGUMENT;
     // An entry consists of three bytes that this function ignores, a byte with the type in its upper three bits, a
-    // number, the name and the revision.
+    // number whose meaning depends on the type, the name and the revision.
     ByteReader in(entry, OBJECT_ENTRY_SIZE);
     in.skip(3);
     const int type = in.u8() >> 5;
@@ -155,7 +156,7 @@ static std::unique_ptr<uint8_t[]> allocateBuffer(uint64_t size)
 
 static RM_STATUS DIREZOVTST_ListObjects(int board, const char* directory)
 {
-    if (!checkArguments(LIST, directory))
+    if (!checkArguments(LIST_DIRECTORY, directory))
         return INVALID_ARGUMENT;
     constexpr int ONLY_COUNT = 0;
     uint32_t count = 0;
@@ -193,7 +194,7 @@ static RM_STATUS writeFile(const char* path, const uint8_t* content, size_t size
 
 static RM_STATUS DIREZOVTST_ReadObject(int board, const char* name, const char* file)
 {
-    if (!checkArguments(READ, name, "Output", file))
+    if (!checkArguments(READ_OBJECT, name, "Output", file))
         return INVALID_ARGUMENT;
     rm_printf("Output FileName: %s\n", file);
     rm_printf("ObjectName: %s\n", name);
@@ -216,7 +217,7 @@ static RM_STATUS DIREZOVTST_ReadObject(int board, const char* name, const char* 
 
 static RM_STATUS DIREZOVTST_WriteObject(int board, const char* name, const char* file)
 {
-    if (!checkArguments(WRITE, name, "Input", file))
+    if (!checkArguments(WRITE_OBJECT, name, "Input", file))
         return INVALID_ARGUMENT;
     rm_printf("Input FileName: %s\n", file);
     rm_printf("ObjectName: %s\n", name);
@@ -225,7 +226,7 @@ static RM_STATUS DIREZOVTST_WriteObject(int board, const char* name, const char*
 
 static RM_STATUS DIREZOVTST_DeleteObject(int board, const char* name)
 {
-    if (!checkArguments(DELETE, name))
+    if (!checkArguments(DELETE_OBJECT, name))
         return INVALID_ARGUMENT;
     rm_printf("Deleting ObjectName: %s\n", name);
     return printIfFailed(SLI_CFG_DeleteObject(board, name), name, "deleting");
@@ -250,13 +251,13 @@ static RM_STATUS DIREZOVTST_FcoeSetLinkDiagState(int board, int bits)
     return SC_Perform_FcoeSetLinkDiagState(board, uint8_t(bits));
 }
 
-static RM_STATUS DIREZOVTST_FcoeSetDPortMode(int board, int mode, int stop)
+static RM_STATUS DIREZOVTST_FcoeSetDPortMode(int board, int mode, int command)
 {
-    if (mode != DPORT_MODE_TEST || (stop != DPORT_START && stop != DPORT_STOP)) {
+    if (mode != DPORT_MODE_TEST || (command != DPORT_START && command != DPORT_STOP)) {
         rm_printf("Error: p1(Mode) must be 0; p2(Stop) must be 0 or 1\n");
         return INVALID_ARGUMENT;
     }
-    return SC_Perform_FcoeSetDPortMode(board, mode, stop, nullptr, nullptr);
+    return SC_Perform_FcoeSetDPortMode(board, mode, command, nullptr, nullptr);
 }
 
 static void printPhases(const _RM_DIAG_RESULTS_DPORT& results)
@@ -293,6 +294,8 @@ static RM_STATUS DIREZOVTST_FcoeGetDPortResults(int board)
     return RM_STATUS_OK;
 }
 
+// Runs a debug command for the objects in flash or for the link. ObjectConsole.h lists the commands with their
+// arguments p1 and p2.
 RM_STATUS CRM_DirezovTest(HBA_NAME port, int command, const char* p1, const char* p2, const char*, const char*,
                           const char*, void*)
 {
@@ -303,27 +306,27 @@ RM_STATUS CRM_DirezovTest(HBA_NAME port, int command, const char* p1, const char
     const char* firstArgument = p1 ? p1 : "";
     const char* secondArgument = p2 ? p2 : "";
     switch (command) {
-        case COUNT:
+        case COUNT_OBJECTS:
             return DIREZOVTST_GetObjectListCount(board, firstArgument);
-        case SIZE:
+        case READ_SIZE:
             return DIREZOVTST_GetObjectSize(board, firstArgument);
-        case QUICK_LIST:
+        case LIST_USUAL_OBJECTS:
             return DIREZOVTST_ListObjects_Quick(board);
-        case LIST:
+        case LIST_DIRECTORY:
             return DIREZOVTST_ListObjects(board, firstArgument);
-        case READ:
+        case READ_OBJECT:
             return DIREZOVTST_ReadObject(board, firstArgument, secondArgument);
-        case WRITE:
+        case WRITE_OBJECT:
             return DIREZOVTST_WriteObject(board, firstArgument, secondArgument);
-        case DELETE:
+        case DELETE_OBJECT:
             return DIREZOVTST_DeleteObject(board, firstArgument);
         case FORCE_DUMP:
             return DIREZOVTST_ForceDump(board);
-        case LINK_STATE:
+        case SET_LINK_STATE:
             return DIREZOVTST_FcoeSetLinkDiagState(board, parseNumber(firstArgument));
-        case DPORT_MODE:  // has no first argument: the mode is always DPORT_MODE_TEST
+        case SET_DPORT_MODE:  // has no first argument: the mode is always DPORT_MODE_TEST
             return DIREZOVTST_FcoeSetDPortMode(board, DPORT_MODE_TEST, parseNumber(secondArgument));
-        case DPORT_RESULTS:
+        case READ_DPORT_RESULTS:
             return DIREZOVTST_FcoeGetDPortResults(board);
         default:
             return INVALID_ARGUMENT;

@@ -118,7 +118,7 @@ CycleResult EchoCycles::handleReject(uint32_t index, uint8_t reason)
         case NOT_SUPPORTED:
             setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, "RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED",
                               index);
-            return CycleResult::StopTest;
+            return CycleResult::StopTest;  // the remote port would reject all further cycles, too
         default:
             // The RejectReason is unknown. The test reports the same status as above, but continues with the next
             // cycle.

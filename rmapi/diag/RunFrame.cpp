@@ -23,6 +23,7 @@ static bool canMarkTests(int board)
     return board >= 0 && board < MAX_BOARDS;
 }
 
+// Clears the marks of all tests. Only the first call has an effect.
 void Diag_Init()
 {
     std::call_once(DiagInitFlag, [] {
@@ -51,6 +52,7 @@ static bool lockDPortTest(int board)
     return state == Held || state == NoFile;
 }
 
+// Marks that a test of this kind is running. Returns false if such a test is already running.
 bool SetInUse(int board, RM_DIAG_TEST kind)
 {
     Diag_Init();
@@ -67,6 +69,7 @@ bool SetInUse(int board, RM_DIAG_TEST kind)
     return false;
 }
 
+// Removes the mark that a test of this kind is running.
 void ClearInUse(int board, RM_DIAG_TEST kind)
 {
     if (!canMarkTests(board))
@@ -81,6 +84,7 @@ void clearMarksOfAllTests()
     std::ranges::fill(runningTests, 0);
 }
 
+// Returns whether a test of this kind is running on the board.
 bool IsSameTestRunning(int board, RM_DIAG_TEST kind)
 {
     return canMarkTests(board) && runningTests[board] & 1u << kind;
@@ -88,6 +92,7 @@ bool IsSameTestRunning(int board, RM_DIAG_TEST kind)
 
 // ---- Helpers for running a test
 
+// Marks the test as running, and clears its status and its counters. `caller` is a name for the trace.
 RunningTest::RunningTest(int board, RM_DIAG_TEST kind, rm_diag_results& results, const char* caller)
     : m_board(board), m_kind(kind), m_caller(caller), m_isMarked(SetInUse(board, kind))
 {
@@ -98,9 +103,9 @@ RunningTest::RunningTest(int board, RM_DIAG_TEST kind, rm_diag_results& results,
 
 RunningTest::~RunningTest()
 {
-    if (!m_isMarked)
+    if (!m_isMarked)  // the mark belongs to another test
         return;
-    if (m_removesMark)
+    if (m_removesMark)  // false after keepMark()
         ClearInUse(m_board, m_kind);
     trace(TRACE_ADAPTER, "[%s] Exit \n", m_caller);
 }

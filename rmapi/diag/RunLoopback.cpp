@@ -62,6 +62,7 @@ static bool resetPortForRetry(int board, int mode, rm_diag_results& results)
     return result == KDL_OK;
 }
 
+// Switches loopback mode off and on again. Returns 0 if the port is in loopback mode afterwards, and otherwise 1.
 int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, LoopbackMode& loopback)
 {
     const int mode = getLoopbackMode(internal);
@@ -118,10 +119,11 @@ static RM_STATUS leaveLoopback(int mode, rm_diag_results& results, LoopbackMode&
 {
     const bool isPortRestored = loopback.end() == RM_STATUS_OK;
     const LoopbackMode::EndResults& endResults = loopback.getEndResults();
-    // LoopbackMode::end() first switches off the loopback of the link (endResults.link), and then loopback mode
-    // (endResults.mode). If the second step fails, it resets the port (endResults.reset). So the port may be back in
-    // service although one of the first two steps has failed. A failure of the first step does not replace an earlier
-    // failure in the results.
+    // LoopbackMode::end() has up to three steps:
+    // - endResults.link: switch off the loopback of the link
+    // - endResults.mode: switch off loopback mode
+    // - endResults.reset: reset the port, but only if the second step has failed
+    // So the port may be back in service although one of the first two steps has failed.
     RM_STATUS status = RM_STATUS_OK;
     if (endResults.link != KDL_OK) {
         status = logAndConvertConfigFailure(endResults.link, mode);
@@ -158,7 +160,7 @@ private:
     CycleResult prepareRetryOfFirstCycle();
     CycleResult handleCycleResult(uint32_t index, int result);
     CycleResult compareSentAndReceivedData(uint32_t index);
-    CycleResult recordFailure(RM_DiagStatus status);
+    CycleResult failCycle(RM_DiagStatus status);
 
     const int m_board;
     const uint8_t m_internal;
@@ -236,16 +238,16 @@ CycleResult LoopbackCycles::handleCycleResult(uint32_t index, int result)
             recordCycleFailure(m_results, RM_DIAG_STATUS_ERROR_LINK_DOWN);
             m_status = RM_STATUS_ERROR_LINK_UNAVAILABLE;
             return CycleResult::StopTest;
-        case KDL_DRIVER_BUSY:
+        case KDL_DRIVER_BUSY:  // run() has already repeated this cycle
             trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: DIAG_DRIVER_BUSY(9). Retry failed. Cycle: %d",
                   index);
-            return recordFailure(RM_DIAG_STATUS_ERROR_DRIVER_BUSY);
+            return failCycle(RM_DIAG_STATUS_ERROR_DRIVER_BUSY);
         default:
             trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: Status = %d. TestType: %d. Cycle = %d.\n",
                   result, getLoopbackMode(m_internal), index);
             if (convertCycleResult(result) == RM_DIAG_STATUS_ERROR_TRANSMIT)
                 ++atomicWord(m_results.XmitErrors);
-            return recordFailure(convertCycleResult(result));
+            return failCycle(convertCycleResult(result));
     }
 }
 
@@ -260,10 +262,11 @@ CycleResult LoopbackCycles::compareSentAndReceivedData(uint32_t index)
     trace(TRACE_ADAPTER, "\tRcvBuf[%d] = %x,\tXmitBuf[%d] = %x\n", byteIndex, *received, byteIndex, *sent);
     rm_printf("\nDiag_RunLoopbackTest: Error: Data mis-compare.");
     ++atomicWord(m_results.RecvErrors);
-    return recordFailure(RM_DIAG_STATUS_ERROR_MISCOMPARE);
+    return failCycle(RM_DIAG_STATUS_ERROR_MISCOMPARE);
 }
 
-CycleResult LoopbackCycles::recordFailure(RM_DiagStatus status)
+// Stores a failure after which the test can continue with the next cycle.
+CycleResult LoopbackCycles::failCycle(RM_DiagStatus status)
 {
     recordCycleFailure(m_results, status);
     m_status = RM_STATUS_ERROR;
@@ -279,6 +282,7 @@ public:
             m_hasStart = Diag_GetPortStatistics(board, &m_start, &m_additionalStart) == RM_STATUS_OK;
         else if (mode == RM_DIAG_STATS_CLEARED)
             m_hasStart = ResetPortStatistics(board) == 0;
+        // With RM_DIAG_STATS_NONE, read() does nothing.
     }
 
     // Stores the counts in the records. If the constructor could not read or clear the counters, leaves the records

@@ -16,6 +16,7 @@ RM_STATUS Diag_GetPortStatistics(int board, HBA_PORTSTATISTICS* statistics, Addl
     const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_NOT_FOUND;
+    // The HBA API may report that its data are stale. Then they are refreshed, and read again.
     const HBA_STATUS status = readAndRefreshIfStale(
         adapter.handle(), [&] { return HBA_GetPortStatistics(adapter.handle(), FIRST_PORT, statistics); });
     // Counters that are still stale after the refresh are usable, too.
@@ -25,6 +26,7 @@ RM_STATUS Diag_GetPortStatistics(int board, HBA_PORTSTATISTICS* statistics, Addl
     return RM_STATUS_OK;
 }
 
+// Subtracts the counters in `before` from the counters in `after`.
 static void subtractCounters(HBA_PORTSTATISTICS& after, const HBA_PORTSTATISTICS& before)
 {
     using Port = HBA_PORTSTATISTICS;
@@ -57,6 +59,7 @@ static void subtractCounters(AddlHbaStatistics& after, const AddlHbaStatistics& 
                 loadLe<uint64_t>(after.reserved + word) - loadLe<uint64_t>(before.reserved + word));
 }
 
+// Subtracts the "before" counters from the "after" counters. Then the "after" records contain the increase.
 RM_STATUS Diag_GetDifferenceStatistics(HBA_PORTSTATISTICS* after, const HBA_PORTSTATISTICS* before,
                                        AddlHbaStatistics* additionalAfter, const AddlHbaStatistics* additionalBefore)
 {

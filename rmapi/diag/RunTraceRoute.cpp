@@ -21,6 +21,7 @@ RM_STATUS Diag_RunFTRTest(int board, HBA_NAME destination, uint32_t token, void*
     if (!runningTest)
         return atomicWord(results->DiagStatus) = RM_STATUS_ERROR_TEST_RUNNING;
 
+    // The test may be canceled before the trace route or while it runs. In both cases, the test has failed.
     const int result = isCanceled(*results) ? 0 : FCTraceRoute(port, destination, token, route);
     atomicWord(results->DiagStatus) = isCanceled(*results) ? uint32_t(RM_DIAG_STATUS_ERROR) : uint32_t(result);
     return RM_STATUS_OK;
@@ -42,6 +43,8 @@ static bool reportsTracedRoute(ByteReader command, uint32_t token)
     return command.u32be() == token && command.ok() && code == TRACED_ROUTE;
 }
 
+// Replies to a CT command that the fabric sends during a trace route. If the command reports the traced route, also
+// sets the flag in the context.
 void FTR_CTCallback(uint32_t board, uint32_t gsType, const void* command, uint32_t size, uint32_t tag, void* context)
 {
     constexpr uint8_t TRACE_SERVICE = 0x01;

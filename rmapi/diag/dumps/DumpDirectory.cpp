@@ -53,6 +53,7 @@ DumpId readAdapterDumpId(const HBA_NAME& port)
         const ReadResult<PortVpd> vpd = found->Vpd();
         return {.text = formatSerialDumpId(vpd ? vpd->serialNumber : ""), .isSerialRead = bool(vpd)};
     }
+    // The inventory contains no object for this port. So the management service must read the serial number.
     char serial[ID_SIZE] = "";
     const bool isRead = RizGetVpdSerialNumber(port, serial, sizeof serial) == RM_STATUS_OK;
     return {formatSerialDumpId(serial), isRead};
@@ -88,12 +89,12 @@ RM_STATUS Dump_GetBCSerialNumber(int32_t controller, char* serial, uint32_t leng
 
 RM_STATUS Dump_GetCNASerialNumber(HBA_NAME function, char* serial, uint32_t length)
 {
-    uint32_t controller = 0, port = 0;
-    const RM_STATUS failed = RizGetCNAPortDiscoConfigTags(function, &controller, &port);
+    uint32_t controller = 0, unused = 0;
+    const RM_STATUS failed = RizGetCNAPortDiscoConfigTags(function, &controller, &unused);
     return failed ? failed : Dump_GetBCSerialNumber(int32_t(controller), serial, length);
 }
 
-bool hasDumpObject(uint32_t family)
+bool supportsFirmwareDumps(uint32_t family)
 {
     return isDirezovBoard(family) || isZevudeBoard(family);
 }
@@ -125,33 +126,34 @@ static std::string formatDumpTime(time_t time)
     return text;
 }
 
-// Finds a name that no file in the directory has, as findFreeDumpFileBase() does. Then calls createFiles(), which can
-// create files with this name, and returns 0 or an errno. EEXIST means that another process has just used the name.
-// Then the function tries again with the name for the next second.
+// Finds a name that no file in the directory has. basePath receives its path without the extension. Then calls
+// createFiles(), which can create files with this name, and returns 0 or an errno. EEXIST means that another process
+// has just used the name. Then the function tries again with the name for the next second.
 template <typename CreateFiles>
-static RM_STATUS findUnusedNameAndCreateFiles(const std::string& stem, std::span<const char* const> extensions,
-                                              std::string& base, CreateFiles createFiles)
+static RM_STATUS findUnusedNameAndCreateFiles(const std::string& nameStart, std::span<const char* const> extensions,
+                                              std::string& basePath, CreateFiles createFiles)
 {
     constexpr time_t MAX_SECONDS_AHEAD = 3600;
     if (!createDumpDirectory())
         return RM_STATUS_ERROR_CREATE_DUMP;
     const auto isTaken = [&](const char* extension) {
         struct stat state;
-        return lstat((base + extension).c_str(), &state) == 0;
+        return lstat((basePath + extension).c_str(), &state) == 0;
     };
     const time_t now = time(nullptr);
     int error = EEXIST;
     for (time_t secondsAhead = 0; error == EEXIST && secondsAhead < MAX_SECONDS_AHEAD; ++secondsAhead) {
-        base = std::string(DUMP_PATH_DEFAULT) + "/" + stem + formatDumpTime(now + secondsAhead);
+        basePath = std::string(DUMP_PATH_DEFAULT) + "/" + nameStart + formatDumpTime(now + secondsAhead);
         error = std::ranges::any_of(extensions, isTaken) ? EEXIST : createFiles();
     }
     return error ? RM_STATUS_ERROR_CREATE_DUMP : RM_STATUS_OK;
 }
 
-RM_STATUS findFreeDumpFileBase(const std::string& stem, std::span<const char* const> extensions, std::string& base)
+RM_STATUS findUnusedDumpPath(const std::string& nameStart, std::span<const char* const> extensions,
+                             std::string& basePath)
 {
     const auto createNoFiles = [] { return 0; };
-    return findUnusedNameAndCreateFiles(stem, extensions, base, createNoFiles);
+    return findUnusedNameAndCreateFiles(nameStart, extensions, basePath, createNoFiles);
 }
 
 // Creates a file for writing. If the file already exists or cannot be created, sets errno and returns null. Also fails
@@ -166,31 +168,31 @@ static FILE* createFile(const std::string& path)
 }
 
 // Creates a file for each extension. If a file cannot be created, removes the other files, and returns the errno.
-static int createFileOfEachExtension(const std::string& base, std::span<const char* const> extensions,
+static int createFileOfEachExtension(const std::string& basePath, std::span<const char* const> extensions,
                                      std::vector<FILE*>& files)
 {
     for (const char* extension : extensions) {
-        trace(TRACE_DUMP, "\ns%zu=%s%s", files.size() + 1, base.c_str(), extension);
-        if (FILE* file = createFile(base + extension)) {
+        trace(TRACE_DUMP, "\ns%zu=%s%s", files.size() + 1, basePath.c_str(), extension);
+        if (FILE* file = createFile(basePath + extension)) {
             files.push_back(file);
             continue;
         }
         const int error = errno;
         for (; !files.empty(); files.pop_back()) {
             fclose(files.back());
-            removeDumpFile(base + extensions[files.size() - 1]);
+            removeDumpFile(basePath + extensions[files.size() - 1]);
         }
         return error;
     }
     return 0;
 }
 
-RM_STATUS createDumpFiles(const std::string& stem, std::span<const char* const> extensions, std::string& base,
+RM_STATUS createDumpFiles(const std::string& nameStart, std::span<const char* const> extensions, std::string& basePath,
                           std::vector<FILE*>& files)
 {
     files.clear();
-    return findUnusedNameAndCreateFiles(stem, extensions, base,
-                                        [&] { return createFileOfEachExtension(base, extensions, files); });
+    return findUnusedNameAndCreateFiles(nameStart, extensions, basePath,
+                                        [&] { return createFileOfEachExtension(basePath, extensions, files); });
 }
 
 static const char* getFileName(const std::string& path)
@@ -223,17 +225,17 @@ RM_STATUS Dump_CreateDumpFile(const char* path, FILE** file)
     return *file ? RM_STATUS_OK : RM_STATUS_ERROR_CREATE_DUMP;
 }
 
-RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* base)
+RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* basePath)
 {
     static constexpr char LONGEST_EXTENSION[] = ".core.part";
     static constexpr const char* EXTENSIONS[] = {".fat", ".efd", ".txt", ".core", LONGEST_EXTENSION};
     std::string freeBase;
     if (const RM_STATUS failed =
-            findFreeDumpFileBase(prependHostName(formatSerialDumpId(serial)) + "_", EXTENSIONS, freeBase))
+            findUnusedDumpPath(prependHostName(formatSerialDumpId(serial)) + "_", EXTENSIONS, freeBase))
         return failed;
     // The management service would truncate a path that is longer than its buffer.
     if (freeBase.size() + sizeof LONGEST_EXTENSION > PATH_SIZE)
         return RM_STATUS_ERROR_CREATE_DUMP;
-    strcpy(base, freeBase.c_str());
+    strcpy(basePath, freeBase.c_str());
     return RM_STATUS_OK;
 }

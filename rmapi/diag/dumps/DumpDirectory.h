@@ -51,7 +51,7 @@ RM_API RM_STATUS Dump_GetBCSerialNumber(int32_t controller, char* serial, uint32
 RM_API RM_STATUS Dump_GetCNASerialNumber(HBA_NAME function, char* serial, uint32_t length);
 
 // Returns whether the firmware of this family creates dumps itself (see DumpObject.h).
-bool hasDumpObject(uint32_t family);
+bool supportsFirmwareDumps(uint32_t family);
 
 // ---- New files
 //
@@ -62,13 +62,14 @@ bool hasDumpObject(uint32_t family);
 bool createDumpDirectory(mode_t mode = 0744);  // returns whether the directory exists afterwards
 Descriptor openDumpDirectory();                // the descriptor can be used in functions like openat()
 
-// Finds an unused name for new files. `base` receives the path of the files without the extension: the dump directory,
-// the stem and the present time. If there already is a file with this path and one of the extensions, the function uses
-// a later time.
-RM_STATUS findFreeDumpFileBase(const std::string& stem, std::span<const char* const> extensions, std::string& base);
-// Finds an unused name like findFreeDumpFileBase(), and creates a file for each extension. If one of the files cannot
+// Finds an unused name for new files. basePath receives the path of the files without the extension: the dump
+// directory, nameStart and the present time. If there already is a file with this path and one of the extensions, the
+// function uses a later time.
+RM_STATUS findUnusedDumpPath(const std::string& nameStart, std::span<const char* const> extensions,
+                             std::string& basePath);
+// Finds an unused name like findUnusedDumpPath(), and creates a file for each extension. If one of the files cannot
 // be created, removes the other files.
-RM_STATUS createDumpFiles(const std::string& stem, std::span<const char* const> extensions, std::string& base,
+RM_STATUS createDumpFiles(const std::string& nameStart, std::span<const char* const> extensions, std::string& basePath,
                           std::vector<FILE*>& files);
 // These two functions remove or rename a file in the dump directory. They ignore the directories in the path.
 void removeDumpFile(const std::string& path);
@@ -78,9 +79,9 @@ bool renameDumpFile(const std::string& path, const std::string& newPath);
 bool isPlainFileName(const char* name);
 
 RM_API RM_STATUS Dump_CreateDumpFile(const char* path, FILE** file);
-// Finds an unused name like findFreeDumpFileBase(), for the dump of a converged adapter. The management service creates
-// the files. The buffer `base` must have 256 bytes.
-RM_API RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* base);
+// Finds an unused name like findUnusedDumpPath(), for the dump of a converged adapter. The management service creates
+// the files. The buffer `basePath` must have 256 bytes.
+RM_API RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* basePath);
 
 // ---- Old files
 //

@@ -9,9 +9,9 @@
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
 
-// Does the work of Dump_CreateDumpFiles(). Also stores the path of the files without the extension in `base`.
+// Does the work of Dump_CreateDumpFiles(). Also stores the path of the files without the extension in `basePath`.
 static RM_STATUS createFiles(const std::string& id, FILE** text, FILE** records, FILE** chipLog, FILE** image,
-                             uint32_t family, bool textOnly, std::string& base)
+                             uint32_t family, bool textOnly, std::string& basePath)
 {
     std::vector<const char*> extensions;
     std::vector<FILE**> streams;
@@ -26,14 +26,14 @@ static RM_STATUS createFiles(const std::string& id, FILE** text, FILE** records,
             *stream = nullptr;
     };
     constexpr bool ALWAYS = true;
-    const bool hasRecords = !hasDumpObject(family) && !textOnly && gDumpType != DUMP_FOR_TEMPERATURE;
+    const bool hasRecords = !supportsFirmwareDumps(family) && !textOnly && gDumpType != DUMP_FOR_TEMPERATURE;
     addFile(ALWAYS, DUMP_TEXT, text);
     addFile(hasRecords, DUMP_RECORDS, records);
     addFile(isTamrelBoard(family), DUMP_CHIP_LOG, chipLog);
-    addFile(hasDumpObject(family) && !textOnly, DUMP_OBJECT_IMAGE, image);
+    addFile(supportsFirmwareDumps(family) && !textOnly, DUMP_OBJECT_IMAGE, image);
 
     std::vector<FILE*> files;
-    if (std::ranges::count(streams, nullptr) || createDumpFiles(prependHostName(id) + "_", extensions, base, files))
+    if (std::ranges::count(streams, nullptr) || createDumpFiles(prependHostName(id) + "_", extensions, basePath, files))
         return RM_STATUS_ERROR_CREATE_DUMP;
     for (size_t i = 0; i < files.size(); ++i) {
         tryLock(fileno(files[i]), F_WRLCK);  // hides the file from CRM_GetDumpFileNames() until it is complete
@@ -47,11 +47,12 @@ static RM_STATUS createFiles(const std::string& id, FILE** text, FILE** records,
 RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE** chipLog, FILE** image,
                                uint32_t family, bool textOnly)
 {
-    std::string base;
-    return isPlainFileName(id) ? createFiles(id, text, records, chipLog, image, family, textOnly, base)
+    std::string basePath;
+    return isPlainFileName(id) ? createFiles(id, text, records, chipLog, image, family, textOnly, basePath)
                                : RM_STATUS_ERROR_CREATE_DUMP;
 }
 
+// Writes the line or the byte that ends each file.
 RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint32_t family)
 {
     for (FILE* file : {text, isTamrelBoard(family) ? chipLog : nullptr})
@@ -89,15 +90,17 @@ DumpFileSet::DumpFileSet(uint32_t family, FILE* callerStream)
 
 RM_STATUS DumpFileSet::create(const std::string& id, bool textOnly)
 {
+    // If the caller has provided a stream for the text, the dump needs no files.
     return m_isCallerStream ? RM_STATUS_OK
                             : createFiles(id, &text, &records, &chipLog, &image, m_family, textOnly, m_base);
 }
 
 RM_STATUS DumpFileSet::saveImage()
 {
+    // After a success, the caller deletes the dump on the adapter. So the text must be complete, too.
     if (fflush(image) != 0 || ferror(image) || ferror(text) || fsync(fileno(image)) != 0)
         return RM_STATUS_ERROR_WRITING_FILE;
-    m_isImageSaved = ftell(image) > 0;
+    m_isImageSaved = ftell(image) > 0;  // the image is empty if the adapter stores no dump
     return RM_STATUS_OK;
 }
 
@@ -105,7 +108,7 @@ RM_STATUS DumpFileSet::finish(bool writesEndMarks)
 {
     if (writesEndMarks)
         Dump_TerminateDumpFiles(text, records, chipLog, m_family);
-    const bool isImageUnsaved = image && !m_isImageSaved;
+    const bool isImageUnsaved = image && !m_isImageSaved;  // saveImage() has not saved it
     bool hasFailed = isImageUnsaved && ftell(image) > 0;  // an empty image is no failure: the adapter may store no dump
     for (FILE* file : {text, records, chipLog, image})
         hasFailed |= file && ferror(file);

@@ -38,6 +38,7 @@ RM_STATUS Dump_IsFFSDumpAvailable(int board, uint32_t* available)
     return RM_STATUS_OK;
 }
 
+// Makes the firmware create a dump in the flash of the adapter ("FFS").
 RM_STATUS Dump_ForceFFSDump(int board)
 {
     // KDL_SetDumpEnv() returns the mode that the adapter has reached.
@@ -49,6 +50,7 @@ RM_STATUS Dump_ForceFFSDump(int board)
     return RM_STATUS_ERROR_DUMP_FAILED;
 }
 
+// Reads the dump in the flash of the adapter ("FFS"), and writes it to a file.
 RM_STATUS Dump_GetFFSDump(int board, FILE* file, uint32_t initiator)
 {
     if (!file)
@@ -90,6 +92,7 @@ RM_STATUS Dump_DeleteFFSDump(int board)
     return status;
 }
 
+// Writes the file for a dump that the firmware has created. DumpObject.h describes the format of the file.
 RM_STATUS Dump_BuildFFSBinFile(const void* image, uint32_t size, FILE* file, uint32_t initiator)
 {
     std::string text =

@@ -32,6 +32,7 @@ bool parseRetentionCount(const char* text, uint32_t& count)
     return isNumber;
 }
 
+// Reads a number from the file with the preferences.
 RM_STATUS GetRmPreference(const char* key, uint32_t* value)
 {
     // The library only reads the number with the key RETENTION_KEY. So this is the default for a missing number.
@@ -131,6 +132,7 @@ RM_STATUS callForEachDumpFileKind(RM_STATUS (*call)(const char*, int), const cha
 
 // ---- Purging
 
+// Removes the oldest files of one kind, so that a new dump does not exceed the allowed number.
 RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
 {
     constexpr uint32_t MAX_RETENTION_COUNT = 500;
@@ -170,10 +172,11 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
 
 RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family)
 {
+    // All calls return the same status, because they only fail if the id is null.
     const RM_STATUS status = callForEachDumpFileKind(Dump_PurgeDumpFilesUnix, id, {DUMP_TEXT, DUMP_RECORDS});
     if (isTamrelBoard(family))
         return Dump_PurgeDumpFilesUnix(id, DUMP_CHIP_LOG);
-    return hasDumpObject(family) ? Dump_PurgeDumpFilesUnix(id, DUMP_OBJECT_IMAGE) : status;
+    return supportsFirmwareDumps(family) ? Dump_PurgeDumpFilesUnix(id, DUMP_OBJECT_IMAGE) : status;
 }
 
 RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly)
@@ -183,6 +186,8 @@ RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly)
                     : callForEachDumpFileKind(Dump_PurgeDumpFilesUnix, id.c_str(), {DUMP_FAT, DUMP_EFD, DUMP_TEXT});
 }
 
+// Calls purge(id, option). If the serial number is unknown, does nothing, because the files may belong to other
+// adapters.
 RM_STATUS purgeDumpsIfSerialKnown(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option)
 {
     return id.isSerialRead ? purge(id.text.c_str(), option) : RM_STATUS_OK;
@@ -190,6 +195,7 @@ RM_STATUS purgeDumpsIfSerialKnown(const DumpId& id, decltype(Dump_PurgeDumpFiles
 
 // ---- Deleting
 
+// Removes all files of one kind whose names contain the id, except read-only files.
 RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind)
 {
     if (!isValidIdAndKind(id, kind))
@@ -215,7 +221,7 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
     const bool hasController = !isDirezovCna && hasFeature(port, FEATURE_CNA) && findConvergedAdapter(port);
     const DumpId id = hasDumpsOfAdapter ? readAdapterDumpId(port) : DumpId{formatPortDumpId(port)};
     const DumpId controller = hasController ? readControllerDumpId(port) : DumpId{};
-    if (!id.isSerialRead || !controller.isSerialRead)
+    if (!id.isSerialRead || !controller.isSerialRead)  // then the files may belong to other adapters
         return RM_STATUS_ERROR_MAILBOX_FAILED;
     callForEachDumpFileKind(Dump_DeleteDumpFilesUnix, id.text.c_str(),
                             {DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_OBJECT_IMAGE, DUMP_CORE});
@@ -230,6 +236,7 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
     return RM_STATUS_OK;
 }
 
+// Removes the files that were never completed, except read-only files.
 RM_STATUS Dump_CleanupDumpDirUnix()
 {
     const Descriptor directory = openDumpDirectory();
@@ -250,6 +257,7 @@ RM_STATUS Dump_CleanupDumpDirUnix()
     return RM_STATUS_OK;
 }
 
+// Removes the files that were never completed.
 RM_STATUS Dump_CleanupDumpDir()
 {
     return Dump_CleanupDumpDirUnix();

@@ -54,6 +54,7 @@ struct Line {
 };
 using Lines = std::vector<Line>;
 
+// Writes a section that consists of these lines. `name` is the name of the calling function for the trace.
 RM_STATUS writeLines(const DumpSection& section, const Lines& lines, FILE* text, FILE* records = nullptr,
                      const char* name = __builtin_FUNCTION())
 {
@@ -86,7 +87,7 @@ Lines readAttributeLines(HBA_NAME function, std::initializer_list<AttributeRow> 
         char value[256] = "";
         if (RizGetCNAAttrString(function, row.tag, value, sizeof value) == RM_STATUS_OK)
             lines.emplace_back(row.label, value);
-        else if (!row.isOptional)
+        else if (!row.isOptional)  // the section must have this line, even without a value
             lines.emplace_back(row.label, "");
     }
     return lines;
@@ -96,6 +97,7 @@ Lines readAttributeLines(HBA_NAME function, std::initializer_list<AttributeRow> 
 
 // ---- Software
 
+// Writes the section with the version of the operating system.
 RM_STATUS Dump_OSVersion(FILE* text, FILE* records)
 {
     char version[1024] = "";
@@ -128,6 +130,7 @@ static std::string readDriverTypeName(HBA_NAME port)
     return isRead && type < std::size(TYPES) ? TYPES[type] : "Unknown";
 }
 
+// Writes the section with the type, the name and the version of the driver.
 RM_STATUS Dump_DriverVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records)
 {
     const Lines lines = {{"Driver Type", readDriverTypeName(port)},
@@ -136,6 +139,7 @@ RM_STATUS Dump_DriverVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter
     return writeLines(DRIVER, lines, text, records);
 }
 
+// Writes the section with the driver of a converged adapter's function.
 RM_STATUS Dump_CnaDriverVersion(HBA_NAME function, FILE* text)
 {
     RizRefreshCNAAttrs(function, CNA_GROUP_ALL);
@@ -143,6 +147,7 @@ RM_STATUS Dump_CnaDriverVersion(HBA_NAME function, FILE* text)
         DRIVER, readAttributeLines(function, {{"Driver Name", DriverName}, {"Driver Version", DriverVersion}}), text);
 }
 
+// Writes the section with the versions of this product and of the driver library.
 RM_STATUS Dump_DirezeVersion(FILE* text, FILE* records)
 {
     char library[256] = "";
@@ -150,6 +155,7 @@ RM_STATUS Dump_DirezeVersion(FILE* text, FILE* records)
     return writeLines(PRODUCT, {{PRODUCT.label, PRODUCT_VERSION}, {"KDL Lib Version", library}}, text, records);
 }
 
+// Writes all sections about the software versions.
 RM_STATUS Dump_RevisionInfo(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records, int kind)
 {
     Dump_OSVersion(text, records);
@@ -163,22 +169,26 @@ RM_STATUS Dump_RevisionInfo(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter,
 
 // ---- Fibre Channel adapters
 
+// Writes the section with the model of the adapter.
 RM_STATUS Dump_Model(const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records)
 {
     return writeLines(MODEL, {{"Model", adapter->Model}, {"Description", adapter->ModelDescription}}, text, records);
 }
 
+// Writes the section with the names (WWPN and WWNN) of the port.
 RM_STATUS Dump_WWN(const HBA_PORTATTRIBUTES* names, FILE* text, FILE* records)
 {
     return writeLines(NAMES, {{"Port WWN", formatWwn(names->PortWWN)}, {"Node WWN", formatWwn(names->NodeWWN)}}, text,
                       records);
 }
 
+// Writes the section with the serial number of the adapter.
 RM_STATUS Dump_SerialNumber(const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records)
 {
     return writeLines(SERIAL, {Line(SERIAL.label, adapter->SerialNumber)}, text, records);
 }
 
+// Writes the section with the firmware versions of an older adapter.
 RM_STATUS Dump_FirmwareVersion(const HBA_ADAPTERATTRIBUTES* adapter, const AddlHbaAttributes* firmware, FILE* text,
                                FILE* records)
 {
@@ -190,6 +200,7 @@ RM_STATUS Dump_FirmwareVersion(const HBA_ADAPTERATTRIBUTES* adapter, const AddlH
     return writeLines(FIRMWARE, lines, text, records);
 }
 
+// Writes the section with the firmware versions of a newer adapter.
 RM_STATUS Dump_FFSFirmwareVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter, FILE* text)
 {
     Lines lines = {Line(FIRMWARE.label, adapter->FirmwareVersion)};
@@ -202,12 +213,14 @@ RM_STATUS Dump_FFSFirmwareVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* ad
     return writeLines(FIRMWARE, lines, text);
 }
 
+// Writes the section about the boot BIOS of an older adapter.
 RM_STATUS Dump_BootBiosVersion(const AddlHbaAttributes* firmware, FILE* text, FILE* records)
 {
     return writeLines(BOOT, createBootLines(firmware->bootBiosState, {BOOT.label, firmware->bootBiosVersion}), text,
                       records);
 }
 
+// Writes the section about the boot BIOS of a newer adapter.
 RM_STATUS Dump_FFSBootBiosVersion(int board, FILE* text)
 {
     uint8_t state = 0;
@@ -221,6 +234,7 @@ RM_STATUS Dump_FFSBootBiosVersion(int board, FILE* text)
                    {"FC x86 BIOS Version", versions.x86BiosVersion},
                    {"FC EFI BIOS Version", versions.efiVersion},
                    {"FC FCODE Version", versions.fcodeVersion}};
+    // If the state is unknown, the versions in the other lines are unknown, too.
     for (size_t i = 1; !isKnown && i < lines.size(); ++i)
         lines[i].text = UNKNOWN;
     return writeLines(BOOT, lines, text);
@@ -266,6 +280,7 @@ RM_STATUS Dump_Lmsd(int board, FILE* text)
 
 // ---- Functions of converged adapters
 
+// Writes the section with the model of a converged adapter.
 RM_STATUS Dump_CnaModel(HBA_NAME function, FILE* text)
 {
     const Lines lines = readAttributeLines(
@@ -273,6 +288,7 @@ RM_STATUS Dump_CnaModel(HBA_NAME function, FILE* text)
     return writeLines(CNA_MODEL, lines, text);
 }
 
+// Writes the section with the WWPN or the MAC address of a converged adapter's function.
 RM_STATUS Dump_CnaWWN(HBA_NAME function, FILE* text, int kind)
 {
     // The name of an FCoE function is a WWPN. The name of a NIC or iSCSI function begins with its MAC address. For all
@@ -284,11 +300,13 @@ RM_STATUS Dump_CnaWWN(HBA_NAME function, FILE* text, int kind)
     return writeLines(CNA_NAME, {Line(CNA_NAME.label, name)}, text);
 }
 
+// Writes the section with the serial number of a converged adapter.
 RM_STATUS Dump_CnaSerialNumber(HBA_NAME function, FILE* text)
 {
     return writeLines(CNA_SERIAL, readAttributeLines(function, {{SERIAL.label, SerialNumber}}), text);
 }
 
+// Writes the section with the firmware versions of a converged adapter.
 RM_STATUS Dump_CnaFirmwareVersion(HBA_NAME function, FILE* text)
 {
     const Lines lines = readAttributeLines(function, {{FIRMWARE.label, FirmwareVersion},
@@ -307,6 +325,7 @@ RM_STATUS Dump_CnaFirmwareVersion(HBA_NAME function, FILE* text)
     return writeLines(CNA_FIRMWARE, lines, text);
 }
 
+// Writes the section about the boot BIOS of a converged adapter.
 RM_STATUS Dump_CnaBootBiosVersion(HBA_NAME function, FILE* text)
 {
     uint32_t state = 0;
@@ -317,6 +336,7 @@ RM_STATUS Dump_CnaBootBiosVersion(HBA_NAME function, FILE* text)
 
 // ---- All sections about an adapter
 
+// Writes all sections about the adapter. The kind of the adapter determines which sections these are.
 RM_STATUS Dump_HbaInfo(HBA_NAME port, int board, const HBA_ADAPTERATTRIBUTES* adapter,
                        const AddlHbaAttributes* firmware, const HBA_PORTATTRIBUTES* names, FILE* text, FILE* records,
                        int kind)

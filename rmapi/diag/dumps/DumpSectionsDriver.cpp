@@ -13,6 +13,7 @@
 
 // ---- Parameters
 
+// Writes a table with all parameters of the driver.
 RM_STATUS Dump_DriverParamsTable(HBA_NAME port, FILE* text, FILE* records)
 {
     uint32_t count = 0;
@@ -67,6 +68,7 @@ RM_STATUS Dump_Linux8xDriverParams(FILE* text)
     return writeFileEntries(text, LinuxReadModprobeFile, "LinuxReadModprobeFile", "frfc", "\n");
 }
 
+// Writes the parameters in the configuration file of the driver.
 RM_STATUS Dump_LinuxDriverParams(HBA_NAME port, FILE* text, FILE*)
 {
     trace(TRACE_DUMP, "\nEPT: Dump_LinuxDriverParams:");
@@ -80,6 +82,7 @@ RM_STATUS Dump_LinuxDriverParams(HBA_NAME port, FILE* text, FILE*)
     return RM_STATUS_ERROR;
 }
 
+// Writes all sections about the parameters of the driver.
 RM_STATUS Dump_DriverParams(HBA_NAME port, FILE* text, FILE* records)
 {
     Dump_DriverParamsTable(port, text, records);
@@ -144,28 +147,31 @@ RM_STATUS writeDriverStructure(int board, uint32_t structure, FILE* records, FIL
 
 }  // namespace
 
+// Reads a data structure that the driver and the adapter share. The caller must free the buffer.
 RM_STATUS Dump_DriverRegion(int board, uint32_t structure, void** buffer, uint32_t* size)
 {
-    constexpr int TOO_SMALL = 3, TRACED_AS_FIRST = 1, TRACED_AS_SECOND = 2;
+    constexpr int TOO_SMALL = 3;                    // a result of the driver library
+    constexpr int FIRST_CALL = 1, SECOND_CALL = 2;  // only the trace contains these numbers
     *buffer = nullptr;
     *size = 0;
     // The buffer of the first call is too small. So this call only returns the size of the data structure.
     uint64_t unused = 0;
     uint32_t bufferSize = 0;
-    if (const int result = readDriverStructure(board, structure, &unused, bufferSize, TRACED_AS_FIRST);
+    if (const int result = readDriverStructure(board, structure, &unused, bufferSize, FIRST_CALL);
         result != KDL_OK && result != TOO_SMALL)
         return RM_STATUS_ERROR;
     DumpBuffer content = allocateDumpBuffer(bufferSize);
     if (!content)
         return RM_STATUS_ERROR_MEMORY;
     uint32_t length = bufferSize;
-    if (readDriverStructure(board, structure, content.get(), length, TRACED_AS_SECOND) != KDL_OK)
+    if (readDriverStructure(board, structure, content.get(), length, SECOND_CALL) != KDL_OK)
         return RM_STATUS_ERROR;
     *buffer = content.release();
     *size = std::min(length, bufferSize);
     return RM_STATUS_OK;
 }
 
+// Writes all data structures that the driver and the adapter share.
 RM_STATUS Dump_SliInterfaceDump(int board, FILE* text, FILE* records)
 {
     if (Options.debugMode & DEBUG_NO_SLI_DUMP)

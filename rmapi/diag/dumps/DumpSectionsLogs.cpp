@@ -58,6 +58,7 @@ RM_STATUS logFailure(RM_STATUS status, const char* command, Buffer buffer)
 
 }  // namespace
 
+// Writes the logs of the FCoE chip, which only Tamrel adapters have.
 RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
 {
     ZozoviConfig config{};
@@ -85,6 +86,7 @@ RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
     const RM_STATUS status = logFailure(readChipPanicLog(board, config, panic, log), "GetPanicLog", PANIC_LOG_BUFFER);
     if (status == RM_STATUS_ERROR_MEMORY)
         return status;
+    // The chip may not return its panic log. Then the section stays empty, which is not a failure.
     if (status == RM_STATUS_OK)
         writeText(file, formatRegisters(panic) + formatTitle("Panic Log Entries") + formatEntries(log));
     return writeText(file, "\n\n");
@@ -99,7 +101,7 @@ constexpr uint8_t READ_EVENT_LOG_STATUS = 0x37, READ_EVENT_LOG = 0x38;
 // In the mailbox command and in the records of a dump, the size of the log has only 3 bytes.
 constexpr uint32_t MAX_EVENT_LOG_SIZE = 0xFFFFFF;
 
-int sendCommand(int board, SliMailbox& mailbox)
+int sendEventLogCommand(int board, SliMailbox& mailbox)
 {
     constexpr uint32_t RETRIES = 3, DELAY_MS = 300;
     return KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, RETRIES, DELAY_MS);
@@ -116,7 +118,7 @@ const char* readEventLogSize(int board, uint32_t& size)
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
         SliMailbox mailbox{};
         mailbox.command() = READ_EVENT_LOG_STATUS;
-        const int result = sendCommand(board, mailbox);
+        const int result = sendEventLogCommand(board, mailbox);
         size = mailbox.word(SIZE_WORD);
         if (result == KDL_OK)
             return size <= MAX_EVENT_LOG_SIZE ? nullptr : UNREADABLE;
@@ -145,7 +147,7 @@ int readEventLogPiece(int board, uint8_t* log, uint32_t offset, uint32_t size, S
     mailbox.setWord(OFFSET, offset);
     mailbox.setWord(SIZE, size);
     storeLe<uint64_t>(mailbox.bytes + ADDRESS_OFFSET, uintptr_t(log + offset));
-    return sendCommand(board, mailbox);
+    return sendEventLogCommand(board, mailbox);
 }
 
 // Tries to read the whole event log with one command. If this command fails, reads the log in blocks of 1 KB. Returns
@@ -177,6 +179,7 @@ bool readEventLog(int board, uint8_t* log, uint32_t size)
 
 }  // namespace
 
+// Writes the event log that a Pellix adapter stores in flash ("NV" stands for "non-volatile").
 RM_STATUS Dump_PellixNVLog(int board, FILE* text, FILE* records)
 {
     uint32_t size = 0;

@@ -157,6 +157,7 @@ RM_STATUS Dump_CheckDumpTable(int board, uint32_t* words)
     return status;
 }
 
+// Reads the dump table, and writes it to the text file. The caller must free the copy.
 RM_STATUS Dump_ReadDumpTable(int board, FILE* text, uint32_t** copy)
 {
     *copy = nullptr;
@@ -175,6 +176,8 @@ RM_STATUS Dump_ReadDumpTable(int board, FILE* text, uint32_t** copy)
     return Dump_WriteStringToTxtFile(text, formatDumpTable(table).c_str(), "HBA Memory Dump", "Dump Table");
 }
 
+// Writes the areas of memory that the dump table lists. If an area cannot be read, continues with the next area. Then
+// only the status of the last area is returned.
 RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
 {
     constexpr uint32_t BAD_ADDRESS = 0x3E0000;  // the area at this address is never saved; the reason is unknown
@@ -206,6 +209,7 @@ RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
     }
 }
 
+// Writes the dump table, and the areas of memory that it lists.
 RM_STATUS Dump_HbaDump(int board, FILE* text, FILE* records)
 {
     if (Options.debugMode & DEBUG_NO_MEMORY_DUMP)

@@ -36,6 +36,7 @@ static std::string formatRegionTitle(int region)
 
 // ---- The wake-up record (region 4)
 
+// Writes the decoded contents of region 4, the wake-up record.
 RM_STATUS Dump_ConfigRegion_4_Decoded(FILE* text, const char*, const void* region, uint32_t size)
 {
     static constexpr struct {
@@ -71,6 +72,7 @@ ByteReader takeBytes(ByteReader& in, size_t size)
     return {in.take(size), size};
 }
 
+// Reads a text. If `in` has fewer than `size` bytes, the text consists of the remaining bytes.
 std::string takeText(ByteReader& in, size_t size)
 {
     return in.text(std::min(size, in.remaining()));
@@ -89,6 +91,7 @@ std::string formatReadOnlyKeywords(ByteReader in)
     }
 }
 
+// Formats the keyword of an item with the tag WRITABLE. Its value consists of bytes, not of text.
 std::string formatWritableKeyword(ByteReader& in)
 {
     const std::string keyword = in.text(KEYWORD_SIZE);
@@ -124,6 +127,7 @@ std::string formatProductData(ByteReader in)
 
 }  // namespace
 
+// Writes the decoded contents of region 14, the product data (VPD).
 RM_STATUS Dump_ConfigRegion_14_Decoded(FILE* text, const char*, const void* region, uint32_t size)
 {
     return writeSection({HEADING, formatRegionTitle(REGION_VPD).c_str(), SID_CONFIG_REGION},
@@ -132,6 +136,7 @@ RM_STATUS Dump_ConfigRegion_14_Decoded(FILE* text, const char*, const void* regi
 
 // ---- All regions
 
+// Writes one region. Returns the status of the last write.
 RM_STATUS Dump_ConfigRegion(int board, FILE* text, FILE* records, int region, const char* title)
 {
     constexpr uint32_t WORDS_PER_LINE = 8, MAX_WORDS = 250;  // a dump omits the rest of a larger region

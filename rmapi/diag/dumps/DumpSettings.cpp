@@ -24,6 +24,7 @@ RM_STATUS CRM_GetDumpRetentionCount(int32_t* count)
         status = CRM_SetDumpRetentionCount(DEFAULT_RETENTION_COUNT);
     if (status != RM_STATUS_OK)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
+    // If the default was just written, `text` is empty, and `stored` keeps the default.
     uint32_t stored = DEFAULT_RETENTION_COUNT;
     parseRetentionCount(text, stored);
     *count = int32_t(stored);
@@ -54,6 +55,7 @@ RM_STATUS CRM_GetDumpDirectoryW(wchar_t*, int32_t)
     return RM_STATUS_ERROR;
 }
 
+// Not supported: the path of the dump directory cannot be changed.
 RM_STATUS CRM_SetDumpDirectory(const char*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -125,7 +127,7 @@ public:
             return RM_STATUS_ERROR_FILE_NOT_FOUND;
         if (state.st_size > UINT32_MAX)
             return RM_STATUS_ERROR;
-        size = byteSwap(uint32_t(state.st_size));
+        size = byteSwap(uint32_t(state.st_size));  // callers expect a big-endian number
         m_file = std::move(file);
         m_name = name;
         return RM_STATUS_OK;

@@ -23,6 +23,7 @@ RM_STATUS DumpedPort::readAttributes(const LocalAdapterHandle& handle, bool with
     // If the port attributes are still stale after a refresh, the dump contains the stale values.
     if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
         return status;
+    // To read the additional attributes, the library needs the semaphore of the port.
     return withAdditional ? getAddlHbaAttributes(&name, number, &additionalAttributes, nullptr) : RM_STATUS_OK;
 }
 
@@ -48,6 +49,7 @@ uint32_t Dump_DizaReport(uint32_t unused, FILE* text)
     return Dmp_DizaReport(unused, text);
 }
 
+// Like Dump_DizaReport(), which explains this report.
 uint32_t CRM_DumpDizaReport(uint32_t unused, void* text)
 {
     return Dump_DizaReport(unused, static_cast<FILE*>(text));
@@ -63,6 +65,8 @@ void writeServiceReport(FILE* text)
 
 // ---- Steps on the adapter
 
+// Switches the adapter to a mode, unless it is already in this mode. traceFormat is the format of the line in the
+// trace.
 bool enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* traceFormat)
 {
     constexpr uint32_t PAUSE = 1000;  // in microseconds; the adapter needs this time after a change of its mode

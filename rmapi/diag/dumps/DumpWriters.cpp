@@ -54,6 +54,7 @@ RM_STATUS Dump_DumpBufferToTxtFile_Word(FILE* text, const void* words, uint32_t 
     return writeBytes(text, section + "\n\n");
 }
 
+// Writes a section with the hexadecimal values of bytes, and with their ASCII characters.
 RM_STATUS Dump_DumpBufferToTxtFile_Byte_Ascii(FILE* text, const void* bytes, uint32_t count, const char* heading,
                                               const char* label)
 {
@@ -115,6 +116,7 @@ RM_STATUS Dump_WriteStringToDmpFile(FILE* records, const char* value, uint8_t id
     return writeBytes(records, record.append(padding, '\0'));
 }
 
+// Writes a record with data of the host that are not an array.
 RM_STATUS Dump_WriteHostBlockToDmpFile(FILE* records, const void* words, uint32_t size, uint8_t id, const char* heading,
                                        const char* label, int swap)
 {
@@ -123,6 +125,7 @@ RM_STATUS Dump_WriteHostBlockToDmpFile(FILE* records, const void* words, uint32_
     return writeRecord(records, formatRecordStart(id, heading, label) + toBytes(size, SIZE_BYTES), words, size, swap);
 }
 
+// Writes a record with an array of the host.
 RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words, uint32_t size, uint32_t elementSize,
                                         uint32_t elements, uint8_t id, const char* heading, const char* label, int swap)
 {
@@ -132,6 +135,7 @@ RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words, uint32
     return writeRecord(records, recordStart, words, size, swap);
 }
 
+// Writes a record with an area of the adapter's memory that is not an array.
 RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry, int swap)
 {
     // The entry of the dump table consists of the size (3 bytes), the type (1 byte) and the address (4 bytes).
@@ -140,6 +144,7 @@ RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_
     return writeRecord(records, recordStart, words, size, swap);
 }
 
+// Writes a record with an array in the adapter's memory.
 RM_STATUS Dump_WritePortStructToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry, int swap)
 {
     // The entry of the dump table consists of the number of elements (2 bytes), their size (1 byte), the type (1 byte)

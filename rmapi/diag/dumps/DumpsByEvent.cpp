@@ -58,7 +58,7 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
     const uint32_t family = AdapterFamily(port.board);
     const DumpId id = readAdapterDumpId(port.name);
     trace(TRACE_DUMP, "\nDump_DriverDumpEpt: Adapter VPD Serial Number = %s\n", id.text.c_str());
-    purgeDumpsIfSerialKnown(id, Dump_PurgeDumpFiles, family);
+    purgeDumpsIfSerialKnown(id, Dump_PurgeDumpFiles, family);  // removes the oldest dumps
 
     std::optional<AllPortsLock> lock;
     if (!lockWithRetries(lock, port.name))
@@ -148,7 +148,8 @@ RM_STATUS createDumpOfOlderAdapter(DumpedPort& port)
     const bool isPellix = IsPellixEnterprise(board);
     // The family determines which files the dump has. Only Tamrel adapters need an additional file, for the logs of the
     // FCoE chip. So the family of all other adapters is not read.
-    const uint32_t family = IsTamrel(board) ? AdapterFamily(board) : 0;
+    constexpr uint32_t OTHER_FAMILY = 0;
+    const uint32_t family = IsTamrel(board) ? AdapterFamily(board) : OTHER_FAMILY;
     const std::string id = formatPortDumpId(port.name);
     Dump_PurgeDumpFiles(id.c_str(), family);
     constexpr bool NOT_TEXT_ONLY = false;
@@ -204,6 +205,7 @@ RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size)
         const RM_STATUS readStatus = Dump_IsFFSDumpAvailable(board, &isDumpStored);
         if (readStatus == RM_STATUS_OK && !isDumpStored)
             return RM_STATUS_OK;
+        // After a failed read, isDumpStored is 0.
         const RM_STATUS status = isDumpStored ? Dump_DriverDumpEptV2(board, data, size) : readStatus;
         if (status != RM_STATUS_OK)
             return round > 0 ? RM_STATUS_ERROR_PARTIAL_DATA : status;  // earlier rounds have already saved dumps

@@ -102,6 +102,7 @@ RM_STATUS saveFirmwareDump(const DumpedPort& port, DumpFileSet& files, bool forc
         if (const RM_STATUS failed = logStepFailure(Dump_ForceFFSDump(port.board), CALLER, "Dump_ForceFFSDump"))
             return failed;
     }
+    // Check again, because the firmware may have created a dump since the first check.
     if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(port.board, &isDumpStored); !isDumpStored) {
         LogMessage2(LogFp, "%s: Dump_IsFFSDumpAvailable error: status=0x%x, bDumpAvailable=%d", CALLER, failed,
                     isDumpStored);
@@ -139,8 +140,8 @@ RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<U
 // ports.
 RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog, const UncutWork& exitDelay)
 {
-    // Try to acquire the semaphores at once. If a port is busy, wait for it. A signal may end the process during this
-    // wait.
+    // Try to acquire the semaphores at once. If a port is busy, wait for it, unless the process is already ending. A
+    // signal may end the process during this wait.
     std::optional<AllPortsLock> lock(port.name);
     if (!*lock &&
         (!UncutWork::canBegin() || !exitDelay.waitInterruptibly([&] { return lockWithRetries(lock, port.name); })))
@@ -186,6 +187,7 @@ RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family,
         return saveFirmwareDump(port, files, force);
     if (const RM_STATUS failed = saveAdapterMemory(port.board, files, exitDelay))
         return failed;
+    // saveAdapterMemory() has created the object `exitDelay`.
     return isTamrelBoard(family) ? saveChipLogs(port, files.chipLog, *exitDelay) : RM_STATUS_OK;
 }
 
@@ -200,7 +202,7 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
         return failed;
     const bool isFunction = isConvergedFunction(port.kind);
     const bool usesPortId = isFunction || port.kind == DUMP_OLDER_FC;  // other dumps are about all ports of an adapter
-    const uint32_t family = isFunction ? 0 : AdapterFamily(port.board);
+    const uint32_t family = isFunction ? 0 : AdapterFamily(port.board);  // determines which files the dump has
     const DumpId id = usesPortId ? DumpId{formatPortDumpId(port.name)} : readAdapterDumpId(port.name);
     if (!usesPortId)
         trace(TRACE_DUMP, "\nDump_UserInitiatedEpt: Adapter VPD Serial Number = %s\n", id.text.c_str());
@@ -224,8 +226,9 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
 RM_STATUS Dump_UserInitiatedEpt(HBA_NAME host, HBA_NAME port, FILE* text)
 {
     const int board = RizGetBoardNumber(&port);
+    constexpr bool NOT_FORCED = false;  // the firmware of an older adapter cannot create dumps
     if (getDumpAdapterKind(board) == DUMP_OLDER_FC)
-        return Dump_UserInitiatedEptV2(host, port, text, false);
+        return Dump_UserInitiatedEptV2(host, port, text, NOT_FORCED);
     // Save the stored dumps one by one. If none is left, the last call makes the firmware create a new dump.
     RM_STATUS status = RM_STATUS_OK;
     uint32_t isDumpStored = 1;

@@ -54,13 +54,13 @@ RM_STATUS runOnController(HBA_NAME port, uint32_t feature, Operation operation)
     return failed ? failed : operation(int32_t(controller));
 }
 
-// The path of the files of a dump, without the extension
-struct DumpFileBase {
-    char path[256] = "";
+// The paths of the files of a dump, which only differ in the extension
+struct DumpPaths {
+    char path[256] = "";  // without the extension
 
-    // Finds an unused path for a controller with this serial number.
-    RM_STATUS findUnusedPath(const std::string& serial) { return Dump_GenerateCnaFilenameBase(serial.c_str(), path); }
-    std::string getPath(DumpFileKind kind) const { return std::string(path) + DUMP_EXTENSIONS[kind]; }
+    // Finds unused paths for a controller with this serial number.
+    RM_STATUS findUnused(const std::string& serial) { return Dump_GenerateCnaFilenameBase(serial.c_str(), path); }
+    std::string get(DumpFileKind kind) const { return std::string(path) + DUMP_EXTENSIONS[kind]; }
 };
 
 }  // namespace
@@ -68,9 +68,9 @@ struct DumpFileBase {
 // ---- FAT dumps (failure-analysis data) and EFD dumps (the log of the processor)
 
 // Saves the failure-analysis data, and then deletes them on the controller.
-static RM_STATUS saveAndClearFatData(int32_t controller, const DumpFileBase& base)
+static RM_STATUS saveAndClearFatData(int32_t controller, const DumpPaths& paths)
 {
-    const RM_STATUS failed = MAL_GetFatData(controller, base.getPath(DUMP_FAT).c_str());
+    const RM_STATUS failed = MAL_GetFatData(controller, paths.get(DUMP_FAT).c_str());
     return failed ? failed : MAL_ClearFatData(controller);
 }
 
@@ -115,14 +115,14 @@ void Dump_Drussels()
         if (MAL_GetBCProperties(controller, &properties) != RM_STATUS_OK || properties.FATDataValid != MAL_ENABLED ||
             !supportsEfdDumps(controller))
             continue;
-        DumpFileBase base;
-        if (base.findUnusedPath(properties.SerialNumber) != RM_STATUS_OK)
+        DumpPaths paths;
+        if (paths.findUnused(properties.SerialNumber) != RM_STATUS_OK)
             return;
-        saveAndClearFatData(controller, base);
+        saveAndClearFatData(controller, paths);
         // The EFD dump is a separate dump. So the name of its file contains another time than that of the FAT dump.
-        if (base.findUnusedPath(properties.SerialNumber) != RM_STATUS_OK)
+        if (paths.findUnused(properties.SerialNumber) != RM_STATUS_OK)
             return;
-        GenerateEfdDump(controller, SNAPSHOT_FLASH, base.getPath(DUMP_EFD).c_str());
+        GenerateEfdDump(controller, SNAPSHOT_FLASH, paths.get(DUMP_EFD).c_str());
     }
 }
 
@@ -132,9 +132,9 @@ RM_STATUS Dump_GenerateFATDump(HBA_NAME port)
     if (hasFeature(port, FEATURE_DIREZOV_CNA))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     return runOnController(port, FEATURE_CNA, [&](int32_t controller) {
-        DumpFileBase base;
-        const RM_STATUS failed = base.findUnusedPath(readControllerDumpId(port).text);
-        return failed ? failed : saveAndClearFatData(controller, base);
+        DumpPaths paths;
+        const RM_STATUS failed = paths.findUnused(readControllerDumpId(port).text);
+        return failed ? failed : saveAndClearFatData(controller, paths);
     });
 }
 
@@ -155,16 +155,17 @@ RM_STATUS Dump_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unus
     constexpr uint32_t ALL_KINDS = 0;
     return runOnController(port, FEATURE_CNA_EXTFATDUMP, [&](int32_t controller) {
         const DumpId id = readControllerDumpId(port);
-        DumpFileBase base;
+        DumpPaths paths;
         RM_STATUS status = purgeDumpsIfSerialKnown(id, Dump_PurgeCnaDumpFiles, ALL_KINDS);
         if (status == RM_STATUS_OK)
-            status = base.findUnusedPath(id.text);
+            status = paths.findUnused(id.text);
         if (status == RM_STATUS_OK)
-            status = GenerateEfdDump(controller, snapshotMode, base.getPath(DUMP_EFD).c_str(), unused);
-        return status ? status : createTextFile(port, base.getPath(DUMP_TEXT));
+            status = GenerateEfdDump(controller, snapshotMode, paths.get(DUMP_EFD).c_str(), unused);
+        return status ? status : createTextFile(port, paths.get(DUMP_TEXT));
     });
 }
 
+// Saves the log of a controller's processor (EFD stands for "extended firmware dump").
 RM_STATUS CRM_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused)
 {
     return Dump_GenerateEfdDump(port, snapshotMode, unused);
@@ -188,13 +189,13 @@ static void stopAutoDumpOfAgent()
 
 // Creates a core dump under a temporary name, and renames the file when it is complete. If the file cannot be renamed,
 // calls logRenameFailure().
-static RM_STATUS saveCoreDump(int32_t controller, const char* options, const DumpFileBase& base,
+static RM_STATUS saveCoreDump(int32_t controller, const char* options, const DumpPaths& paths,
                               void (*logRenameFailure)())
 {
-    const std::string finalPath = base.getPath(DUMP_CORE), temporaryPath = finalPath + UNFINISHED_EXTENSION;
+    const std::string finalPath = paths.get(DUMP_CORE), temporaryPath = finalPath + UNFINISHED_EXTENSION;
     LogMessage2(LogFp, "Core dump started: Temporary dump file name is %s", temporaryPath.c_str());
     const RM_STATUS status = GenerateCoreDump(controller, options, temporaryPath.c_str());
-    // RM_STATUS_ERROR_REBOOT_REQUIRED is only a success if the service has created the file.
+    // After RM_STATUS_ERROR_REBOOT_REQUIRED, the dump is complete if the service has created the file.
     struct stat state;
     if (status != RM_STATUS_OK &&
         (status != RM_STATUS_ERROR_REBOOT_REQUIRED || lstat(temporaryPath.c_str(), &state) != 0))
@@ -209,20 +210,21 @@ static RM_STATUS saveCoreDump(int32_t controller, const char* options, const Dum
 
 RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
 {
+    // An unknown port has a status of its own, because it may belong to a dead controller (see DumpsConverged.h).
     if (uint32_t unused; _IntGetHBAFeature(port, FEATURE_CNA_CORE_DUMP, &unused) == RM_STATUS_ERROR_NOT_DOVOVE_PORT)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     return runOnController(port, FEATURE_CNA_CORE_DUMP, [&](int32_t controller) {
         const DumpId id = readControllerDumpId(port);
-        DumpFileBase base;
+        DumpPaths paths;
         if (const RM_STATUS failed = purgeDumpsIfSerialKnown(id, Dump_PurgeCnaDumpFiles, CORE_DUMPS_ONLY))
             return failed;
-        if (const RM_STATUS failed = base.findUnusedPath(id.text))
+        if (const RM_STATUS failed = paths.findUnused(id.text))
             return failed;
         // With these options, the user requests a dump of a controller that no longer works. The agent creates such
         // dumps automatically, so it must stop this first.
         if (options && std::string_view(options).starts_with("dead"))
             stopAutoDumpOfAgent();
-        return saveCoreDump(controller, options, base,
+        return saveCoreDump(controller, options, paths,
                             [] { LogMessage2(LogFp, "Dump_GenerateCoreDump: Cannot rename dump file"); });
     });
 }
@@ -244,16 +246,16 @@ RM_STATUS Dump_RetrieveCoreDump(int32_t controller, const char* options)
 {
     trace(TRACE_DUMP, "EPT: Dump_RetrieveCoreDump:Options string=%s", options ? options : "");
     char serial[64] = "";
-    DumpFileBase base;
+    DumpPaths paths;
     if (const RM_STATUS failed =
             traceFailure(Dump_GetBCSerialNumber(controller, serial, sizeof serial), "Dump_GetBCSerialNumber"))
         return failed;
     if (const RM_STATUS failed =
             traceFailure(Dump_PurgeCnaDumpFiles(serial, CORE_DUMPS_ONLY), "Dump_PurgeCnaDumpFiles"))
         return failed;
-    if (const RM_STATUS failed = traceFailure(base.findUnusedPath(serial), "Dump_GenerateCnaFilenameBase"))
+    if (const RM_STATUS failed = traceFailure(paths.findUnused(serial), "Dump_GenerateCnaFilenameBase"))
         return failed;
-    return saveCoreDump(controller, options, base, [] {
+    return saveCoreDump(controller, options, paths, [] {
         trace(TRACE_DUMP, "Dump_RetrieveCoreDump: Dump_GenerateCnaFilenameBase failed: Cannot rename dump file");
     });
 }
@@ -298,6 +300,7 @@ RM_STATUS Dump_RetrieveCoreFromDeadBoard(HBA_NAME port, const char* options)
 
 int32_t g_bStopAutoDumpFlag = 0;
 
+// Handles the signal SIGUSR2, which ends Dump_BCAutoDump().
 void autoDumpSignalHandler(int)
 {
     std::atomic_ref{g_bStopAutoDumpFlag}.store(1);
@@ -329,6 +332,7 @@ static ControllerState checkAndDumpController(int32_t controller, size_t index, 
     return ControllerState::DUMPED;
 }
 
+// Checks once a minute which controllers are dead, and saves core dumps of them. Returns after the signal SIGUSR2.
 void Dump_BCAutoDump()
 {
     constexpr uint32_t PERIOD = 60'000'000;  // in microseconds
@@ -361,6 +365,7 @@ static int getEventLogMaskMode(HBA_NAME port)
     return hasFeature(port, FEATURE_BRONDEL) ? MASK_OF_8_FUNCTIONS : MASK_OF_4_FUNCTIONS;
 }
 
+// Reads the event log settings of all modules of the firmware.
 RM_STATUS Dump_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)
 {
     if (!config)
@@ -370,6 +375,7 @@ RM_STATUS Dump_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_AL
     });
 }
 
+// Changes the event log settings of one module of the firmware.
 RM_STATUS Dump_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE* module)
 {
     if (!module)
@@ -379,6 +385,7 @@ RM_STATUS Dump_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE
     });
 }
 
+// Changes the trace level of the firmware's event log.
 RM_STATUS Dump_Set_BC_EventLogTraceLevel(HBA_NAME port, int32_t level, int32_t uart, int32_t ram, int32_t nvram,
                                          int32_t tftp)
 {
@@ -386,27 +393,32 @@ RM_STATUS Dump_Set_BC_EventLogTraceLevel(HBA_NAME port, int32_t level, int32_t u
                            [&](int32_t tag) { return SetBcEventLogTraceLevel(tag, level, uart, ram, nvram, tftp); });
 }
 
+// Restores the default settings of the firmware's event log.
 RM_STATUS Dump_Set_BC_DefaultLoggingConfig(HBA_NAME port)
 {
     return runOnController(port, FEATURE_CNA_EXTFATDUMP, SetBcDefaultLoggingConfig);
 }
 
+// Reads the event log settings of all modules of the firmware.
 RM_STATUS CRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)
 {
     return Dump_Get_BC_EventLogConfigDataAll(port, config);
 }
 
+// Changes the event log settings of one module of the firmware.
 RM_STATUS CRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE* module)
 {
     return Dump_Set_BC_EventLogConfigDataModule(port, module);
 }
 
+// Changes the trace level of the firmware's event log.
 RM_STATUS CRM_Set_BC_EventLogTraceLevel(HBA_NAME port, int32_t level, int32_t uart, int32_t ram, int32_t nvram,
                                         int32_t tftp)
 {
     return Dump_Set_BC_EventLogTraceLevel(port, level, uart, ram, nvram, tftp);
 }
 
+// Restores the default settings of the firmware's event log.
 RM_STATUS CRM_Set_BC_DefaultLoggingConfig(HBA_NAME port)
 {
     return Dump_Set_BC_DefaultLoggingConfig(port);

@@ -99,7 +99,7 @@ RM_STATUS copyRingBufferPart(int board, uint8_t* buffer, uint32_t ringSize, uint
 }
 
 // Saves the whole log in a new file of the dump directory.
-RM_STATUS saveRingBuffer(int board, uint32_t ringSize, const std::string& stem)
+RM_STATUS saveRingBuffer(int board, uint32_t ringSize, const std::string& nameStart)
 {
     KdlFwLogRead positions{};
     if (const int failure = KDL_GetFwLog(board, &positions))
@@ -109,9 +109,9 @@ RM_STATUS saveRingBuffer(int board, uint32_t ringSize, const std::string& stem)
     const DumpBuffer buffer = allocateDumpBuffer(ringSize);
     if (!buffer)
         return RM_STATUS_ERROR_MEMORY;
-    std::string base;
+    std::string basePath;
     std::vector<FILE*> files;
-    if (createDumpFiles(stem, getLogExtension(), base, files) != RM_STATUS_OK) {
+    if (createDumpFiles(nameStart, getLogExtension(), basePath, files) != RM_STATUS_OK) {
         rm_fprintf(LogFp, "\nCRM_GetFWLog: Failed to open firmware log file");
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
@@ -126,16 +126,17 @@ RM_STATUS saveRingBuffer(int board, uint32_t ringSize, const std::string& stem)
 
 }  // namespace
 
+// Finds an unused path for a file with the firmware log.
 RM_STATUS GenerateFWLogFileName(HBA_NAME port, const char*, char* path)
 {
     if (!path)
         return RM_STATUS_ERROR_INVALID_ARG;
-    std::string base;
+    std::string basePath;
     if (const RM_STATUS failure =
-            findFreeDumpFileBase(readAdapterDumpId(port).text + FIRMWARE_LOG_MARK, getLogExtension(), base))
+            findUnusedDumpPath(readAdapterDumpId(port).text + FIRMWARE_LOG_MARK, getLogExtension(), basePath))
         return failure;
     constexpr size_t PATH_SIZE = 256;
-    snprintf(path, PATH_SIZE, "%s%s", base.c_str(), getLogExtension()[0]);
+    snprintf(path, PATH_SIZE, "%s%s", basePath.c_str(), getLogExtension()[0]);
     return RM_STATUS_OK;
 }
 
@@ -154,7 +155,7 @@ RM_STATUS CRM_GetFWLog(HBA_NAME port)
     const bool isRunning = config.capturing == 1;
     if (isRunning)
         result = stoppedLog.emplace(board, config.level).enter(config);
-    if (result != KDL_OK && result != NOT_RUNNING)
+    if (result != KDL_OK && result != NOT_RUNNING)  // a stopped log can be saved, too
         return convertDriverResult(result).configStatus;
 
     const RM_STATUS status = saveRingBuffer(board, config.bufferSize, readAdapterDumpId(port).text + FIRMWARE_LOG_MARK);
@@ -177,6 +178,7 @@ RM_STATUS CRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level)
         config = {.action = KDL_FW_LOG_START, .level = level};
     const int result = KDL_FwLogConfig(board, &config);
     trace(TRACE_ENTRY, "CRM_SetFWLog: KDL_FwLogConfig status=%d", result);
+    // If the log is already running, only its level must be stored.
     if (!enable || (result != KDL_OK && result != ALREADY_RUNNING))
         return convertDriverResult(result).configStatus;
     // Also store the level in the driver parameters, so that it is still valid after the host has restarted.

@@ -79,7 +79,7 @@ TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillAtAnyStep)
                     EXPECT_TRUE(isInService());
                 },
         });
-        EXPECT_GE(kills, 8u) << "a D_Port test makes at least four such calls";
+        EXPECT_GE(kills, 8u) << "at least four calls, each with a kill before and after it";
     }
 }
 

@@ -129,7 +129,8 @@ TEST_F(DPort, ReportsWhyItDidNotRun)
     };
     constexpr Refusal COMMAND_NOT_SUPPORTED = {2, 30}, TEST_IS_RUNNING = {DPORT_TEST_IS_RUNNING, 0},
                       SWITCH_NOT_SUPPORTED = {1, 28}, NO_SWITCH = {1, 167}, HARDWARE_NOT_SUPPORTED = {3, 0};
-    const auto refuse = [](int command, Refusal refusal, uint32_t acceptedBefore = 0) {
+    // Creates a fault: the adapter refuses the command, after it has accepted the given number of such commands.
+    const auto createRefusal = [](int command, Refusal refusal, uint32_t acceptedBefore = 0) {
         return sim::Fault{.command = command,
                           .skip = acceptedBefore,
                           .result = KDL_MAILBOX_FAILED,
@@ -137,7 +138,8 @@ TEST_F(DPort, ReportsWhyItDidNotRun)
                           .responseStatus = refusal.responseStatus,
                           .additionalStatus = refusal.additionalStatus};
     };
-    sim::Fault noDiagnosticState = refuse(FCOE_SET_LINK_DIAG_STATE, COMMAND_NOT_SUPPORTED);
+    constexpr uint32_t ONE_COMMAND = 1;
+    sim::Fault noDiagnosticState = createRefusal(FCOE_SET_LINK_DIAG_STATE, COMMAND_NOT_SUPPORTED);
     noDiagnosticState.times = sim::ALL_CALLS;  // the adapter always refuses the command
     const sim::Fault timeoutAfterEffect = {.command = FCOE_SET_LINK_DIAG_STATE,
                                            .result = MAILBOX_STATUS_TIMEOUT,
@@ -162,19 +164,19 @@ TEST_F(DPort, ReportsWhyItDidNotRun)
          .expectedResets = 0},
         // The adapter accepts the first command, which only reads the mode. The second command would start the test.
         {.reason = "the adapter already runs a D_Port test",
-         .fault = refuse(FCOE_SET_DPORT_MODE, TEST_IS_RUNNING, 1),
+         .fault = createRefusal(FCOE_SET_DPORT_MODE, TEST_IS_RUNNING, ONE_COMMAND),
          .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL,
          .expectedResets = 0},
         {.reason = "the switch does not support the test",
-         .fault = refuse(FCOE_GET_DPORT_RESULTS, SWITCH_NOT_SUPPORTED),
+         .fault = createRefusal(FCOE_GET_DPORT_RESULTS, SWITCH_NOT_SUPPORTED),
          .expectedStatus = RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED,
          .expectedResets = 1},
         {.reason = "the port is not connected to a switch",
-         .fault = refuse(FCOE_GET_DPORT_RESULTS, NO_SWITCH),
+         .fault = createRefusal(FCOE_GET_DPORT_RESULTS, NO_SWITCH),
          .expectedStatus = RM_STATUS_ERROR_NO_SWITCH_CONNECTION,
          .expectedResets = 1},
         {.reason = "the adapter does not support the test",
-         .fault = refuse(FCOE_GET_DPORT_RESULTS, HARDWARE_NOT_SUPPORTED),
+         .fault = createRefusal(FCOE_GET_DPORT_RESULTS, HARDWARE_NOT_SUPPORTED),
          .expectedStatus = RM_STATUS_ERROR_HW_NOT_SUPPORTED,
          .expectedResets = 1},
     };
@@ -289,7 +291,7 @@ TEST_F(DPort, FinishesWhenPortIsReset)
         EXPECT_EQ(sim::callCount(m_port->board, "", FCOE_SET_LINK_DIAG_STATE), 0u);
         EXPECT_EQ(sim::callCount(m_port->board, "", FCOE_SET_DPORT_MODE), 0u);
         EXPECT_EQ(countResets(), 0u);
-        expectFinished(handle, row.expectedStatus);
+        expectFinished(handle, row.expectedStatus);  // reads the results once more, which must not change the status
     }
 }
 

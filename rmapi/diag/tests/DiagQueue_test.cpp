@@ -105,7 +105,7 @@ TEST_F(DiagQueue, KeepsAllSlotsUsableAfterRandomStartsAndCancels)
     // status is the same as for a port that does not support diagnostics.
     const uint32_t endlessLoopback = startEndlessLoopback(firstPort);
     uint32_t lastLoopback = 0, refusedLoopback = 0;
-    for (int i = 1; i < TEST_SLOTS; ++i)
+    for (int i = 1; i < TEST_SLOTS; ++i)  // the endless loopback already uses one slot
         lastLoopback = startLoopback(firstPort, ONE_CYCLE);
     EXPECT_EQ(RM_DiagLoopBackTest(LOCAL_HOST, wwpnOf(firstPort), RM_DIAG_LB_INTERNAL, ONE_CYCLE, CONTINUE_ON_ERROR,
                                   &refusedLoopback),

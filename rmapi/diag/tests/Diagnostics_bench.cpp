@@ -15,6 +15,7 @@ static constexpr HBA_NAME LOCAL_HOST{};
 static constexpr uint32_t CYCLES = 10'000;  // of each loopback
 static constexpr int FIRST_PORT = 0;        // the index of a port on the simulated host
 
+// Returns a port of the simulated host. The first call also starts the library.
 static sim::Port& port(int index)
 {
     [[maybe_unused]] static const int boards = startLocalAdapters();
@@ -44,8 +45,9 @@ static void waitForLoopback(benchmark::State& state, int index, uint32_t handle,
 static void LoopbackByDriverCalls(benchmark::State& state)
 {
     constexpr uint32_t DATA_SIZE = 4096, TIMEOUT = 15;  // in seconds
+    constexpr uint8_t ANY_BYTE = 7;
     const int board = port(FIRST_PORT)->board;
-    std::vector<uint8_t> sent(DATA_SIZE, 7), received(DATA_SIZE);
+    std::vector<uint8_t> sent(DATA_SIZE, ANY_BYTE), received(DATA_SIZE);
     KdlLoopbackRequest request{.length = DATA_SIZE, .transmit = sent.data(), .receive = received.data()};
     for (auto _ : state) {
         KDL_ConfigLoopback(board, KDL_LOOPBACK_INTERNAL, TIMEOUT);
@@ -60,6 +62,7 @@ static void LoopbackByDriverCalls(benchmark::State& state)
 }
 BENCHMARK(LoopbackByDriverCalls)->Unit(benchmark::kMillisecond)->UseRealTime();
 
+// Runs loopbacks on one port through the diagnostics service.
 static void Loopback(benchmark::State& state)
 {
     for (auto _ : state)

@@ -31,7 +31,6 @@ protected:
 TEST_F(Diagnostics, AreAvailableIfDriverSupportsThem)
 {
     // The driver of the SLI-3 port does not support diagnostics. The last part of this test uses this port.
-    RM_WAKEUP_PARAMS wakeup;
     sli3Port->features &= ~KDL_FEATURE_DIAGNOSTICS;
 
     // The driver does not reply to a request about one port. This must not affect the other ports. The self test (POST)
@@ -48,6 +47,7 @@ TEST_F(Diagnostics, AreAvailableIfDriverSupportsThem)
     EXPECT_EQ(version, 4u);
 
     // All functions fail for the port without diagnostics, but not with the same status.
+    RM_WAKEUP_PARAMS wakeup;
     EXPECT_EQ(_IntDiagAvailable(wwpnOf(sli3Port), &version), RM_STATUS_ERROR_NO_DIAGNOSTICS);
     EXPECT_EQ(RM_DiagRunPOST(LOCAL_HOST, wwpnOf(sli3Port), &handle), RM_STATUS_ERROR_NO_DIAGNOSTICS);
     EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(sli3Port), RM_BEACON_ON), RM_STATUS_ERROR_NO_DIAGNOSTICS);
@@ -82,7 +82,7 @@ TEST_F(Diagnostics, RefuseWhatPortDoesNotSupport)
 TEST_F(Diagnostics, InfiniteTestIgnoresNumberOfCycles)
 {
     constexpr uint32_t CYCLES = 5;
-    constexpr int32_t INFINITE_WITHOUT_LOW_BYTE = 0x100;  // each value except 0 means infinite
+    constexpr int32_t INFINITE_WITHOUT_LOW_BYTE = 0x100;  // only 0 means finite, so all bytes must be checked
     constexpr uint8_t FIRST_LANE = 1;                     // the number of the first link of a trunk
     const HBA_NAME name = wwpnOf(sli4Port), target = getTargetWwpn(sli4Port, 0);
     RM_LOOPBACK_PARAMS params{
@@ -162,7 +162,7 @@ TEST_F(Diagnostics, BeaconIsSetAndReadBack)
         // The beacon is off at first, and can be switched on.
         EXPECT_EQ(readBeacon(*port), RM_BEACON_OFF);
         EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(*port), RM_BEACON_ON), RM_STATUS_OK);
-        const int numberOfPort = port->index() + 1;  // the simulated adapter stores which port has the beacon
+        const int numberOfPort = port->index() + 1;  // the simulated adapter stores which port has the beacon, or 0
         EXPECT_EQ(sim::sharedStateOf(*port).beacon, numberOfPort);
         EXPECT_EQ(readBeacon(*port), RM_BEACON_ON);
 
@@ -209,15 +209,18 @@ TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
         ASSERT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(port), &registers), RM_STATUS_OK);
         EXPECT_EQ(registers.words[0], uint32_t(row.deviceId) << 16 | port->vendorId);
         EXPECT_EQ(registers.expressKind, row.expectedGeneration);
-        EXPECT_NE(registers.words[78], UNWRITTEN * 0x01010101u) << "the last word must be written, too";
+        constexpr uint32_t UNWRITTEN_WORD = UNWRITTEN * 0x01010101u;
+        EXPECT_NE(registers.words[std::size(registers.words) - 1], UNWRITTEN_WORD)
+            << "the last word must be written, too";
     }
 
     // The library first reads the whole configuration space, which fails. Then it reads only the conventional
     // registers, which succeeds.
+    constexpr int32_t GENERATION_OF_SLI4_PORT = 6;
     RM_PCI_REGISTERS_V2 registers;
     sim::injectFault({.call = "KDL_ReadPciCfg", .result = KDL_FAILED});
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);
-    EXPECT_EQ(registers.expressKind, 6);
+    EXPECT_EQ(registers.expressKind, GENERATION_OF_SLI4_PORT);
 
     // Both reads fail. So the library reads the registers in the older version (RM_PCI_REGISTERS), and returns
     // generation 0.
@@ -226,9 +229,10 @@ TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
     EXPECT_EQ(registers.expressKind, 0);
 
     // These offsets and sizes are not allowed: the conventional space has 256 bytes, and its header 64 bytes.
-    EXPECT_EQ(_IntDiagReadPCIRegisters(wwpnOf(sli4Port), 0, &registers, 256 + 4), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), 0, &registers, 64 - 4), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), 4, &registers, 64), RM_STATUS_ERROR_NOT_SUPPORTED)
+    constexpr uint32_t SPACE = 256, HEADER = 64, WORD = 4;
+    EXPECT_EQ(_IntDiagReadPCIRegisters(wwpnOf(sli4Port), 0, &registers, SPACE + WORD), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), 0, &registers, HEADER - WORD), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), WORD, &registers, HEADER), RM_STATUS_ERROR_NOT_SUPPORTED)
         << "the registers can be read only from offset 0";
 
     // The registers of an overheated adapter cannot be read.

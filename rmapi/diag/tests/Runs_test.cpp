@@ -539,8 +539,8 @@ TEST_F(DiagTestRuns, LoopbackSavesPortCounters)
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, TxKBCount), NOT_COUNTED);
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, ExCountOrig), 0);
 
-    // The test returns the increase of most counters. But for this counter, it returns the total value, which is only 0
-    // if the test clears all counters before its first cycle.
+    // The test returns the increase of most counters. But for this counter, whose meaning is unknown, it returns the
+    // total value. This value is only 0 if the test clears all counters before its first cycle.
     EXPECT_GT(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, LinkStatusCount84), 0);
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_CLEARED, LinkStatusCount84), 0);
 
@@ -578,7 +578,7 @@ TEST_F(DiagTestRuns, EndlessTestContinuesAfterCounterOverflow)
     // The completed cycles are counted up to UINT32_MAX - 1, and then again from 0, because UINT32_MAX means "until
     // canceled". The index of the cycles starts again at 0 after each block of 100,000 cycles.
     constexpr uint32_t BLOCK = 100'000, CYCLES = BLOCK + 5;  // so that a second block begins
-    rm_diag_results results{.ComplCycles = UINT32_MAX - 2};
+    rm_diag_results results{.ComplCycles = UINT32_MAX - 2};  // so that the third cycle is counted from 0 again
     const CycleLimits endless{.count = RM_DIAG_UNTIL_CANCELED, .stopOnError = false, .infinite = true};
     uint32_t calls = 0, highestIndex = 0;
     runCycles(endless, results, [&](uint32_t index) {

@@ -51,8 +51,8 @@ TEST_F(TraceRoute, AcceptsAllCtCommandsButChecksToken)
     constexpr uint32_t TOKEN = 7;
     constexpr uint32_t GS_TYPE = 0xFA;  // the type of service: a fabric service
 
-    // The plain header of a CT command: revision, service, options, command code, and 6 bytes that are always 0 in this
-    // test.
+    // The plain header of a CT command: revision (01), service (fa01), options and command code. The other bytes are
+    // always 0 in this test.
     const auto ctHeader = [](const std::string& options, const std::string& commandCode) {
         return parseHex("01000000 fa01" + options + "00" + commandCode + "0000 00000000");
     };

@@ -105,7 +105,8 @@ TEST_F(DumpDirectory, RemovesOldestFilesBeforeNewDump)
          .files = {"!h_S1_1.txt", "!h_S1_2.txt"},
          .removed = {}},
 
-        // The next dump does not create a FAT file, so all allowed files can stay.
+        // Files with data about a failure (FAT) are an exception: the next dump does not create such a file, so all
+        // allowed files can stay.
         {.situation = "as many FAT files as allowed",
          .preference = ":2",
          .kind = DUMP_FAT,
@@ -194,7 +195,7 @@ TEST_F(DumpDirectory, DeletesAllFilesOfPortAndNoOthers)
     EXPECT_THAT(listDumpFiles(),
                 ElementsAre("a_" + serial + "0_1.txt", "a_" + serial + "_2.txt", "h_2.core.part", "h_3.core.part.1"));
 
-    // A serial number that would make a file name ambiguous is not used as an id.
+    // These serial numbers would make a file name ambiguous. So the id is the same as without a serial number.
     for (const char* invalidSerial : {"", "N/A", "A B", "A_B"})
         EXPECT_EQ(formatSerialDumpId(invalidSerial), "NO_SERIAL_NUM") << '"' << invalidSerial << '"';
 }
@@ -270,7 +271,7 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
     for (int i = 0; i < SECONDS; ++i) {
         constexpr const char* IMAGE[] = {".bin"};
         std::string base;
-        ASSERT_EQ(findFreeDumpFileBase(prependHostName("S1_"), IMAGE, base), RM_STATUS_OK);
+        ASSERT_EQ(findUnusedDumpPath(prependHostName("S1_"), IMAGE, base), RM_STATUS_OK);
         std::filesystem::create_symlink("/tmp/victim", links.emplace_back(base + ".bin"));
     }
 
@@ -294,7 +295,8 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
     FILE** const noRecords = nullptr;
     EXPECT_EQ(Dump_CreateDumpFiles("S2", &text, noRecords, nullptr, nullptr, OLDER_ADAPTER, IS_TEXT_ONLY),
               RM_STATUS_ERROR_CREATE_DUMP);
-    EXPECT_EQ(listDumpFiles().size(), SECONDS + 4u) << "the links, and the files of the two dumps";
+    constexpr size_t FILES_OF_TWO_DUMPS = 4;
+    EXPECT_EQ(listDumpFiles().size(), SECONDS + FILES_OF_TWO_DUMPS) << "the links, and the files of the two dumps";
 }
 
 TEST_F(DumpDirectory, IsNotUsedIfAnotherUserHasReplacedItByLink)
@@ -402,7 +404,8 @@ TEST_F(DumpDirectory, SendsOnlyRequestedFileInPieces)
         std::string data;
         bool operator==(const Piece&) const = default;
     };
-    // CRM_GetDumpFile() returns both sizes as big-endian numbers.
+    // CRM_GetDumpFile() returns both sizes as big-endian numbers. The offset 0 stands for the first piece of the file,
+    // and any other offset for the next piece.
     uint32_t fileSize = 0;
     const auto readPiece = [&](const std::string& name, int offset) -> Piece {
         char buffer[4];

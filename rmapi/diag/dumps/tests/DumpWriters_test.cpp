@@ -52,22 +52,23 @@ TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
 
     // A record with memory of the port consists of an entry of the adapter's dump table, and of the data. This entry
     // consists of the bytes 1 to 8. Byte 4 is the type, and the record begins with it. The last four bytes are the
-    // address. The octal number \10 is the byte 8.
+    // address.
     constexpr uint64_t TABLE_ENTRY = 0x0807060504030201;
+    const std::string DATA = "\1\0\0\0"s;  // the first of the words
     // In the entry of a block, the bytes 1 to 3 are the size.
     EXPECT_EQ(WRITTEN(Dump_WritePortBlockToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
-              "\4\1\2\3\5\6\7\10\1\0\0\0"s);
+              "\4\1\2\3\5\6\7\x08" + DATA);
     // In the entry of an array, byte 3 is the size of an element, and follows first. The bytes 1 and 2 are the number
     // of elements.
     EXPECT_EQ(WRITTEN(Dump_WritePortStructToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
-              "\4\3\1\2\5\6\7\10\1\0\0\0"s);
+              "\4\3\1\2\5\6\7\x08" + DATA);
 
     // ---- The image file of a newer adapter consists of the byte F0 and a text, the word 8A, the size of the image,
     // the image, and the word 82. The size is a multiple of four bytes, here 8. So zeros follow the five bytes of this
     // image.
     EXPECT_EQ(WRITTEN(Dump_BuildFFSBinFile("12345", 5, file, INITIATED_BY_USER)),
               "\xF0"
-              "Dump initiated and retrieved by Dovove Quellon.\0\0\0\0\x8A\0\0\0\10\0\0\0"
+              "Dump initiated and retrieved by Dovove Quellon.\0\0\0\0\x8A\0\0\0\x08\0\0\0"
               "12345\0\0\0\x82\0\0\0"s);
 
     // ---- Writing fails if the disk is full, or if there is no text file. If there is no binary file, the function
@@ -82,7 +83,7 @@ TEST(DumpWriters, WriteProductDataUpToFirstInvalidItem)
 {
     // Region 14 contains the product data (VPD) as a list of items. An item consists of a tag, a length of two bytes,
     // and data. The tag 82 stands for the name. The tags 90 and 91 stand for keywords such as PN, each with a length
-    // and a value. WRITTEN(call) returns the text that the call writes to `file`.
+    // and a value. The tag 78 ends the list. WRITTEN(call) returns the text that the call writes to `file`.
     const std::string completeData = "\x82\4\0Card\x90\x0F\0PN\2abSN\1cRV\3xyz\x91\5\0V1\2\x01\xFE\x78\0\0"s;
     const struct {
         const char* description;

@@ -127,7 +127,7 @@ TEST_F(DumpFailures, LeaveOlderAdapterInService)
 
     // The dump takes the adapter offline. After that, all attempts to bring it online or to reset it fail. The dump
     // must report this.
-    constexpr uint32_t CALLS_BEFORE_ONLINE = 4;
+    constexpr uint32_t CALLS_BEFORE_ONLINE = 4;  // the dump reads and changes the mode of the adapter twice
     const sim::Port& adapter = port(PELLIX_ADAPTER);
     sim::injectFault({.call = "KDL_SetDumpEnv", .skip = CALLS_BEFORE_ONLINE, .times = 3, .result = -1});
     sim::injectFault({.call = "KDL_ResetAdapter", .result = KDL_FAILED});
@@ -151,7 +151,7 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
         };
         const auto checkOutcome = [&](const sim::Outcome& outcome) {
             // A successful dump leaves the adapter ready for its driver. For a Pellix adapter, this happens before the
-            // last steps of the dump, which can still fail.
+            // last steps of the dump, which can still fail. So a failed dump may leave it in this state, too.
             const bool mayBeReadyForDriver = isPellix || outcome.status == RM_STATUS_OK;
             const bool isReadyForDriver = sim::getStateAfterRestart(adapter) == sim::AdapterState::WarmStart;
             EXPECT_TRUE(isOnline(adapter) || (isReadyForDriver && mayBeReadyForDriver))
@@ -252,7 +252,7 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
 {
     // A new dump replaces the oldest dump. But if the new dump cannot be written, the next attempts must not remove
     // further dumps.
-    constexpr int ATTEMPTS = 4;
+    constexpr int ATTEMPTS = 4;  // for each way to request a dump
     constexpr size_t DUMP_SIZE = 100'000;
     for (const uint16_t deviceId : {NEWER_ADAPTER, PELLIX_ADAPTER}) {
         const bool isNewer = deviceId == NEWER_ADAPTER;
@@ -304,7 +304,7 @@ TEST_F(DumpFailures, ClientIsNotifiedIfAtLeastOneDumpIsComplete)
         std::string("Driver Initiated dump has been collected at ") + DUMP_PATH_DEFAULT + "\n";
     const struct {
         const char* situation;
-        const char* fileSystemSize;
+        const char* fileSystemSize;     // an option of mount()
         std::vector<size_t> dumpSizes;  // the sizes of the dumps that the adapter stores, in bytes
         bool canDeleteDumps;
         std::string expectedText, expectedFiles;

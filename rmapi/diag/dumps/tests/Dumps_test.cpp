@@ -148,6 +148,7 @@ TEST_F(Dumps, HaveFilesThatAdapterKindNeeds)
                   row.isNewer ? sim::AdapterState::Online : sim::AdapterState::WarmStart);
 
         // The dump of an older adapter has a record for each area of memory that the dump table of the adapter lists.
+        // The simulated tables list four areas that can be read.
         if (!row.isNewer) {
             const size_t areasInDumpTable = row.deviceId == ADAPTER_WITHOUT_DUMP_TABLE ? 0 : 4;
             EXPECT_EQ(Records(readSingleDumpFile(".dmp")).ofPort.size(), areasInDumpTable);
@@ -173,9 +174,11 @@ TEST_F(Dumps, ContainMemoryAndInformationOfOlderAdapter)
                                                             {INDIRECT_ADDRESS, getMemory(adapter, 0x830000, 96)}};
     EXPECT_TRUE(records.ofPort == expectedMemory) << "the records contain other memory";
 
-    // The records also contain data of the driver and of the flash.
-    EXPECT_EQ(records.ofHost["SLI Interface Structures: Cmd/Rsp Rings"], getMemory(adapter, 0x60000, 640));
-    EXPECT_EQ(records.ofHost["SLI Interface Structures: Mailbox"], getMemory(adapter, 0x30000, 256));
+    // The records also contain data of the driver and of the flash. The simulated driver fills its data structures like
+    // the memory from these addresses on.
+    constexpr uint32_t RINGS = 0x60000, MAILBOX = 0x30000;
+    EXPECT_EQ(records.ofHost["SLI Interface Structures: Cmd/Rsp Rings"], getMemory(adapter, RINGS, 640));
+    EXPECT_EQ(records.ofHost["SLI Interface Structures: Mailbox"], getMemory(adapter, MAILBOX, 256));
     EXPECT_EQ(records.ofHost["HBA Information: Adapter Serial Number"],
               "Adapter Serial Number: " + std::string(adapter->serialNumber) + '\0');
     constexpr size_t WAKEUP_RECORD_SIZE = 60, EVENT_LOG_SIZE = 2600;
@@ -236,7 +239,8 @@ TEST_F(Dumps, OmitSectionsOnRequestOrIfUnreadable)
 
     // Now the adapter has a table without an end mark. The search for the end must give up.
     const char* const MEMORY_OF_TABLE = "memory/00003000";  // the simulated memory from sim::DUMP_TABLE_ADDRESS on
-    const std::vector<uint32_t> endlessTable(3000, sim::DUMP_TABLE[0]);
+    constexpr size_t MORE_THAN_ALLOWED = 3000;              // a table may have up to 1024 entries
+    const std::vector<uint32_t> endlessTable(MORE_THAN_ALLOWED, sim::DUMP_TABLE[0]);
     adapter.writeBlob(MEMORY_OF_TABLE, endlessTable.data(), sizeof(uint32_t) * endlessTable.size());
     EXPECT_EQ(Dump_CheckDumpTable(adapter->board, &words), RM_STATUS_ERROR_DUMP_NO_TABLE);
 
@@ -252,12 +256,12 @@ TEST_F(Dumps, ContainLogsOfFcoeChipAndLeaveItInService)
     // The chip has written six lines to each of its two logs. Log 0 has space for all six lines. Log 1 has space for
     // only four lines, so the last two lines have replaced the entries 0 and 1. The dump must print the entries of each
     // log from the oldest to the newest: 0 to 5, and 2, 3, 0, 1.
-    const std::string line = "\n" + std::string(75, '-');
+    const std::string underline = "\n" + std::string(75, '-');  // follows each title
     ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
     EXPECT_TRUE(hasInOrder(readSingleDumpFile(".cee"),
-                           {"(CEE) Log: \n \n\nLogId   Entries   Size   Name\n-----",
-                            "\n\nLog 0: ", line + "\n  0: ", "\n  5: ", "\n\nLog 1: ", line + "\n  2: ", "\n  3: ",
-                            "\n  0: ", "\n  1: ", "\n\nPanic Log Registers" + line + "\nType         = ",
+                           {"(CEE) Log: \n \n\nLogId   Entries   Size   Name\n-----", "\n\nLog 0: ",
+                            underline + "\n  0: ", "\n  5: ", "\n\nLog 1: ", underline + "\n  2: ", "\n  3: ",
+                            "\n  0: ", "\n  1: ", "\n\nPanic Log Registers" + underline + "\nType         = ",
                             "\nRegsGp[1f]   = ", "\n\nPanic Log Entries", "\n\nDump File End\n"}));
 
     // The chip reports logs with wrong sizes or texts. The dump must succeed nevertheless, and bring the chip back into
@@ -272,7 +276,9 @@ TEST_F(Dumps, ContainLogsOfFcoeChipAndLeaveItInService)
 
 TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
 {
-    // The simulated firmware fills its first dump with the byte 0xD5, the second one with 0xD6, and so on.
+    // The simulated firmware fills its first dump with the byte 0xD5, the second one with 0xD6, and so on. Some sizes
+    // are no multiples of four bytes, which the file must be. listDumpFiles() returns the image and the text of the
+    // first dump, then those of the second dump, and so on.
     const sim::Port& adapter = port(DIREZOV_G5);
 
     // The adapter already stores two dumps. Then a user requests a dump, for which the firmware creates a third one.

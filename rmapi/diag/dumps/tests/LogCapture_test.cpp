@@ -77,7 +77,7 @@ TEST_F(LogCapture, ContinuesWhicheverDriverCallFails)
         .check =
             [&](const sim::Outcome& outcome) {
                 // While the library saves the log, the log is stopped. The third call of KDL_FwLogConfig starts it
-                // again. If this call fails, the log stays stopped.
+                // again. If this call fails, after two successful ones, the log stays stopped.
                 const bool hasRestartFailed = outcome.failedCall.name == "KDL_FwLogConfig" && outcome.callsBefore == 2;
                 EXPECT_EQ(readConfig(), (Config{.isEnabled = !hasRestartFailed, .level = LEVEL}));
                 EXPECT_TRUE(outcome.status != RM_STATUS_OK ||
@@ -97,8 +97,9 @@ TEST_F(LogCapture, StoresLevelAndRefusesInvalidArguments)
 {
     constexpr uint8_t NO_LEVEL = 0, LOW_LEVEL = 2, HIGHEST_LEVEL = 4;
 
-    // A log that is not running cannot be stopped. After its start, a second call can change the level. The level is
-    // also written to the options of the driver, so that the driver uses it after a restart of the host.
+    // A log that is not running cannot be stopped. After the start, a second call can store another level, although the
+    // running log keeps its level. The level is written to the options of the driver, so that the driver uses it after
+    // a restart of the host.
     EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, DISABLE, NO_LEVEL), RM_STATUS_ERROR_FW_LOG_NOT_STARTED);
     EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, ENABLE, LOW_LEVEL), RM_STATUS_OK);
     EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, ENABLE, HIGHEST_LEVEL), RM_STATUS_OK);

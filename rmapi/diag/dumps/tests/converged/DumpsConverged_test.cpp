@@ -125,7 +125,8 @@ TEST_F(ConvergedDumps, FindDeadControllerByItsMacAddresses)
     rebuildModel();
     service.removeAllFaults();
 
-    // A core dump can be requested by the address of each NIC function of this controller.
+    // A core dump can be requested by the address of each NIC function of this controller: DEAD_NIC and
+    // SECOND_DEAD_NIC.
     constexpr HBA_NAME SECOND_DEAD_NIC = {{0x02, 0xD0, 0xF0, 0x54, 0, 0x31}};
     EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, DEAD_NIC, "dead"), RM_STATUS_OK);
     EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, SECOND_DEAD_NIC, "dead"), RM_STATUS_OK);
@@ -136,6 +137,7 @@ TEST_F(ConvergedDumps, FindDeadControllerByItsMacAddresses)
     EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, UNKNOWN_NIC, "dead"), RM_STATUS_ERROR_LOCAL_ONLY);
     EXPECT_EQ(LRM_GenerateCoreDump(UNKNOWN_NIC, "dead"), RM_STATUS_ERROR_INVALID_WWN);
 
+    // The two successful calls have created a dump each.
     ASSERT_EQ(listExtensions(), ".core.core");
     EXPECT_EQ(readDumpFile(listDumpFiles()[0]), "dead core of KZ50217004\n");
 }
