@@ -28,7 +28,7 @@ static uint32_t checkPrograms(const FirmwareRules& rules, FILE* file, const Abso
                               bool writesBesideOldPrograms)
 {
     bool hasNeededProgram = false;
-    ProgramWalker programs = programsOf(file, image);
+    ProgramWalker programs = findProgramsInImage(file, image);
     for (Image_header header; programs.next(header);) {
         if (const uint32_t damaged = checkProgramIsComplete(file, programs.offset(), header))
             return damaged;
@@ -48,16 +48,16 @@ static uint32_t checkPrograms(const FirmwareRules& rules, FILE* file, const Abso
 
 static uint32_t checkImageIsComplete(FILE* file, const AbsoluteImage& image, int checksumKind)
 {
-    if (const uint32_t failed = checkMinLength(file, image.offset + image.size(checksumKind)))
+    if (const uint32_t failed = checkMinFileLength(file, image.offset + image.size(checksumKind)))
         return failed;
-    return checksumKind == WITH_CHECKSUMS && checkChecksum(file, image.offset, image.size(checksumKind))
+    return checksumKind == WITH_CHECKSUMS && checkFileChecksum(file, image.offset, image.size(checksumKind))
                ? IMAGE_BAD_CHECKSUM
                : 0;
 }
 
 // Checks that the boot code of a BWC image is for the family. Only boot code for FAMILY_QUENOR is checked, so the
 // function does nothing for other families.
-static uint32_t checkBootArea(uint32_t family, FILE* file, const AbsoluteImage& image)
+static uint32_t checkBootCodeIsForFamily(uint32_t family, FILE* file, const AbsoluteImage& image)
 {
     if (family != FAMILY_QUENOR)
         return 0;
@@ -80,7 +80,7 @@ static uint32_t checkImageContents(const FirmwareRules& rules, FILE* file, const
     // before the area is erased.
     if (image.bodySize() <= FlashCommand::PIECE_SIZE)
         return IMAGE_END_OF_FILE;
-    return image.kind() == FILE_TYPE_BWC ? checkBootArea(rules.family, file, image) : 0;
+    return image.kind() == FILE_TYPE_BWC ? checkBootCodeIsForFamily(rules.family, file, image) : 0;
 }
 
 static uint32_t checkImageFits(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image)
@@ -114,7 +114,7 @@ static uint32_t checkAllImages(const FirmwareRules& rules, int fileKind, FILE* f
 
 // Decides what follows after a failed attempt to write a program. `result` is the failure of this attempt. Returns 0 if
 // a second attempt may succeed. Otherwise, returns the failure with which the download must end.
-static uint32_t getFinalFailure(int board, uint32_t result)
+static uint32_t getFailureThatForbidsRetry(int board, uint32_t result)
 {
     switch (result) {
         case FLASH_NO_SPACE:
@@ -145,8 +145,8 @@ static uint32_t downloadProgramWithOneRetry(int board, Download download)
         const uint32_t result = download();
         if (result == 0)
             return 0;
-        if (const uint32_t finalFailure = getFinalFailure(board, result))
-            return finalFailure;
+        if (const uint32_t failure = getFailureThatForbidsRetry(board, result))
+            return failure;
         if (isSecondAttempt) {
             trace(TRACE_ADAPTER, "[ProcessDWCviaPRGs]Download retry failed (board: 0x%x). Returning status 0x%x\n",
                   board, result);
@@ -171,7 +171,7 @@ uint32_t ProcessDWCviaPRGs(const FirmwareRules& rules, FILE* file, const Aif_hea
     // program.
     constexpr bool TEMPORARY = true;
     bool hasWrittenProgram = false;
-    ProgramWalker programs = programsOf(file, image);
+    ProgramWalker programs = findProgramsInImage(file, image);
     for (Image_header program; programs.next(program);) {
         const uint32_t result = downloadProgramWithOneRetry(rules.board, [&] {
             if (!seekTo(file, programs.offset()))
@@ -205,7 +205,7 @@ private:
     enum Progress : uint8_t { ERASE_COMPLETE = 2, EXPECTS_MORE_DATA = 3, DOWNLOAD_COMPLETE = 4 };
 
     // Sends the command, and stores the progress and the next address. After a failure, writes stepName to the trace.
-    uint32_t issue(FlashCommand& command, Step step, const char* stepName);
+    uint32_t sendAndStoreProgress(FlashCommand& command, Step step, const char* stepName);
 
     const int m_board;
     const AbsoluteImage& m_image;
@@ -213,16 +213,16 @@ private:
     uint32_t m_address = 0;
 };
 
-uint32_t AreaWriter::issue(FlashCommand& command, Step step, const char* stepName)
+uint32_t AreaWriter::sendAndStoreProgress(FlashCommand& command, Step step, const char* stepName)
 {
     constexpr size_t PROGRESS_OFFSET = 5, STEP_OFFSET = 6, AREA_OFFSET = 7, ADDRESS_WORD = 2;
     command.bytes[STEP_OFFSET] = step;
     command.bytes[AREA_OFFSET] = static_cast<uint8_t>(m_image.header.exit_swi);  // contains the number of the area
     // Only a command with data can fail because of the signature.
-    const uint32_t detectedStatus = step >= DATA ? FLASH_BAD_SIGNATURE : 0;
+    const uint32_t recognizedStatus = step >= DATA ? FLASH_BAD_SIGNATURE : 0;
     const uint32_t failed = step == START_ERASE
                                 ? command.sendFirstEraseCommand(m_board, getFirmwarePartBit(m_image.header))
-                                : command.issueAndDetect(m_board, detectedStatus);
+                                : command.sendAndRecognizeFailure(m_board, recognizedStatus);
     if (failed)
         trace(TRACE_ADAPTER, "\nProcessLoadAreaAbs2Mb - %s Error (%04x)", stepName, command.status());
     m_progress = command.bytes[PROGRESS_OFFSET];
@@ -236,8 +236,9 @@ uint32_t AreaWriter::erase()
     const auto deadline = std::chrono::steady_clock::now() + TIME_LIMIT;
     const auto sendEraseCommand = [&](Step step, uint32_t address, const char* stepName) {
         FlashCommand command(MBX_LOAD_AREA, FLASH_ERASE, address, m_image.header.Area_Size);
-        return issue(command, step, stepName);
+        return sendAndStoreProgress(command, step, stepName);
     };
+    // Each reply sets m_progress, and m_address, the address for the next command.
     uint32_t failed = sendEraseCommand(START_ERASE, m_image.header.imagebase, "StartFlashErase");
     while (!failed && m_progress != ERASE_COMPLETE) {
         const bool isTooSlow = std::chrono::steady_clock::now() > deadline;
@@ -252,7 +253,7 @@ uint32_t AreaWriter::write(FILE* file)
     m_address = base;
     const uint32_t failed = forEachPiece(m_image.bodySize(), [&](uint32_t offset, uint32_t length, bool isLast) {
         const bool isFirst = offset == 0;
-        const bool endsTransfer = isLast && !isFirst;
+        const bool endsTransfer = isLast && !isFirst;  // the adapter expects at least two pieces
         if (!isFirst && m_progress != EXPECTS_MORE_DATA)
             return FLASH_STUCK;
         // The adapter decides where it writes the next piece: m_address comes from its last reply. If this is not the
@@ -264,8 +265,9 @@ uint32_t AreaWriter::write(FILE* file)
         if (!command.readPiece(file))
             return IMAGE_FILE_ERROR;
         if (isFirst)
-            return issue(command, DATA, "1st CmdDownload,");
-        return endsTransfer ? issue(command, LAST_DATA, "CmdEndDownload,") : issue(command, DATA, "CmdDownload,");
+            return sendAndStoreProgress(command, DATA, "1st CmdDownload,");
+        return endsTransfer ? sendAndStoreProgress(command, LAST_DATA, "CmdEndDownload,")
+                            : sendAndStoreProgress(command, DATA, "CmdDownload,");
     });
     if (failed)
         return failed;
@@ -284,6 +286,7 @@ static uint32_t replaceFlashArea(int board, FILE* file, const AbsoluteImage& ima
     // GetAdapterState() waits until the adapter is ready. If the wait was too short, a second call waits again.
     if (GetAdapterState(board) != ADAPTER_READY)
         GetAdapterState(board);
+    // From now on, the adapter may run a different kernel from the one in its flash.
     if (image.kind() == FILE_TYPE_AWC)
         addPortMarks(board, KERNEL_WRITTEN);
     AreaWriter area(board, image);
@@ -314,7 +317,7 @@ int SkipAWC(int board, uint32_t imageFamily)
 }
 
 // Sets isInFlash to true if the flash already contains the kernel (AWC image) of the file.
-static uint32_t checkKernelIsInFlash(int board, FILE* file, const AbsoluteImage& image, bool& isInFlash)
+static uint32_t readWhetherKernelIsInFlash(int board, FILE* file, const AbsoluteImage& image, bool& isInFlash)
 {
     // The adapter reports only the version of the kernel that it runs. The flash may contain another version if a
     // kernel was written after the adapter had started.
@@ -347,7 +350,7 @@ static uint32_t installImageKey(int board, FILE* file, const AbsoluteImage& imag
         trace(TRACE_ADAPTER,
               "[ProcessLoadAreaAbs2Mb] %s: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(AVersion: 0x%x). Returning Incorrect FW "
               "Sig...\n",
-              imageKindName(image.kind()), image.header.AVersion);
+              getImageKindName(image.kind()), image.header.AVersion);
     return failed;
 }
 
@@ -378,7 +381,7 @@ static uint32_t replaceAllPrograms(const FirmwareRules& rules, FILE* file, const
 static uint32_t writeBootArea(int board, int fileKind, FILE* file, const AbsoluteImage& image, int checksumKind,
                               WakeupRecord& record)
 {
-    if (const uint32_t refused = checkBootArea(AdapterFamily(board), file, image))
+    if (const uint32_t refused = checkBootCodeIsForFamily(AdapterFamily(board), file, image))
         return refused;
     if (const uint32_t failed = replaceFlashArea(board, file, image, checksumKind))
         return failed;
@@ -387,7 +390,7 @@ static uint32_t writeBootArea(int board, int fileKind, FILE* file, const Absolut
     return result == SUCCEEDED ? 0 : result;
 }
 
-// Writes one image of the file to its area of flash.
+// Writes one image of the file to its area of flash. "2Mb" stands for adapters with an expansion ROM.
 uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FILE* file, uint64_t headerOffset,
                                int checksumKind, WakeupRecord* wakeupRecord, ProgramList* programList,
                                bool writesBesideOldPrograms, uint8_t* signedFlag)
@@ -396,8 +399,8 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FI
     AbsoluteImage image{headerOffset};
     if (!seekTo(file, headerOffset) || readHeader(file, image.header))
         return IMAGE_FILE_ERROR;
-    if (const uint32_t failed =
-            readKeepingPosition(file, [&] { return checkMinLength(file, headerOffset + image.size(checksumKind)); }))
+    if (const uint32_t failed = readKeepingPosition(
+            file, [&] { return checkMinFileLength(file, headerOffset + image.size(checksumKind)); }))
         return failed;
 
     switch (image.kind()) {
@@ -413,7 +416,7 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FI
             // written.
             if (fileKind == KIND_ALL) {
                 bool isInFlash = false;
-                const uint32_t failed = checkKernelIsInFlash(board, file, image, isInFlash);
+                const uint32_t failed = readWhetherKernelIsInFlash(board, file, image, isInFlash);
                 if (failed || isInFlash)
                     return failed;
             }
@@ -486,6 +489,7 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
     WakeupRecord oldRecord;
     if (ReadWakeupParms(rules.board, &oldRecord))
         return static_cast<uint32_t>(MBX_READ_FAILED);
+    // If an interrupted download has left the area of the programs incomplete, the whole area must be written again.
     const bool writesBesideOldPrograms = hasSpaceBesideOldPrograms(rules.family, fileKind, oldRecord) &&
                                          !(findHalfWrittenParts(rules.board) & PART_PROGRAMS);
     if (const uint32_t refused = checkAllImages(rules, fileKind, file, checksumKind, writesBesideOldPrograms))

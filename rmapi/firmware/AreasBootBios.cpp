@@ -8,7 +8,7 @@
 uint32_t GetBootBiosImages(int board, ProgramList* table)
 {
     constexpr size_t MAX_IMAGES = 10;
-    constexpr uint32_t NO_PROGRAMS = 1;  // the result of readFlashProgramIds() for a flash without programs
+    constexpr uint32_t NO_PROGRAMS = 1;  // readFlashProgramIds() returns 1 for an empty flash, which is no failure here
     const uint32_t failed = readFlashProgramIds(board, *table);
     std::erase_if(*table, [](const ProgramId& id) { return id.type() != PROGRAM_BOOT_BIOS; });
     table->resize(std::min(table->size(), MAX_IMAGES));
@@ -17,7 +17,7 @@ uint32_t GetBootBiosImages(int board, ProgramList* table)
 
 constexpr int WITH_RECORD_UPDATE = 0;  // makes processLoadExpRom() also write the record to the adapter
 constexpr uint32_t NO_BOOT_AREA = 0;
-constexpr bool KEEPS_BOOT_BIOS = false, ENTERS_BOOT_BIOS = true;  // values for entersBootBios
+constexpr bool KEEP_BOOT_BIOS_ENTRY = false, UPDATE_BOOT_BIOS_ENTRY = true;  // values for updatesBootBiosEntry
 
 // Updates the boot code in the expansion ROM. The entry expansionRom of the wake-up record names a boot BIOS program.
 // The function copies this program from flash to the expansion ROM.
@@ -25,8 +25,8 @@ constexpr bool KEEPS_BOOT_BIOS = false, ENTERS_BOOT_BIOS = true;  // values for 
 // If the flash does not contain this program, the function changes the entry to the boot area, whose version is
 // areaVersion. If areaVersion is NO_BOOT_AREA, it does nothing.
 //
-// If entersBootBios is true, the function also changes the entry bootBios, which enables the boot BIOS.
-static uint32_t updateExpansionRom(int board, WakeupRecord& record, int& changed, bool entersBootBios,
+// If updatesBootBiosEntry is true, the function also changes the entry bootBios, which enables the boot BIOS.
+static uint32_t updateExpansionRom(int board, WakeupRecord& record, int& changed, bool updatesBootBiosEntry,
                                    uint32_t areaVersion = NO_BOOT_AREA)
 {
     changed = 0;
@@ -42,7 +42,7 @@ static uint32_t updateExpansionRom(int board, WakeupRecord& record, int& changed
         entry = program != table.end() ? *program : ProgramId{{areaVersion, entry.words[1]}};
     };
     updateEntry(record.expansionRom);
-    if (entersBootBios)
+    if (updatesBootBiosEntry)
         updateEntry(record.bootBios);
     changed = 1;
     return processLoadExpRom(board, &record, WITH_RECORD_UPDATE);
@@ -52,13 +52,13 @@ static uint32_t updateExpansionRom(int board, WakeupRecord& record, int& changed
 // bootBios, so a disabled boot BIOS stays disabled.
 uint32_t maintainBootBios_DWC1(int board, WakeupRecord* record, int* changed)
 {
-    return updateExpansionRom(board, *record, *changed, KEEPS_BOOT_BIOS);
+    return updateExpansionRom(board, *record, *changed, KEEP_BOOT_BIOS_ENTRY);
 }
 
 // Like maintainBootBios_DWC1(), but also enters the new boot code in the entry bootBios.
 uint32_t maintainBootBios_DWC2(int board, WakeupRecord* record, int* changed)
 {
-    return updateExpansionRom(board, *record, *changed, ENTERS_BOOT_BIOS);
+    return updateExpansionRom(board, *record, *changed, UPDATE_BOOT_BIOS_ENTRY);
 }
 
 // Updates the boot code in the expansion ROM after a new boot area was written (BWC image). Does not enable or disable
@@ -91,7 +91,8 @@ static uint32_t recordBootAreaAndUpdateRom(int board, uint32_t version, WakeupRe
 uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const Aif_header* header,
                                  WakeupRecord* record)
 {
-    // A .bwc file always enables the boot BIOS. A .all file does not enable or disable it.
+    // A .bwc file always enables the boot BIOS. A .all file does not enable or disable it. An entry for the boot area
+    // contains the version of the area in place of a program id.
     if (fileKind == KIND_BWC)
         record->bootBios = record->expansionRom = {{header->AVersion, 0}};
     const uint32_t failed = fileKind == KIND_ALL ? recordBootAreaAndUpdateRom(board, header->AVersion, *record) : 0;
@@ -100,15 +101,15 @@ uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const
 }
 
 // Updates the boot BIOS in the expansion ROM. Does nothing if the ROM is empty, or if the record names one program for
-// the ROM and a different one as the boot BIOS.
+// the ROM and a different one as the boot BIOS. Sets `changed` to 1 if the record has changed.
 static uint32_t updateBootBiosInRom(int board, WakeupRecord& record, int& changed)
 {
     if (record.expansionRom.words[0] == 0)
         return 0;
     const bool isBootBiosDisabled = record.bootBios.words[0] == 0;
     if (isBootBiosDisabled)
-        return maintainBootBios_DWC1(board, &record, &changed);  // the boot BIOS stays disabled
-    // maintainBootBios_DWC2() keeps both entries of the record equal.
+        return maintainBootBios_DWC1(board, &record, &changed);  // changes only the entry expansionRom
+    // maintainBootBios_DWC2() changes both entries.
     return record.bootBios.words[0] == record.expansionRom.words[0] ? maintainBootBios_DWC2(board, &record, &changed)
                                                                     : 0;
 }
@@ -129,7 +130,7 @@ uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, 
     const bool updatesBootBios = fileKind == KIND_DWC || mode == ALWAYS_UPDATE_BOOT_BIOS;
     bool hasChanged = false;
     Image_header program;
-    for (ProgramWalker programs = programsOf(file, image); programs.next(program);) {
+    for (ProgramWalker programs = findProgramsInImage(file, image); programs.next(program);) {
         int changed = 0;
         if (program.id.type() != PROGRAM_BOOT_BIOS)
             changed = setWakeupProgram(board, program.id, record);

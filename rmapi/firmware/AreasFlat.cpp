@@ -26,12 +26,12 @@ static bool reachesPrograms(uint32_t family, const AbsoluteImage& image)
 
 // Checks that the adapter can start with the image. An image that replaces the programs in flash must itself contain
 // firmware for the adapter.
-static uint32_t checkImageFits(uint32_t family, FILE* file, const AbsoluteImage& image)
+static uint32_t checkAdapterCanStartWithImage(uint32_t family, FILE* file, const AbsoluteImage& image)
 {
     const ImageFamily* row = findImageFamily(family);
     if (!row || !row->isFlat())
         return 0;
-    const bool hasKernel = image.header.imagebase == 0;
+    const bool hasKernel = image.header.imagebase == 0;  // the kernel begins at the address 0 of the flash
     if (hasKernel && GetAbsImageType(file, nullptr) != row->imageType)
         return IMAGE_INCOMPATIBLE;
 
@@ -93,7 +93,7 @@ static uint32_t eraseFlashForImage(int board, const AbsoluteImage& image)
         const bool isFirstBlock = offset == 0;
         const uint32_t failed = isFirstBlock
                                     ? command.sendFirstEraseCommand(board, getWrittenParts(AdapterFamily(board), image))
-                                    : command.issue(board);
+                                    : command.send(board);
         if (failed)
             return failed;
     }
@@ -110,7 +110,7 @@ static uint32_t writeImage(int board, FILE* file, const AbsoluteImage& image)
     return forEachPiece(image.bodySize(), [&](uint32_t offset, uint32_t length, bool isLast) {
         FlashCommand command(MBX_LOAD_FLASH, FLASH_DATA_IN_MAILBOX | (isLast ? FLASH_LAST_PIECE : 0),
                              image.header.imagebase + offset, length);
-        return command.readPiece(file) ? command.issue(board) : IMAGE_FILE_ERROR;
+        return command.readPiece(file) ? command.send(board) : IMAGE_FILE_ERROR;
     });
 }
 
@@ -123,11 +123,12 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
         return IMAGE_FILE_ERROR;
     if (image.header.imagebase != 0 && image.header.imagebase != getFlashBase(family))
         return IMAGE_WRONG_BASE;
-    if (const uint32_t failed = checkMinLength(file, image.size(checksumKind)))
+    if (const uint32_t failed = checkMinFileLength(file, image.size(checksumKind)))
         return failed;
-    if (const uint32_t refused = checkImageFits(family, file, image))
+    if (const uint32_t refused = checkAdapterCanStartWithImage(family, file, image))
         return refused;
-    if (image.bodySize() > getSizeToErase(image))  // the flash has no space for so many programs
+    // For an image with programs, getSizeToErase() returns the size of all flash for programs.
+    if (image.bodySize() > getSizeToErase(image))
         return IMAGE_INCOMPATIBLE;
 
     // The wake-up record lists the programs that the adapter loads when it starts. BuildWakeupParms() reads the record
@@ -141,7 +142,7 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
     const bool hasPrograms = result == HAS_PROGRAMS;
     if (hasPrograms)
         replaceOverlaysInRecord(family, file, image, record);
-    if (checksumKind == WITH_CHECKSUMS && checkChecksum(file, 0, image.size(checksumKind)) != 0)
+    if (checksumKind == WITH_CHECKSUMS && checkFileChecksum(file, 0, image.size(checksumKind)) != 0)
         return IMAGE_BAD_CHECKSUM;
     if (const uint32_t failed = writeImage(board, file, image))
         return failed;

@@ -29,7 +29,7 @@ struct Versions {
     std::string bootCode = "n/a";
 };
 
-Versions readFunctionVersions(const HBA_NAME& function, uint32_t firmwareTag, uint32_t bootCodeTag)
+Versions readPciFunctionVersions(const HBA_NAME& function, uint32_t firmwareTag, uint32_t bootCodeTag)
 {
     Versions versions;
     char text[256];
@@ -56,14 +56,13 @@ public:
     }
 
     RM_STATUS checkPortAndReadVersions();
-    RM_STATUS downloadWhenPortIsFree();
+    RM_STATUS waitForPortAndDownload();
     void writeSystemLog(RM_STATUS status) const;
 
 private:
-    // Writes the firmware if the semaphores are available. Otherwise, returns false.
-    bool tryDownload(RM_STATUS& status);
+    bool downloadIfPortIsFree(RM_STATUS& status);
     template <typename Lock>
-    bool downloadIfLocked(const Lock& lock, RM_STATUS& status);
+    bool downloadIfLockIsHeld(const Lock& lock, RM_STATUS& status);
     Versions readNewVersions() const;
 
     const HBA_NAME m_port;
@@ -82,7 +81,7 @@ private:
 RM_STATUS PortDownload::checkPortAndReadVersions()
 {
     if (m_isConverged) {
-        m_oldVersions = readFunctionVersions(m_port, OperationalName, BootCodeVersion);
+        m_oldVersions = readPciFunctionVersions(m_port, OperationalName, BootCodeVersion);
     } else {
         if (lacksFeature(m_port, FEATURE_FWDOWNLOAD))
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -101,8 +100,9 @@ RM_STATUS PortDownload::checkPortAndReadVersions()
     return m_board < 0 ? RM_STATUS_ERROR_INVALID_HANDLE : RM_STATUS_OK;
 }
 
+// Returns false if `lock` does not hold its semaphores. Otherwise, sets `status` to the result of the download.
 template <typename Lock>
-bool PortDownload::downloadIfLocked(const Lock& lock, RM_STATUS& status)
+bool PortDownload::downloadIfLockIsHeld(const Lock& lock, RM_STATUS& status)
 {
     if (!lock)
         return false;
@@ -113,24 +113,25 @@ bool PortDownload::downloadIfLocked(const Lock& lock, RM_STATUS& status)
     return true;
 }
 
-bool PortDownload::tryDownload(RM_STATUS& status)
+// Returns false if the semaphores are not available. Otherwise, sets `status` to the result of the download.
+bool PortDownload::downloadIfPortIsFree(RM_STATUS& status)
 {
     constexpr bool NO_LOCK_NEEDED = true;  // functions of converged adapters have no semaphore
     if (m_isConverged)
-        return downloadIfLocked(NO_LOCK_NEEDED, status);
-    return m_portsShareFirmware ? downloadIfLocked(AllPortsLock(m_port), status)
-                                : downloadIfLocked(AdapterLock(m_board), status);
+        return downloadIfLockIsHeld(NO_LOCK_NEEDED, status);
+    return m_portsShareFirmware ? downloadIfLockIsHeld(AllPortsLock(m_port), status)
+                                : downloadIfLockIsHeld(AdapterLock(m_board), status);
 }
 
 // Writes the firmware as soon as the semaphores are available. Gives up after 90 attempts to acquire them, with a pause
 // of a second after each attempt.
-RM_STATUS PortDownload::downloadWhenPortIsFree()
+RM_STATUS PortDownload::waitForPortAndDownload()
 {
     constexpr int ATTEMPTS = 90;
     RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
     // UncutWork::canBegin() returns false if the process or the library is ending. Then the download must not begin.
     for (int attempt = 0; attempt < ATTEMPTS && UncutWork::canBegin(); ++attempt) {
-        if (tryDownload(status))
+        if (downloadIfPortIsFree(status))
             break;
         trace(TRACE_SEMAPHORE, "RMDL_DownloadFirmware: ERROR: could not acquire semaphore: handle=%x, retryCount=%d",
               m_handle, attempt);
@@ -143,7 +144,7 @@ Versions PortDownload::readNewVersions() const
 {
     if (m_isConverged) {
         RizRefreshCNAAttrs(m_port, CNA_GROUP_ALL);
-        return readFunctionVersions(m_port, FirmwareVersionOnFlash, BootBiosVersion);
+        return readPciFunctionVersions(m_port, FirmwareVersionOnFlash, BootBiosVersion);
     }
     const LocalAdapterHandle adapter(m_port);
     Versions versions = adapter ? readAdapterVersions(adapter.handle()) : Versions{};
@@ -169,6 +170,7 @@ void PortDownload::writeSystemLog(RM_STATUS status) const
                            status == RM_STATUS_ERROR_INT_REBOOT_REQ || status == RM_STATUS_CHANGES_WAIT;
     const Versions newVersions = isWritten ? readNewVersions() : Versions{};
 
+    // `content` is "firmware" or "bootcode". `version` is the member of Versions for this content.
     const auto writeLine = [&](const char* content, std::string Versions::*version) {
         const std::string port = formatWwpnInUpperCase(m_port);
         if (isWritten)
@@ -180,7 +182,7 @@ void PortDownload::writeSystemLog(RM_STATUS status) const
                           "Attempt to update active %s %s on adapter %s to new version using %s file '%s' failed - "
                           "error %d. %s. %s.",
                           content, (m_oldVersions.*version).c_str(), port.c_str(), content, shortenWindowsPath(m_path),
-                          status, statusText(status).c_str(),
+                          status, getStatusText(status).c_str(),
                           m_isSecureFirmwareOff ? "Secure Firmware is disabled" : "");
     };
     if (hasFirmware)
@@ -205,7 +207,7 @@ RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path)
     PortDownload download(*port, path);
     if (const RM_STATUS failed = download.checkPortAndReadVersions())
         return failed;
-    const RM_STATUS status = download.downloadWhenPortIsFree();
+    const RM_STATUS status = download.waitForPortAndDownload();
     download.writeSystemLog(status);
     return status;
 }

@@ -172,7 +172,8 @@ RM_STATUS checkPendingChanges(int board)
     return RM_STATUS_CHANGES_WAIT;
 }
 
-ResetDecision decideReset(int board, const BoardKind& kind, uint32_t downloadResult)
+// Decides which reset must follow the download, and which result the whole download has if this reset succeeds.
+ResetDecision decideResetAndResult(int board, const BoardKind& kind, uint32_t downloadResult)
 {
     for (const auto& row : RESET_DECISIONS) {
         if (row.downloadResult == downloadResult && (row.boards == ANY_BOARD || kind.isNewerFc)) {
@@ -192,7 +193,7 @@ ResetDecision decideReset(int board, const BoardKind& kind, uint32_t downloadRes
               incompleteParts);
         return {NO_RESET, RM_STATUS_ERROR};
     }
-    // After a failed download to an older adapter, RMDL_Download() ignores this resetKind.
+    // An older adapter needs a reset after a successful download. After a failure, RMDL_Download() does not reset it.
     return {kind.isOlderFc() ? uint32_t{KDL_RESET_PORT} : NO_RESET, downloadResult};
 }
 
@@ -281,9 +282,10 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     const uint32_t downloadResult = UpdateDraxilFirmware(board, request->path);
     trace(TRACE_ENTRY, "\nUpdateDraxilFirmware returned Status = 0x%x ", downloadResult);
 
-    const auto [resetKind, result] = decideReset(board, kind, downloadResult);
+    const auto [resetKind, result] = decideResetAndResult(board, kind, downloadResult);
     if (resetKind == NO_RESET)
         return isInternalResultCode(result) ? convertDownloadFailure(result) : result;
+    // The download to an older adapter has failed. For other adapters, decideResetAndResult() has returned NO_RESET.
     if (result != RM_STATUS_OK && result != RM_STATUS_CHANGES_WAIT) {
         trace(TRACE_ADAPTER, "[RMDL_Download] *** DOWNLOAD FAILED (board: 0x%x). Status = 0x%x\n", board, result);
         return convertDownloadFailure(result);

@@ -47,7 +47,7 @@ static bool canRetryAfter(uint32_t result)
 // argument `result` is the failure. retry(result) deletes programs and downloads again. The trace contains deleterName,
 // the name of the function that deletes the programs.
 template <typename Retry>
-static uint32_t retryDownload(uint32_t result, const char* deleterName, Retry retry)
+static uint32_t retryFailedDownload(uint32_t result, const char* deleterName, Retry retry)
 {
     constexpr int RETRIES_FOR_SPACE = 1, RETRIES_FOR_SIGNATURE = 3;
     if (result == FLASH_NOT_AUTHENTIC)
@@ -74,6 +74,7 @@ static void deleteProgramsOfSameType(int board, const ProgramId& newProgram)
     const auto wasDeleted = [&](const ProgramId& id) {
         return id.type() == newProgram.type() && !std::ranges::count(inFlash, id);
     };
+    // If the record names no deleted program, the adapter can still start.
     if (isFlashRead && std::ranges::none_of(listRecordPrograms(record), wasDeleted))
         endPart(board, part);
 }
@@ -90,7 +91,8 @@ static uint32_t downloadProgram(const FirmwareRules& rules, FILE* file, uint8_t&
     // If the adapter has refused the signature of the new program, the adapter still needs the old program. So the old
     // program must not be deleted. The retries only send the new program again.
     bool isSignatureRefused = false;
-    return retryDownload(download(), "DeleteImageType", [&](uint32_t lastResult) {
+    const uint32_t firstResult = download();
+    return retryFailedDownload(firstResult, "DeleteImageType", [&](uint32_t lastResult) {
         isSignatureRefused = isSignatureRefused || lastResult == FLASH_BAD_SIGNATURE;
         Image_header header;
         if (!seekTo(file, 0) || readHeader(file, header))
@@ -110,7 +112,8 @@ static uint32_t downloadAbsoluteImages(const FirmwareRules& rules, FileKind kind
         rewind(file);
         return StartAbsDownload2Mb(rules, kind, file, checksumKind, &newPrograms, &signedFlag);
     };
-    return retryDownload(download(), "CleanFlash", [&](uint32_t lastResult) {
+    const uint32_t firstResult = download();
+    return retryFailedDownload(firstResult, "CleanFlash", [&](uint32_t lastResult) {
         if (CleanFlash(rules.board) != 0)
             return lastResult;
         trace(TRACE_ADAPTER, "\n[UpdateDraxilFirmware] Retry StartAbsDownload2Mb()...\n\n");
@@ -129,6 +132,7 @@ static uint32_t downloadImageFile(int board, const char* path, uint8_t& signedFl
     if (imageShape != IMAGE_ABSOLUTE && imageShape != IMAGE_RELATIVE)
         return imageShape;  // the failure IMAGE_FILE_ERROR
     const int checksumKind = GetFileChecksumType(path);
+    // Adapters without an expansion ROM have different functions for absolute images.
     if (imageShape == IMAGE_ABSOLUTE && !hasExpansionRom(board))
         return StartAbsDownload(board, file.get(), checksumKind);
 
@@ -168,7 +172,8 @@ static bool isFcoePortManagedByDriver(int board)
     return isDirezovFCoEUsingBoardNum(board) && !RizIsFCoEMapped(board);
 }
 
-static RM_STATUS downloadObjectFile(int board, const char* path)
+// Writes a .grp file to an adapter that stores its firmware as an object in flash.
+static RM_STATUS downloadGrpFile(int board, const char* path)
 {
     struct stat file;
     if (stat(path, &file) == 0 && file.st_size < off_t{sizeof(_GRP_HEADER)})
@@ -192,6 +197,7 @@ RM_STATUS DownloadCNAFirmware(int board, const char* path)
     const CnaImageRequest request{tag, path, ids.device, ids.vendor, ids.subsystem, ids.subsystemVendor};
     constexpr uint32_t NO_FLAGS = 0;
     const RM_STATUS status = DownloadCNAImage(&request, NO_FLAGS);
+    // RM_STATUS_ERROR_REBOOT_REQUIRED is a success: the adapter needs a reboot of the host to run the new firmware.
     if (status != RM_STATUS_OK)
         trace(TRACE_ADAPTER, "\n[DownloadCNAFirmware] DownloadCNAImage %s: %d\n",
               status == RM_STATUS_ERROR_REBOOT_REQUIRED ? "succeeded" : "failed", status);
@@ -208,7 +214,7 @@ uint32_t UpdateDraxilFirmware(int board, const char* path)
     }
     const FileKind kind = fileKindByExtension(path);
     if (kind == KIND_GRP && (adapter.isNewerFc || isFcoePortManagedByDriver(board)))
-        return downloadObjectFile(board, path);
+        return downloadGrpFile(board, path);
     if (adapter.isConverged && kind == (adapter.isNewerConverged ? KIND_GRP : KIND_UFI))
         return DownloadCNAFirmware(board, path);
     return adapter.isOlderFc() ? downloadToOlderAdapter(board, path) : RM_STATUS_ERROR_INCOMP_IMAGE;

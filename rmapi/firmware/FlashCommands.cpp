@@ -26,23 +26,26 @@ bool FlashCommand::readPiece(FILE* file, bool asWords)
     return true;
 }
 
-uint32_t FlashCommand::issueAndDetect(int board, uint32_t detectedStatus)
+uint32_t FlashCommand::sendAndRecognizeFailure(int board, uint32_t recognizedStatus)
 {
     constexpr int ERASE_REPLY_SIZE = 24, DATA_REPLY_SIZE = 32;
     const int replySize = word(FLAGS) & FLASH_ERASE ? ERASE_REPLY_SIZE : DATA_REPLY_SIZE;
     const int failed = sendMailboxAndRecordFailure(board, *this, replySize);
-    return failed && detectedStatus && status() == detectedStatus ? detectedStatus : static_cast<uint32_t>(failed);
+    // The caller can distinguish this mailbox status from all other failures.
+    if (failed && recognizedStatus && status() == recognizedStatus)
+        return recognizedStatus;
+    return static_cast<uint32_t>(failed);
 }
 
 uint32_t FlashCommand::sendFirstEraseCommand(int board, uint8_t parts)
 {
     const auto completeParts = static_cast<uint8_t>(parts & ~findHalfWrittenParts(board));
-    beginPart(board, parts);
-    const uint32_t failed = issue(board);
+    beginPart(board, parts);  // marks the parts as half-written
+    const uint32_t failed = send(board);
     // After a timeout or a hard failure, the adapter may have erased flash nevertheless.
     const bool isRefusedByAdapter =
         status() && status() != MAILBOX_STATUS_TIMEOUT && status() != MAILBOX_STATUS_HARD_FAILURE;
     if (failed && isRefusedByAdapter)
-        endPart(board, completeParts);
+        endPart(board, completeParts);  // removes the marks, except those of earlier downloads
     return failed;
 }

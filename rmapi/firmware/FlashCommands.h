@@ -28,11 +28,11 @@ public:
     // Copies the next bytes of the file into the command: as many as the argument `length` of the constructor says. If
     // asWords is true, converts the data from big-endian words to the byte order of the host.
     bool readPiece(FILE* file, bool asWords = true);
-    // Sends the command. Returns 0, or the result of sendMailboxAndRecordFailure().
-    uint32_t issue(int board) { return issueAndDetect(board, 0); }
-    // Like issue(), but if the command fails with detectedStatus, returns this mailbox status. So the caller can
+    // Sends the command to the adapter. Returns 0, or the result of sendMailboxAndRecordFailure().
+    uint32_t send(int board) { return sendAndRecognizeFailure(board, 0); }
+    // Like send(), but if the command fails with recognizedStatus, returns this mailbox status. So the caller can
     // distinguish this failure from all others.
-    uint32_t issueAndDetect(int board, uint32_t detectedStatus);
+    uint32_t sendAndRecognizeFailure(int board, uint32_t recognizedStatus);
     // Sends the first command that erases flash. Before that, the function marks the given parts as half-written (see
     // HalfWritten.h). If the adapter refuses the command, the function removes these marks again.
     uint32_t sendFirstEraseCommand(int board, uint8_t parts);

@@ -82,6 +82,7 @@ uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length)
     return 0;
 }
 
+// Deletes the security data of the adapter. This normally restarts the adapter.
 uint32_t ZeroizeSecurityData(uint32_t board)
 {
     SecurityCommand command(SecurityCommand::ZEROIZE);
@@ -122,7 +123,7 @@ static uint32_t readKeyId(uint32_t board, std::string& id, const char* purpose)
 static bool listMissingKeys(const KekEntry* target, const std::string& adapterKeyId,
                             std::vector<const KekEntry*>& missingKeys)
 {
-    for (const KekEntry* key = target; !key->isPrefixOf(adapterKeyId); key = &gADL_KEK_Data[key->predecessor]) {
+    for (const KekEntry* key = target; !key->isNamePrefixOf(adapterKeyId); key = &gADL_KEK_Data[key->predecessor]) {
         if (key->flags & KekEntry::ROOT)
             return false;
         missingKeys.insert(missingKeys.begin(), key);
@@ -133,7 +134,8 @@ static bool listMissingKeys(const KekEntry* target, const std::string& adapterKe
 // Copies a key of the table, and fills in its secret parts. Returns false if the installation does not have them.
 static bool copyKeyWithSecrets(const KekEntry* tableEntry, KekEntry& entry)
 {
-    const std::string name = DOWNLOAD_KEY + std::to_string(tableEntry - gADL_KEK_Data);
+    const auto index = tableEntry - gADL_KEK_Data;
+    const std::string name = DOWNLOAD_KEY + std::to_string(index);  // the name of the secret, such as "DownloadKek1"
     entry = *tableEntry;
     return getSecretKey(name.c_str(), entry.key) && getSecretKey((name + "Params").c_str(), entry.parameters);
 }
@@ -156,6 +158,7 @@ static uint32_t installKeys(uint32_t board, const std::vector<const KekEntry*>& 
     return failed;
 }
 
+// Sends the key that is called targetId to the adapter, and before it all keys that the adapter needs first.
 uint32_t ProcessKek(uint32_t board, const char* targetId, int)
 {
     const KekEntry* target = targetId ? findKeyEncryptionKey(targetId) : nullptr;
@@ -196,7 +199,7 @@ uint32_t ProcessKek(uint32_t board, const char* targetId, int)
 // Does the work of AuthenticateAWC(), AuthenticatePRG() and AuthenticateFWC(). findBlock(offset) finds the key block of
 // the image or program.
 template <typename FindBlock>
-static uint32_t installKeyOfImage(uint32_t board, FILE* file, uint8_t* signedFlag, FindBlock findBlock)
+static uint32_t installKeyForImage(uint32_t board, FILE* file, uint8_t* signedFlag, FindBlock findBlock)
 {
     if (!file || !signedFlag)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -217,19 +220,20 @@ static uint32_t installKeyOfImage(uint32_t board, FILE* file, uint8_t* signedFla
 // Reads the name of the key from an AWC image, and sends this key to the adapter.
 uint32_t AuthenticateAWC(uint32_t board, FILE* file, const Aif_header* header, uint8_t* signedFlag)
 {
-    return installKeyOfImage(board, file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, offset); });
+    return installKeyForImage(board, file, signedFlag,
+                              [&](int32_t& offset) { return findKeyBlockOfAwcImage(header, offset); });
 }
 
 // Reads the name of the key from a program, and sends this key to the adapter.
 uint32_t AuthenticatePRG(uint32_t board, FILE* file, const Image_header* header, uint8_t* signedFlag)
 {
-    return installKeyOfImage(board, file, signedFlag,
-                             [&](int32_t& offset) { return findKeyBlock(header, AFTER_HEADER, offset); });
+    return installKeyForImage(board, file, signedFlag,
+                              [&](int32_t& offset) { return findKeyBlockOfProgram(header, AFTER_HEADER, offset); });
 }
 
 // Reads the name of the key from an FWC image, and sends this key to the adapter.
 uint32_t AuthenticateFWC(uint32_t board, FILE* file, uint8_t* signedFlag)
 {
-    return installKeyOfImage(board, file, signedFlag,
-                             [&](int32_t& offset) { return findKeyBlockOfFwcImage(file, offset); });
+    return installKeyForImage(board, file, signedFlag,
+                              [&](int32_t& offset) { return findKeyBlockOfFwcImage(file, offset); });
 }

@@ -29,7 +29,7 @@ uint32_t ZeroizeSecurityData(uint32_t board);
 // the caller must call ZeroizeSecurityData() after the download.
 //
 // If the adapter does not support the commands for keys, the functions return 0. If the image does not contain a key
-// name, they return the failure of findKeyBlock().
+// name, they return IMAGE_NOT_SIGNED or another failure of the search for the key block.
 uint32_t AuthenticateAWC(uint32_t board, FILE* file, const Aif_header* header, uint8_t* signedFlag);
 uint32_t AuthenticatePRG(uint32_t board, FILE* file, const Image_header* header, uint8_t* signedFlag);
 uint32_t AuthenticateFWC(uint32_t board, FILE* file, uint8_t* signedFlag);

@@ -21,7 +21,7 @@ const char* shortenWindowsPath(const char* path)
     return backslash ? backslash + 1 : path;
 }
 
-std::string statusText(RM_STATUS status)
+std::string getStatusText(RM_STATUS status)
 {
     char text[512] = "";
     CRM_StatusString(status, text, sizeof text);

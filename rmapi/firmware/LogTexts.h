@@ -9,7 +9,7 @@ std::string formatWwpnInUpperCase(const HBA_NAME& port);  // for example "10:00:
 // Shortens a path of Windows to the part after the last backslash. Does not change any other path, so the lines for a
 // file of this host contain the whole path.
 const char* shortenWindowsPath(const char* path);
-std::string statusText(RM_STATUS status);  // returns an empty text for a status code that has no text
+std::string getStatusText(RM_STATUS status);  // returns an empty text for a status code that has no text
 // Returns true if the adapter reports that secure firmware is disabled, and false if this cannot be read. Writes the
 // state to the log of the library.
 bool readWhetherSecureFirmwareIsOff(const HBA_NAME& port, int board);

@@ -71,9 +71,9 @@ uint32_t checkProgramIsComplete(FILE* file, uint64_t offset, const Image_header&
 {
     if (!hasGoodChecksum(header))
         return IMAGE_BAD_CHECKSUM;
-    if (header.length < sizeof header || checkMinLength(file, offset + header.length))
+    if (header.length < sizeof header || checkMinFileLength(file, offset + header.length))
         return IMAGE_END_OF_FILE;
-    return checkChecksum(file, offset, header.length) ? IMAGE_BAD_CHECKSUM : 0;
+    return checkFileChecksum(file, offset, header.length) ? IMAGE_BAD_CHECKSUM : 0;
 }
 
 // Checks that the adapter accepts a program with this id. The list in the product data of the adapter decides. If this
@@ -89,10 +89,10 @@ static uint32_t checkProgramId(const FirmwareRules& rules, const ProgramId& id)
         return IMAGE_INCOMPATIBLE;
     }
     // The table contains no test programs. They are accepted without a check.
-    if (listResult.needsCheckByTable())
+    if (listResult.needsCheckByFamilyTable())
         return id.type() == PROGRAM_TEST
                    ? 0
-                   : checkProgramByTable(static_cast<int>(rules.family), id, static_cast<char>(rules.oemFlag));
+                   : checkProgramByFamilyTable(static_cast<int>(rules.family), id, static_cast<char>(rules.oemFlag));
     trace(TRACE_ADAPTER,
           "[StartRelativeDownload] fVPDProgTypeMatch = %d. Use eVPD (board:%d, ProgType:0x%x, ID:0x%x)\n",
           listResult.verdict, rules.board, id.type(), id.family());
@@ -139,7 +139,7 @@ static uint32_t eraseFlashForProgram(int board, const Image_header& header)
     FlashCommand command(MBX_LOAD_PROGRAM, FLASH_DATA_IN_MAILBOX | FLASH_ERASE, NO_ADDRESS, header.length);
     command.setWord(ID_WORD, header.id.words[0]);
     command.setWord(ID_WORD + 1, header.id.words[1]);
-    const uint32_t failed = command.issueAndDetect(board, FLASH_NO_SPACE);
+    const uint32_t failed = command.sendAndRecognizeFailure(board, FLASH_NO_SPACE);
     if (failed == FLASH_NO_SPACE)
         trace(TRACE_ADAPTER,
               "[StartRelativeDownload] *** ERASE_FLASH failed. IssueMboxWithRetry returned NO_FLASH_MEM_AVAIL (0x%x)\n",
@@ -157,7 +157,8 @@ static uint32_t sendProgram(int board, FILE* file, uint32_t size, bool asWords, 
         FlashCommand command(MBX_LOAD_PROGRAM, flags | (isLast ? FLASH_LAST_PIECE : 0), NO_ADDRESS, length);
         if (isLast)
             trace(TRACE_ADAPTER, "[StartRelativeDownload] Setting load_cmplt bit to 1.  *Last packet*\n");
-        return command.readPiece(file, asWords) ? command.issueAndDetect(board, FLASH_BAD_SIGNATURE) : IMAGE_FILE_ERROR;
+        return command.readPiece(file, asWords) ? command.sendAndRecognizeFailure(board, FLASH_BAD_SIGNATURE)
+                                                : IMAGE_FILE_ERROR;
     });
 }
 
@@ -168,13 +169,14 @@ static uint32_t ignoreMissingRecordEntry(uint32_t result)
     return result == WAKEUP_NO_SLOT ? 0 : result;
 }
 
-// Checks one program, and writes it to flash. "Relative" means that the adapter itself chooses the address in flash.
+// Checks one program, and writes it to flash if doProgram is true. If `temporary` is true, the adapter does not start
+// with the program yet. "Relative" means that the adapter itself chooses the address in flash.
 uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int dataMode, FILE* file,
                                WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool doProgram,
                                uint8_t* signedFlag)
 {
     const int board = rules.board;
-    const uint64_t offset = positionOf(file);
+    const uint64_t offset = getReadPosition(file);
     Image_header header;
     if (const uint32_t failed = readHeader(file, header))
         return failed;
@@ -226,6 +228,7 @@ static uint32_t deleteProgram(int board, const ProgramId& id)
     return static_cast<uint32_t>(DeleteLoadEntry(board, reinterpret_cast<const uint8_t*>(&id)));
 }
 
+// Deletes all programs of this type from the flash.
 uint32_t DeleteImageType(int board, uint8_t type)
 {
     ProgramList inFlash;

@@ -29,7 +29,7 @@ RM_STATUS buildNameInRepository(const char* file, std::string& name)
 {
     std::string path;
     const RM_STATUS status = buildPathInRepository(file, path);
-    name = getFileName(path.c_str());
+    name = getFileName(path.c_str());  // empty after a failure
     return status;
 }
 
@@ -39,6 +39,7 @@ RM_STATUS resolveRepositoryName(const char* name, std::string& path)
         return RM_STATUS_ERROR_INVALID_ARG;
     // If the root file system is read-only, there is no repository. Then callers pass the path of the original file.
     const bool isPath = IsReadOnlyFS() && strchr(name, '/');
+    // With the additional '/' at the start, the search also finds "../" at the start of the name.
     if (!isPath && (std::string("/") + name).find("/../") != std::string::npos)
         return RM_STATUS_ERROR_INVALID_ARG;
     path = isPath ? name : std::string(clientRepository) + name;

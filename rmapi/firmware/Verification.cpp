@@ -58,6 +58,7 @@ RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdPro
     return VerifyOskeltFile(file.get(), imageKind, GetFileChecksumType(path), family, out, vpdProgType, fVerified);
 }
 
+// Does the same as GetSra().
 RM_STATUS RM_GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified)
 {
     return GetSra(path, family, out, vpdProgType, fVerified);
@@ -76,15 +77,15 @@ public:
     RM_STATUS run(int board);
 
 private:
-    using GrpCheck = RM_STATUS (*)(const char* path);
+    using GrpFileCheck = RM_STATUS (*)(const char* path);  // checks a .grp file
 
     // Returns whether the feature has the expected value. If the feature cannot be read, the function returns false and
     // sets m_readFailure.
     bool hasFeatureValue(uint32_t tag, uint32_t expected);
     bool hasFeature(uint32_t tag) { return hasFeatureValue(tag, 1); }
 
-    GrpCheck findGrpCheck(bool isConverged);
-    RM_STATUS readAttributes();
+    GrpFileCheck findGrpFileCheck(bool isConverged);
+    RM_STATUS readPortAttributes();
     RM_STATUS readProgramList(const AttributeValues& attributes, int board, std::string& list) const;
     RM_STATUS checkFileForOlderAdapter(const AttributeValues& attributes, int board);
     RM_STATUS logIfFailed(RM_STATUS status, const char* additionalText = "") const;
@@ -92,7 +93,7 @@ private:
     const HBA_NAME m_port;
     const char* const m_path;
     const PortQueries& m_queries;
-    uint32_t m_attributeBlock[1024] = {};
+    uint32_t m_attributeBlock[1024] = {};  // the attributes of the port, see readPortAttributes()
     // The reason why a feature could not be read. Then the verification must fail.
     RM_STATUS m_readFailure = RM_STATUS_OK;
 };
@@ -112,12 +113,13 @@ RM_STATUS Verification::logIfFailed(RM_STATUS status, const char* additionalText
     if (status != RM_STATUS_OK)
         CRM_SystemLog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %s. %s %s.",
                       formatWwpnInUpperCase(m_port).c_str(), shortenWindowsPath(m_path),
-                      std::to_string(static_cast<int32_t>(status)).c_str(), statusText(status).c_str(), additionalText);
+                      std::to_string(static_cast<int32_t>(status)).c_str(), getStatusText(status).c_str(),
+                      additionalText);
     return status;
 }
 
 // Returns the function that checks .grp files for this adapter. Returns null if the adapter does not use .grp files.
-Verification::GrpCheck Verification::findGrpCheck(bool isConverged)
+Verification::GrpFileCheck Verification::findGrpFileCheck(bool isConverged)
 {
     const bool isDirezovCna = hasFeature(FEATURE_DIREZOV_CNA);
     if (hasFeature(FEATURE_DIREZOV_FC))
@@ -129,7 +131,7 @@ Verification::GrpCheck Verification::findGrpCheck(bool isConverged)
     return hasFeature(FEATURE_ZEVUDE_PLUS) ? FFS_VerifyFirmwareZevudePlus : FFS_VerifyFirmwareZevude;
 }
 
-RM_STATUS Verification::readAttributes()
+RM_STATUS Verification::readPortAttributes()
 {
     constexpr int ATTEMPTS = 60;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
@@ -181,17 +183,19 @@ RM_STATUS Verification::checkFileForOlderAdapter(const AttributeValues& attribut
             "HbaType: 0x%x\nSra.uctsra.sra1.Hba_type: 0x%x\nSra.uctsra.sra1.Rsc_subtype: "
             "0x%x\nSra.uctsra.sra1.Rsc_progtype: 0x%x\n",
             family, sra.Hba_type, sra.Rsc_subtype, sra.Rsc_progtype);
-    return acceptsDescribedFile(family, sra) ? RM_STATUS_OK : RM_STATUS_ERROR_INCOMP_IMAGE;
+    return isFileForFamily(family, sra) ? RM_STATUS_OK : RM_STATUS_ERROR_INCOMP_IMAGE;
 }
 
+// Checks whether the file can be written to the adapter of the port.
 RM_STATUS Verification::run(int board)
 {
     constexpr uint32_t NOT_SUPPORTED = 0;
+    // The next calls read features of the port. If a feature cannot be read, they set m_readFailure.
     const bool isConverged = m_queries.usesCheckForConvergedAdapters && hasFeature(FEATURE_CNA);
-    const GrpCheck checkGrpFile = findGrpCheck(isConverged);
+    const GrpFileCheck checkGrpFile = findGrpFileCheck(isConverged);
     if (hasFeatureValue(isConverged ? FEATURE_CNA_FWDOWNLOAD : FEATURE_FWDOWNLOAD, NOT_SUPPORTED))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    if (m_readFailure)  // one of the features above could not be read
+    if (m_readFailure)
         return logIfFailed(m_readFailure);
     // Newer adapters use .grp files. There is a function that checks such a file for each kind of adapter.
     if (checkGrpFile) {
@@ -200,7 +204,7 @@ RM_STATUS Verification::run(int board)
             status, status && readWhetherSecureFirmwareIsOff(m_port, board) ? ". Secure Firmware is disabled." : "");
     }
 
-    if (const RM_STATUS failed = readAttributes())
+    if (const RM_STATUS failed = readPortAttributes())
         return failed;
     const AttributeValues attributes(m_attributeBlock, sizeof m_attributeBlock);
     if (!isConverged)

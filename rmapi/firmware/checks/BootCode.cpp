@@ -25,7 +25,7 @@ uint32_t FindBootBiosInDWC(uint64_t imageOffset, const Aif_header* header, FILE*
     if (!seekTo(file, imageOffset))
         return IMAGE_FILE_ERROR;
     Image_header program;
-    for (ProgramWalker programs = programsOf(file, {imageOffset, *header}); programs.next(program);) {
+    for (ProgramWalker programs = findProgramsInImage(file, {imageOffset, *header}); programs.next(program);) {
         if (program.id.type() == PROGRAM_BOOT_BIOS) {
             *hasBootCode = 1;
             return traceAndReturnSuccess(__func__, "Found Image Header ID Type BOOT_BIOS");
@@ -42,14 +42,14 @@ uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int, int, FILE* file, uint64_t imag
     AbsoluteImage image{imageOffset};
     if (!seekTo(file, imageOffset) || readHeader(file, image.header))
         return traceAndReturnFailure(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
-    if (checkMinLength(file, imageOffset + image.size(checksumType)))
+    if (checkMinFileLength(file, imageOffset + image.size(checksumType)))
         return traceAndReturnFailure(__func__, "Invalid Image - Short Image", IMAGE_END_OF_FILE);
 
     const uint32_t kind = image.kind();
-    if (!imageKindName(kind))
+    if (!getImageKindName(kind))
         return traceAndReturnFailure(__func__, "Invalid file type", IMAGE_UNKNOWN_KIND);
     if (kind != FILE_TYPE_DWC) {
-        trace(TRACE_ADAPTER, "[%s] File type is %s. Continue check...\n", __func__, imageKindName(kind));
+        trace(TRACE_ADAPTER, "[%s] File type is %s. Continue check...\n", __func__, getImageKindName(kind));
     } else {
         traceText(__func__, "Found DWC. Begin Boot Code Option ROM check...");
         if (const uint32_t failed = FindBootBiosInDWC(imageOffset, &image.header, file, hasBootCode))
@@ -62,7 +62,7 @@ uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int, int, FILE* file, uint64_t imag
 
 // Checks that a .all file consists of images, and that its checksum is correct. Sets bootState to CHAIN_WITH_BWC if the
 // file contains a BWC image. If the file ends in the header of an image, this header is ignored.
-static uint32_t checkAllImages(FILE* file, int checksumType, int& bootState)
+static uint32_t checkFormatOfAllFile(FILE* file, int checksumType, int& bootState)
 {
     constexpr char CALLER[] = "ALLImageBootCodeCheck";
     ImageWalker images(file, checksumType);
@@ -90,7 +90,7 @@ uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char*
     if (fileKind != KIND_ALL)
         return RM_STATUS_ERROR;
     int bootState = CHAIN_WITHOUT_BWC;
-    if (const uint32_t failed = checkAllImages(file, checksumType, bootState))
+    if (const uint32_t failed = checkFormatOfAllFile(file, checksumType, bootState))
         return failed;
 
     ImageWalker images(file, checksumType);

@@ -52,8 +52,9 @@ constexpr struct {
     // clang-format on
 };
 
-// Writes the model of the adapter to the trace. Does nothing for most families.
-void traceModel(int family, Check check)
+// Writes a line with the model of the adapter to the trace. The line depends on the check. Most families are missing in
+// MODELS, and get no line.
+void traceAdapterModel(int family, Check check)
 {
     for (const auto& model : MODELS) {
         if (family >= model.firstFamily && family <= model.lastFamily && model.texts[check])
@@ -65,7 +66,7 @@ void traceModel(int family, Check check)
 
 // ---- Images
 
-static uint32_t convertToResult(bool isAccepted)
+static uint32_t convertToCheckResult(bool isAccepted)
 {
     return isAccepted ? 0 : IMAGE_INCOMPATIBLE;
 }
@@ -78,7 +79,7 @@ uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag
     if (!row || row->isFlat() || (row->kernelRule != ImageFamily::VARIANT && imageType != row->imageType))
         return IMAGE_INCOMPATIBLE;
     if (row->kernelRule == ImageFamily::TYPE || (row->kernelRule == ImageFamily::OEM_VARIANT && !oemFlag))
-        return 0;
+        return 0;  // the type is right, and the variant does not matter
 
     // Only Ombrel and Caskel adapters have images in several variants.
     constexpr uint8_t OMBREL_VARIANT = 0xC0, CASKEL_VARIANT = 0xE0;
@@ -95,7 +96,8 @@ uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag
     return IMAGE_INCOMPATIBLE;
 }
 
-// Checks the id of a DWC or BWC image. `ids` is the member of ImageFamily with the accepted ids.
+// Checks the id of a DWC or BWC image. `ids` is the member of ImageFamily with the accepted ids. `check` only selects
+// the line for the trace.
 static uint32_t checkImageId(int family, int id, IdList ImageFamily::*ids, Check check, const char* unknownFamilyText)
 {
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
@@ -103,9 +105,10 @@ static uint32_t checkImageId(int family, int id, IdList ImageFamily::*ids, Check
         trace(TRACE_ADAPTER, "%s", unknownFamilyText);
         return IMAGE_INCOMPATIBLE;
     }
-    if ((row->*ids).accepts(static_cast<uint8_t>(id)))
+    const IdList& acceptedIds = row->*ids;
+    if (acceptedIds.accepts(static_cast<uint8_t>(id)))
         return 0;
-    traceModel(family, check);
+    traceAdapterModel(family, check);
     return IMAGE_INCOMPATIBLE;
 }
 
@@ -129,7 +132,7 @@ uint32_t CheckFWCImageType(int family, int id)
 {
     constexpr IdList ACCEPTED_IDS = "30";
     if (family == FAMILY_QUENOR)
-        return convertToResult(ACCEPTED_IDS.contains(static_cast<uint8_t>(id)));
+        return convertToCheckResult(ACCEPTED_IDS.contains(static_cast<uint8_t>(id)));
     trace(TRACE_ADAPTER, "[CheckFWCImageType] fileType=FILE_TYPE_FWC (default case)");
     return IMAGE_INCOMPATIBLE;
 }
@@ -148,11 +151,12 @@ static uint32_t checkProgram(Check check, int family, const uint8_t* id, char oe
     // The revision is only checked for firmware, and for SLI-1 and SLI-2 overlays.
     if (check != BOOT_BIOS && check != SLI3 && isRevisionTooNew(static_cast<uint32_t>(family), program.words[0]))
         return IMAGE_TOO_NEW;
-    traceModel(family, check);
+    traceAdapterModel(family, check);
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
+    // An adapter of an unknown family accepts all ids.
     const bool acceptsAllIds = !row || row->flashLayout == ImageFamily::FLAT_OPEN;
-    return convertToResult(acceptsAllIds ||
-                           row->findAcceptedIds(CHECKED_TYPES[check], oemFlag)->accepts(program.family()));
+    return convertToCheckResult(acceptsAllIds ||
+                                row->findAcceptedIds(CHECKED_TYPES[check], oemFlag)->accepts(program.family()));
 }
 
 // clang-format off
@@ -163,11 +167,11 @@ uint32_t CheckSli2Prg(int family, const uint8_t* id, char oem)     { return chec
 uint32_t CheckSli3Prg(int family, const uint8_t* id, char oem)     { return checkProgram(SLI3, family, id, oem); }
 // clang-format on
 
-uint32_t checkProgramByTable(int family, const ProgramId& id, char oemFlag)
+uint32_t checkProgramByFamilyTable(int family, const ProgramId& id, char oemFlag)
 {
     const auto type = std::ranges::find(CHECKED_TYPES, id.type());
     if (type == std::end(CHECKED_TYPES))
         return IMAGE_UNKNOWN_PROGRAM;
-    const auto check = static_cast<Check>(type - CHECKED_TYPES);
+    const auto check = static_cast<Check>(type - CHECKED_TYPES);  // the index in CHECKED_TYPES is the value of Check
     return checkProgram(check, family, reinterpret_cast<const uint8_t*>(id.words), oemFlag);
 }

@@ -18,7 +18,7 @@ constexpr uint8_t OEM_PLATFORM = 3;  // the OEM flag of adapters that were made 
 struct ListResult {
     ListVerdict verdict;
     bool isRefused;  // true if the adapter does not accept the program
-    bool needsCheckByTable() const { return verdict != LISTED && !isRefused; }
+    bool needsCheckByFamilyTable() const { return verdict != LISTED && !isRefused; }
 };
 // Looks for a program in the list of the adapter. A program that is missing in the list is refused, with two
 // exceptions: if the adapter was made for a server manufacturer (OEM), or if the program is a test program, the table
@@ -40,7 +40,7 @@ uint32_t CheckSli1Prg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckSli2Prg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckSli3Prg(int family, const uint8_t* id, char oemFlag);
 // Checks a program of any type for which there is a function above. Returns IMAGE_UNKNOWN_PROGRAM for all other types.
-uint32_t checkProgramByTable(int family, const ProgramId& id, char oemFlag);
+uint32_t checkProgramByFamilyTable(int family, const ProgramId& id, char oemFlag);
 
 // ---- Checks of files
 //

@@ -23,10 +23,10 @@ public:
     {
     }
 
-    uint32_t checkAwc();
-    uint32_t checkDwc();
-    uint32_t checkBwc() { return checkByListOrTable("BWC", CheckBWCImageType); }
-    uint32_t checkFwc();
+    uint32_t checkAwcImage();
+    uint32_t checkDwcImage();
+    uint32_t checkBwcImage() { return checkImageByListOrFamilyTable("BWC", CheckBWCImageType); }
+    uint32_t checkFwcImage();
 
 private:
     // Looks for the program in the list of the adapter. Stores the verdict in *fVerified, an argument of
@@ -41,9 +41,9 @@ private:
     ProgramId getVersion() const { return {{m_image.header.AVersion}}; }
     bool needsSignatures() const { return m_family == FAMILY_QUENOR; }
 
-    uint32_t checkByListOrTable(const char* kind, uint32_t (*checkByTable)(int family, int id));
-    uint32_t checkAwcByTable(uint8_t id);
-    uint32_t checkProgram(const Image_header& header, uint64_t offset);
+    uint32_t checkImageByListOrFamilyTable(const char* kind, uint32_t (*checkByFamilyTable)(int family, int id));
+    uint32_t checkAwcImageByFamilyTable(uint8_t id);
+    uint32_t checkProgramOfImage(const Image_header& header, uint64_t offset);
     uint32_t refuseUnsignedImage(const char* kind) const;
 
     const int m_family;
@@ -72,24 +72,26 @@ uint32_t ImageCheck::refuseUnsignedImage(const char* kind) const
     return IMAGE_NOT_SIGNED;
 }
 
-// Checks a BWC or FWC image. If the adapter has a list, the list must contain the image. There are no exceptions for
-// test programs and for adapters of a server manufacturer.
-uint32_t ImageCheck::checkByListOrTable(const char* kind, uint32_t (*checkByTable)(int family, int id))
+// Checks a BWC or FWC image. If the product data of the adapter contain a list of accepted programs, this list must
+// contain the image. Otherwise, checkByFamilyTable() decides. There are no exceptions for test programs and for
+// adapters of a server manufacturer.
+uint32_t ImageCheck::checkImageByListOrFamilyTable(const char* kind, uint32_t (*checkByFamilyTable)(int family, int id))
 {
     const ListVerdict verdict = checkListAndStoreVerdict(getVersion()).verdict;
     if (verdict == NOT_LISTED)
         return refuseUnlistedProgram(kind, getVersion());
     trace(TRACE_ADAPTER, "[CheckAbsImageFile] %s: *fVerified = %d. Use %s way\n", kind, verdict,
           verdict == LISTED ? "eVPD" : "old");
-    return verdict == LISTED ? 0 : checkByTable(m_family, getVersion().family());
+    return verdict == LISTED ? 0 : checkByFamilyTable(m_family, getVersion().family());
 }
 
-uint32_t ImageCheck::checkFwc()
+uint32_t ImageCheck::checkFwcImage()
 {
-    if (const uint32_t refused = checkByListOrTable("FWC", CheckFWCImageType))
+    if (const uint32_t refused = checkImageByListOrFamilyTable("FWC", CheckFWCImageType))
         return refused;
     if (!needsSignatures())
         return 0;
+    // The key block is a part of the program, so the whole program must be inside the image.
     Image_header program;
     uint8_t isSigned = 0;
     const bool isInsideImage = readKeepingPosition(m_file, [&] { return readHeader(m_file, program); }) == 0 &&
@@ -99,14 +101,14 @@ uint32_t ImageCheck::checkFwc()
 
 // Checks an AWC image by the table in ImageFamilies.cpp. The argument `id` only appears in the trace. Afterwards, the
 // read position of the file is at the first byte after the header of the image.
-uint32_t ImageCheck::checkAwcByTable(uint8_t id)
+uint32_t ImageCheck::checkAwcImageByFamilyTable(uint8_t id)
 {
     if (!seekTo(m_file, m_image.bodyOffset())) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] fseek(fptr, saved_file_pos, SEEK_SET) failed\n");
         return IMAGE_FILE_ERROR;
     }
     uint8_t variant = 0;
-    const uint32_t imageType = GetAbsImageType(m_file, &variant);
+    const uint32_t imageType = GetAbsImageType(m_file, &variant);  // changes the read position
     if (!seekTo(m_file, m_image.bodyOffset())) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] fseek(fptr, saved_file_pos, SEEK_SET) failed (2)\n");
         return IMAGE_FILE_ERROR;
@@ -117,7 +119,8 @@ uint32_t ImageCheck::checkAwcByTable(uint8_t id)
     return CheckAWCImageType(m_family, static_cast<int>(imageType), static_cast<char>(variant), m_isOem);
 }
 
-uint32_t ImageCheck::checkAwc()
+// Checks an image that contains a kernel.
+uint32_t ImageCheck::checkAwcImage()
 {
     constexpr uint32_t KERNEL_TYPE = 0xFF000000;  // the list of an adapter contains kernels as programs of this type
     ProgramId id{};
@@ -126,9 +129,9 @@ uint32_t ImageCheck::checkAwc()
     if (isIdRead && checkListAndStoreVerdict(id).verdict == LISTED) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] AWC. eVPD. TFF match\n");
     } else {
-        // A kernel that is not in the list is checked as if the adapter had no list.
+        // The kernel is not in the list, or its id cannot be read. It is checked as if the adapter had no list.
         m_verdict = NO_LIST;
-        if (const uint32_t refused = checkAwcByTable(id.family()))
+        if (const uint32_t refused = checkAwcImageByFamilyTable(id.family()))
             return refused;
     }
     // IsAuthenticated_AWC() returns 0 if the image is signed.
@@ -156,7 +159,8 @@ void traceTableCheck(const ProgramId& id)
     }
 }
 
-uint32_t ImageCheck::checkProgram(const Image_header& header, uint64_t offset)
+// Checks one program of a DWC image.
+uint32_t ImageCheck::checkProgramOfImage(const Image_header& header, uint64_t offset)
 {
     const ProgramId& id = header.id;
     const ListResult listResult = checkListAndStoreVerdict(id);
@@ -170,7 +174,7 @@ uint32_t ImageCheck::checkProgram(const Image_header& header, uint64_t offset)
     } else if (listResult.verdict == NO_LIST || id.type() != PROGRAM_SLI1) {
         traceTableCheck(id);
         // A program of an unknown type does not make the image unusable, because the download skips this program.
-        const uint32_t refused = checkProgramByTable(m_family, id, m_isOem);
+        const uint32_t refused = checkProgramByFamilyTable(m_family, id, m_isOem);
         if (refused && refused != IMAGE_UNKNOWN_PROGRAM)
             return refused;
     }
@@ -189,29 +193,30 @@ uint32_t ImageCheck::checkProgram(const Image_header& header, uint64_t offset)
     return IsLargeSizeQuenorDwcPrg(id) ? IMAGE_INCOMPATIBLE : 0;
 }
 
-uint32_t ImageCheck::checkDwc()
+// Checks an image that contains programs.
+uint32_t ImageCheck::checkDwcImage()
 {
     const ProgramId id = getVersion();
     const ListResult listResult = checkListAndStoreVerdict(id);
     if (listResult.isRefused)
         return refuseUnlistedProgram("DWC", id);
     trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: *fVerified = %d. Use %s way (Type: 0x%x, ID: 0x%x)\n",
-          listResult.verdict, listResult.needsCheckByTable() ? "old" : "eVPD", id.type(), id.family());
+          listResult.verdict, listResult.needsCheckByFamilyTable() ? "old" : "eVPD", id.type(), id.family());
     // The version of a DWC image normally has the form of an SLI-2 program id. The table contains only such ids. The
     // programs of the image are checked in any case.
-    if (listResult.needsCheckByTable() && id.type() == PROGRAM_SLI2) {
+    if (listResult.needsCheckByFamilyTable() && id.type() == PROGRAM_SLI2) {
         if (const uint32_t refused = CheckDWCImageType(m_family, id.family(), m_isOem))
             return refused;
     }
     Image_header header;
-    for (ProgramWalker programs = programsOf(m_file, m_image); programs.next(header);) {
-        if (const uint32_t refused = checkProgram(header, programs.offset()))
+    for (ProgramWalker programs = findProgramsInImage(m_file, m_image); programs.next(header);) {
+        if (const uint32_t refused = checkProgramOfImage(header, programs.offset()))
             return refused;
     }
     return 0;
 }
 
-void printHeader(const Aif_header& header)
+void printImageHeader(const Aif_header& header)
 {
     constexpr struct {
         const char* name;
@@ -238,9 +243,9 @@ void printHeader(const Aif_header& header)
     rm_printf("AVersion: 0x%x\n\n", header.AVersion);
 }
 
-// Returns a failure if the search for images has ended because the file cannot be read. Writes the reason for the end
-// to the trace.
-uint32_t checkEndOfChain(FILE* file, const ImageWalker& images, const AbsoluteImage& dataAfterChain)
+// Called when ImageWalker finds no more images in a file. Writes the reason to the trace, and returns a failure if the
+// file cannot be read.
+uint32_t checkEndOfImages(FILE* file, const ImageWalker& images, const AbsoluteImage& dataAfterImages)
 {
     if (images.end() == ImageWalker::UNREADABLE) {
         if (ferror(file))
@@ -253,7 +258,7 @@ uint32_t checkEndOfChain(FILE* file, const ImageWalker& images, const AbsoluteIm
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] feof(fptr) detected at the end of while loop!!!\n");
     else
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] Aif_header.compress_br != NOP_IMAGE_TYPE (compress_br=0x%08x)\n",
-              dataAfterChain.header.compress_br);
+              dataAfterImages.header.compress_br);
     return 0;
 }
 
@@ -268,13 +273,13 @@ uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, con
     return readKeepingPosition(file, [&] {
         switch (header->zinit_br) {  // this field contains the kind of the image
             case FILE_TYPE_AWC:
-                return check.checkAwc();
+                return check.checkAwcImage();
             case FILE_TYPE_DWC:
-                return check.checkDwc();
+                return check.checkDwcImage();
             case FILE_TYPE_BWC:
-                return check.checkBwc();
+                return check.checkBwcImage();
             case FILE_TYPE_FWC:
-                return check.checkFwc();
+                return check.checkFwcImage();
             default:
                 trace(TRACE_ADAPTER, "[CheckAbsImageFile] fileType=0x%x\n", header->zinit_br);
                 return IMAGE_INCOMPATIBLE;
@@ -282,6 +287,7 @@ uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, con
     });
 }
 
+// Checks all images of a .all file. For any other kind of file, checks only the image at the read position.
 uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumType, int* bootState,
                               const char* vpdProgType, uint8_t* fVerified)
 {
@@ -289,7 +295,7 @@ uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumT
         return RM_STATUS_ERROR_INVALID_ARG;
     AbsoluteImage image;
     if (extKind != KIND_ALL) {
-        const uint64_t offset = positionOf(file);
+        const uint64_t offset = getReadPosition(file);
         // If the file is shorter than a header, the missing words are 0. CheckAbsImageFile() also checks such a header.
         if (readHeader(file, image.header) == IMAGE_FILE_ERROR || !seekTo(file, offset + sizeof image.header))
             return IMAGE_FILE_ERROR;
@@ -297,24 +303,24 @@ uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumT
     }
 
     trace(TRACE_ADAPTER, "\n[CheckOskeltImageFile] extType=ALLext, familyid=0x%x\n", family);
-    const uint8_t oemFlag = *fVerified;
+    const uint8_t oemFlag = *fVerified;  // each check reads this flag, and replaces it with its verdict
     *bootState = CHAIN_WITHOUT_BWC;
     ImageWalker images(file, checksumType);
     while (images.next(image)) {
         if (isTracing(TRACE_ADAPTER))
-            printHeader(image.header);
+            printImageHeader(image.header);
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] accuFileSize: 0x%x\n\n",
               static_cast<uint32_t>(images.lengthOfAllImages()));
         if (image.kind() == FILE_TYPE_BWC)
             *bootState = CHAIN_WITH_BWC;
-        *fVerified = oemFlag;  // the check of the previous image has replaced the flag
+        *fVerified = oemFlag;
         if (const uint32_t refused = CheckAbsImageFile(family, file, &image.header, vpdProgType, fVerified)) {
             trace(TRACE_ADAPTER, "[CheckOskeltImageFile] CheckAbsImageFile returns %d\n", refused);
             return refused;
         }
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] CheckAbsImageFile returns OK!!!\n");
     }
-    if (const uint32_t failed = checkEndOfChain(file, images, image))
+    if (const uint32_t failed = checkEndOfImages(file, images, image))
         return failed;
     return checksumType == WITH_CHECKSUMS && images.checkChecksumOfAllImages() != 0 ? IMAGE_BAD_CHECKSUM : 0;
 }

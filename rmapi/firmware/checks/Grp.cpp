@@ -27,9 +27,10 @@ RM_STATUS checkGrpHeader(const char* path, const Generation& generation)
     if (read(file.get(), &header, sizeof header) != sizeof header)
         return RM_STATUS_ERROR_SHORT_FWIMAGE;
     SwapGRPHeaderForBigEndian(&header);
-    if (header.words[1] != generation.magicNumbers[0] && header.words[1] != generation.magicNumbers[1])
+    const uint32_t magicNumber = header.words[1], family = header.words[2] >> 16;
+    if (magicNumber != generation.magicNumbers[0] && magicNumber != generation.magicNumbers[1])
         return RM_STATUS_ERROR_INCOMP_IMAGE;
-    return header.words[2] >> 16 == generation.family ? RM_STATUS_OK : RM_STATUS_ERROR_FW_SIGNATURE;
+    return family == generation.family ? RM_STATUS_OK : RM_STATUS_ERROR_FW_SIGNATURE;
 }
 
 }  // namespace
@@ -45,18 +46,19 @@ void SwapGRPHeaderForBigEndian(_GRP_HEADER* header)
         SwapSizeN(reinterpret_cast<uint8_t*>(&header->words[i]), sizeof header->words[i]);
 }
 
-// The next five functions read the header of a .grp file, and check that the file is for one generation of adapters.
-// The first two functions do the same.
+// Checks that a .grp file is for adapters of the generation Direzov G5.
 RM_STATUS FFS_VerifyFirmware(void*, const char* path)
 {
     return checkGrpHeader(path, G5);
 }
 
+// Does the same as FFS_VerifyFirmware().
 RM_STATUS FFS_VerifyFirmwareV2(const char* path)
 {
     return checkGrpHeader(path, G5);
 }
 
+// Checks that a .grp file is for adapters of the generation Direzov G6.
 RM_STATUS FFS_VerifyFirmwareG6(const char* path)
 {
     return checkGrpHeader(path, G6);

@@ -168,6 +168,7 @@ const IdList* ImageFamily::findAcceptedIds(uint8_t type, bool isOem) const
     }
 }
 
+// For a few types of programs, the number of the family is not ImageFamily::hbaType.
 uint8_t ImageFamily::getHbaType(uint8_t type) const
 {
     const SraException* exception = findSraException(code, type);
@@ -177,7 +178,7 @@ uint8_t ImageFamily::getHbaType(uint8_t type) const
 uint8_t ImageFamily::getHbaTypeIfAccepted(const ProgramId& id, bool isOem) const
 {
     const SraException* exception = findSraException(code, id.type());
-    const bool hasOtherIds = exception && exception->ids.table[0];
+    const bool hasOtherIds = exception && exception->ids.table[0];  // table[0] is the number of ids
     const IdList* ids = hasOtherIds ? &exception->ids : findAcceptedIds(id.type(), isOem);
     return ids && ids->contains(id.family()) ? getHbaType(id.type()) : 0;
 }
@@ -185,8 +186,8 @@ uint8_t ImageFamily::getHbaTypeIfAccepted(const ProgramId& id, bool isOem) const
 bool isRevisionTooNew(uint32_t family, uint32_t idWord)
 {
     // Each half of the byte is a digit: 0x38 is the revision 3.8. From 3.0 on, a revision is too new if its second
-    // digit is 8 or more.
-    constexpr uint8_t FIRST_CHECKED_REVISION = 0x30, TOO_NEW = 0x08;
+    // digit is 8 or more. Only these digits contain the bit EIGHT_OR_MORE.
+    constexpr uint8_t FIRST_CHECKED_REVISION = 0x30, EIGHT_OR_MORE = 0x08;
     const uint8_t revision = static_cast<uint8_t>(idWord >> 8);
-    return family == FAMILY_WITH_REVISION_RULE && revision >= FIRST_CHECKED_REVISION && revision & TOO_NEW;
+    return family == FAMILY_WITH_REVISION_RULE && revision >= FIRST_CHECKED_REVISION && revision & EIGHT_OR_MORE;
 }

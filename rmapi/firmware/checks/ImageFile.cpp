@@ -28,7 +28,7 @@ constexpr Extension EXTENSIONS[] = {{".all", ".ALL", KIND_ALL}, {".prg", ".PRG",
                                     {".grp", ".GRP", KIND_GRP}};
 
 template <typename Test>
-FileKind findFirstFileKind(Test test)
+FileKind findFirstMatchingFileKind(Test test)
 {
     const auto found = std::ranges::find_if(EXTENSIONS, test);
     return found == std::end(EXTENSIONS) ? KIND_NONE : found->kind;
@@ -38,22 +38,22 @@ FileKind findFirstFileKind(Test test)
 
 FileKind fileKindByExtension(std::string_view path)
 {
-    return findFirstFileKind([&](const Extension& extension) { return extension.isEndOf(path); });
+    return findFirstMatchingFileKind([&](const Extension& extension) { return extension.isEndOf(path); });
 }
 
 FileKind findFileKindInPath(std::string_view path)
 {
-    return findFirstFileKind([&](const Extension& extension) { return extension.isPartOf(path); });
+    return findFirstMatchingFileKind([&](const Extension& extension) { return extension.isPartOf(path); });
 }
 
 bool containsExtension(std::string_view path, FileKind kind)
 {
-    return findFirstFileKind([&](const Extension& extension) {
+    return findFirstMatchingFileKind([&](const Extension& extension) {
                return extension.kind == kind && extension.isPartOf(path);
            }) != KIND_NONE;
 }
 
-const char* imageKindName(uint32_t kind)
+const char* getImageKindName(uint32_t kind)
 {
     switch (kind) {
         case FILE_TYPE_AWC:
@@ -78,7 +78,7 @@ static bool copyFileContent(const Descriptor& from, const Descriptor& to)
     size_t copiedSize = 0;
     for (;;) {
         const ssize_t bytesRead = read(from.get(), piece, sizeof piece);
-        if (bytesRead <= 0)
+        if (bytesRead <= 0)  // the end of the file, or a failure; the copy is later read from its start
             return bytesRead == 0 && lseek(to.get(), 0, SEEK_SET) == 0;
         copiedSize += bytesRead;
         if (copiedSize > MAX_FILE_SIZE || !writeAll(to.get(), {piece, size_t(bytesRead)}))
@@ -86,6 +86,7 @@ static bool copyFileContent(const Descriptor& from, const Descriptor& to)
     }
 }
 
+// Opens a copy of the file in memory. Another process cannot change this copy during a download.
 ImageFile openImageFile(const char* path)
 {
     // The path may contain symbolic links of other users (see FilesLinks.h), because the function only reads the file.
@@ -105,7 +106,7 @@ bool seekTo(FILE* file, uint64_t offset)
     return fseeko(file, static_cast<off_t>(offset), SEEK_SET) == 0;
 }
 
-uint64_t positionOf(FILE* file)
+uint64_t getReadPosition(FILE* file)
 {
     return static_cast<uint64_t>(ftello(file));
 }
@@ -120,16 +121,16 @@ uint32_t readHeader(FILE* file, Image_header& header)
     return ReadPRGImageHeader(file, reinterpret_cast<uint8_t*>(&header));
 }
 
-uint32_t checkMinLength(FILE* file, uint64_t length)
+uint32_t checkMinFileLength(FILE* file, uint64_t length)
 {
     if (!seekTo(file, length - 1))
         return IMAGE_FILE_ERROR;
     return fgetc(file) == EOF ? IMAGE_END_OF_FILE : 0;
 }
 
-uint32_t checkChecksum(FILE* file, uint64_t offset, uint64_t size)
+uint32_t checkFileChecksum(FILE* file, uint64_t offset, uint64_t size)
 {
-    const uint64_t words = size / 4;
+    const uint64_t words = size / 4;  // ValidateFileChecksum() checks at least one word
     if (words == 0 || words > UINT_MAX)
         return IMAGE_CHECKSUM_UNREADABLE;
     const auto indexOfLastWord = static_cast<unsigned>(words - 1);
@@ -140,7 +141,7 @@ bool hasGoodChecksum(const Image_header& header)
 {
     uint32_t words[sizeof header / 4];
     memcpy(words, &header, sizeof words);
-    // The checksum includes all words except the first one.
+    // The checksum includes all words from the second to the last one.
     const uint32_t* lastWord = std::end(words) - 1;
     return ValidateChecksum(words + 1, lastWord) == 0;
 }
@@ -157,6 +158,7 @@ bool ImageWalker::next(AbsoluteImage& image)
         m_next += image.size(m_checksumKind) - image.header.rwsize;
         return true;
     }
+    // There are no more images. m_end is the reason.
     if (failed == IMAGE_END_OF_FILE)
         m_end = hasImage ? HEADER_CUT_SHORT : FILE_ENDS;
     else
@@ -164,13 +166,14 @@ bool ImageWalker::next(AbsoluteImage& image)
     return false;
 }
 
-ProgramWalker programsOf(FILE* file, const AbsoluteImage& dwc)
+ProgramWalker findProgramsInImage(FILE* file, const AbsoluteImage& dwcImage)
 {
     // An additional word may precede the first program. In the additional word, a bit is set that is never set in the
     // length of a program.
     uint32_t firstWord = 0;
-    const bool hasAdditionalWord = seekTo(file, dwc.bodyOffset()) &&
+    const bool hasAdditionalWord = seekTo(file, dwcImage.bodyOffset()) &&
                                    readImageWords(file, &firstWord, sizeof firstWord) == 0 && firstWord & NO_LENGTH_BIT;
-    const uint64_t firstProgram = dwc.bodyOffset() + (hasAdditionalWord ? sizeof firstWord : 0);
-    return {file, firstProgram, dwc.bodyOffset() + dwc.bodySize()};
+    const uint64_t firstProgram = dwcImage.bodyOffset() + (hasAdditionalWord ? sizeof firstWord : 0);
+    const uint64_t end = dwcImage.bodyOffset() + dwcImage.bodySize();
+    return {file, firstProgram, end};
 }

@@ -46,13 +46,13 @@ using ImageFile = std::unique_ptr<FILE, int (*)(FILE*)>;
 ImageFile openImageFile(const char* path);
 
 bool seekTo(FILE* file, uint64_t offset);
-uint64_t positionOf(FILE* file);
+uint64_t getReadPosition(FILE* file);
 // Calls read() and then restores the read position of the file. Returns the result of read(), or IMAGE_FILE_ERROR if
 // the position cannot be restored.
 template <typename Read>
 uint32_t readKeepingPosition(FILE* file, Read read)
 {
-    const uint64_t position = positionOf(file);
+    const uint64_t position = getReadPosition(file);
     const uint32_t result = read();
     return seekTo(file, position) ? result : IMAGE_FILE_ERROR;
 }
@@ -61,14 +61,14 @@ uint32_t readKeepingPosition(FILE* file, Read read)
 // IMAGE_FILE_ERROR if it cannot be read.
 uint32_t readHeader(FILE* file, Aif_header& header);  // fills the missing words with 0 if the file is too short
 uint32_t readHeader(FILE* file, Image_header& header);
-uint32_t checkMinLength(FILE* file, uint64_t length);
+uint32_t checkMinFileLength(FILE* file, uint64_t length);
 // Checks the checksum of a part of the file. If the size is not a multiple of 4, ignores the last bytes. Returns 0 if
 // the checksum is correct, and any other value if not.
-uint32_t checkChecksum(FILE* file, uint64_t offset, uint64_t size);
+uint32_t checkFileChecksum(FILE* file, uint64_t offset, uint64_t size);
 bool hasGoodChecksum(const Image_header& header);
 
 // Returns for example "AWC" for FILE_TYPE_AWC, and null for a value that is not in AifKind.
-const char* imageKindName(uint32_t kind);
+const char* getImageKindName(uint32_t kind);
 
 struct AbsoluteImage {
     uint64_t offset;
@@ -86,7 +86,7 @@ struct AbsoluteImage {
 // header.
 inline AbsoluteImage imageFromHeader(FILE* file, const Aif_header& header)
 {
-    return {positionOf(file) - sizeof header, header};
+    return {getReadPosition(file) - sizeof header, header};
 }
 
 // Finds the absolute images of a file, one after the other. After next(), the read position of the file is at the first
@@ -108,7 +108,7 @@ public:
     End end() const { return m_end; }
     uint64_t lengthOfAllImages() const { return m_next; }  // the length of all images that next() has found
     // Checks the checksum of all images together, which is in the word after the last image.
-    uint32_t checkChecksumOfAllImages() const { return checkChecksum(m_file, 0, m_next + sizeof(uint32_t)); }
+    uint32_t checkChecksumOfAllImages() const { return checkFileChecksum(m_file, 0, m_next + sizeof(uint32_t)); }
 
 private:
     FILE* m_file;
@@ -117,5 +117,5 @@ private:
     End m_end = FILE_ENDS;
 };
 
-// Returns a walker that finds the programs in a DWC image.
-ProgramWalker programsOf(FILE* file, const AbsoluteImage& dwc);
+// Finds the programs in a DWC image, one after the other (see ProgramWalker).
+ProgramWalker findProgramsInImage(FILE* file, const AbsoluteImage& dwcImage);

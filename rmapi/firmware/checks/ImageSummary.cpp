@@ -30,7 +30,8 @@ struct ImageKind {
 constexpr ImageKind IMAGE_KINDS[] = {
     {FILE_TYPE_AWC, SRA_AWC}, {FILE_TYPE_DWC, SRA_DWC}, {FILE_TYPE_BWC, SRA_BWC}, {FILE_TYPE_FWC, SRA_FWC}};
 
-// Finds a row of FLAT_IMAGES, and returns the type of its adapters. Returns 0 if there is no such row.
+// Returns the type of the adapters in the first row of FLAT_IMAGES for which test(row) is true. The type is a value of
+// Sra::Hba_type. Returns 0 if there is no such row.
 template <typename Test>
 uint8_t findFlatImageHbaType(Test test)
 {
@@ -53,7 +54,7 @@ static RM_STATUS readLastHeader(FILE* file, int checksumKind, Aif_header& last)
     if (images.end() == ImageWalker::UNREADABLE)
         return RM_STATUS_ERROR_INCOMP_IMAGE;
     if (images.end() == ImageWalker::HEADER_CUT_SHORT) {
-        last = image.header;
+        last = image.header;  // the incomplete header
         return RM_STATUS_OK;
     }
     trace(TRACE_ADAPTER, "[VerifyOskeltFile] Aif_header.compress_br != NOP_IMAGE_TYPE (compress_br=0x%08x)\n",
@@ -62,6 +63,7 @@ static RM_STATUS readLastHeader(FILE* file, int checksumKind, Aif_header& last)
     return RM_STATUS_OK;
 }
 
+// Checks a file with absolute images, and describes the file in `out`.
 RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t family, Sra* out,
                            const char* vpdProgType, uint8_t* fVerified)
 {
@@ -88,7 +90,7 @@ RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t 
               last.zinit_br);
         return RM_STATUS_ERROR_READING_RESOURCE;
     }
-    trace(TRACE_ADAPTER, "[VerifyOskeltFile] Aif_header.zinit_br == FILE_TYPE_%s\n", imageKindName(found->aifKind));
+    trace(TRACE_ADAPTER, "[VerifyOskeltFile] Aif_header.zinit_br == FILE_TYPE_%s\n", getImageKindName(found->aifKind));
     out->filled = 1;
     out->Rsc_subtype = found->sraKind;
     const ImageFamily* row = findImageFamily(family);
@@ -98,6 +100,7 @@ RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t 
     return RM_STATUS_OK;
 }
 
+// Creates a wake-up record with the programs of an absolute image. Unlike most functions, returns 1 after a success.
 int FwBuildWakeupParms(FILE* file, Aif_header* headerOut, WakeupRecord* recordOut)
 {
     constexpr int FAILED = 0, SUCCEEDED = 1;
@@ -120,7 +123,7 @@ RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
     const uint32_t base = image.header.imagebase;
     if (base != 0 && base != FLASH_BASE && base != LARGE_FLASH_BASE)
         return RM_STATUS_ERROR_FW_IMAGE_BASE;
-    if (const uint32_t failed = checkMinLength(file, image.size(WITH_CHECKSUMS)))
+    if (const uint32_t failed = checkMinFileLength(file, image.size(WITH_CHECKSUMS)))
         return failed == IMAGE_END_OF_FILE ? RM_STATUS_ERROR_SHORT_FWIMAGE : RM_STATUS_ERROR_READING_RESOURCE;
     rewind(file);
 
@@ -170,6 +173,7 @@ static RM_STATUS checkQuenorProgram(FILE* file, const Image_header& header)
     return RM_STATUS_ERROR_FW_SIGNATURE;
 }
 
+// Checks a file with a single program, and describes the file in `out`.
 RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgType, uint8_t* fVerified)
 {
     Image_header header;
@@ -192,7 +196,7 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
                     id.type(), id.family());
         return RM_STATUS_ERROR_INCOMP_IMAGE;
     }
-    if (listResult.needsCheckByTable()) {
+    if (listResult.needsCheckByFamilyTable()) {
         trace(TRACE_ADAPTER,
               "[VerifyPrg] *fVerified = %d. ZOV_Vorsta = %d. Use old way (Type=0x%x, Image_header.id.ID=0x%x)\n",
               *fVerified, oemFlag, id.type(), id.family());
@@ -206,15 +210,16 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
 
 // ---- Check of the description
 
-bool acceptsDescribedFile(uint32_t family, const Sra& sra)
+bool isFileForFamily(uint32_t family, const Sra& sra)
 {
     const ImageFamily* row = findImageFamily(family);
     if (!row || !row->hbaType)
         return false;
     if (sra.Rsc_subtype == SRA_PRG) {
-        const auto type = std::ranges::find(PROGRAM_TYPES, sra.Rsc_progtype, &ProgramTypeEntry::sraType);
-        return type != std::end(PROGRAM_TYPES) && sra.Hba_type == row->getHbaType(type->type);
+        const auto program = std::ranges::find(PROGRAM_TYPES, sra.Rsc_progtype, &ProgramTypeEntry::sraType);
+        return program != std::end(PROGRAM_TYPES) && sra.Hba_type == row->getHbaType(program->type);
     }
+    // A flat flash has no boot area for BWC images. Only FAMILY_QUENOR accepts FWC images.
     const uint32_t acceptedKinds =
         SRA_AWC | SRA_DWC | (row->isFlat() ? 0 : SRA_BWC) | (family == FAMILY_QUENOR ? SRA_FWC : 0);
     return sra.Rsc_subtype & acceptedKinds && sra.Hba_type == row->hbaType;

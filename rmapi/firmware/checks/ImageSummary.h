@@ -23,4 +23,4 @@ int FwBuildWakeupParms(FILE* file, Aif_header* headerOut, WakeupRecord* recordOu
 
 // Returns whether adapters of this family accept a firmware file. An Sra is the description of a file (see
 // RmFirmware.h).
-bool acceptsDescribedFile(uint32_t family, const Sra& sra);
+bool isFileForFamily(uint32_t family, const Sra& sra);

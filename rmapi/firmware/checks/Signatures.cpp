@@ -16,7 +16,8 @@ const KekEntry gADL_KEK_Data[KEK_COUNT] = {
 
 const KekEntry* findKeyEncryptionKey(std::string_view id)
 {
-    const auto found = std::ranges::find_if(gADL_KEK_Data, [&](const KekEntry& entry) { return entry.isPrefixOf(id); });
+    const auto found =
+        std::ranges::find_if(gADL_KEK_Data, [&](const KekEntry& entry) { return entry.isNamePrefixOf(id); });
     return found == std::end(gADL_KEK_Data) ? nullptr : found;
 }
 
@@ -70,7 +71,7 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
 // Calculates the offset of a key block from the present read position of the file. The arguments blockStart and
 // position count from the start of the image or program, and `size` is its size in bytes. Returns IMAGE_NOT_SIGNED if
 // the block would begin or end outside of the image or program.
-static uint32_t calculateBlockOffset(int64_t blockStart, uint32_t size, int64_t position, int32_t& offset)
+static uint32_t calculateKeyBlockOffset(int64_t blockStart, uint32_t size, int64_t position, int32_t& offset)
 {
     if (blockStart < 0 || blockStart > INT32_MAX || blockStart + int64_t{sizeof(KeyBlock)} > size)
         return IMAGE_NOT_SIGNED;
@@ -78,20 +79,20 @@ static uint32_t calculateBlockOffset(int64_t blockStart, uint32_t size, int64_t 
     return 0;
 }
 
-// Calculates the offset of the key block in a program, from the present read position of the file. The field
-// signedDataEnd of the program's header says where the signed data end. The key block, which contains the name of the
-// key, begins distanceFromEnd bytes before this point. The argument `position` is the read position, and counts from
-// the start of the program.
-static uint32_t calculateProgramBlockOffset(const Image_header& header, int64_t distanceFromEnd, int64_t position,
-                                            int32_t& offset)
+// Calculates the offset of the key block in a program, from the present read position of the file. The key block
+// contains the name of the key. It begins distanceFromEnd bytes before the end of the signed data, which is in the
+// header of the program. The argument `position` is the read position, and counts from the start of the program.
+static uint32_t calculateKeyBlockOffsetInProgram(const Image_header& header, int64_t distanceFromEnd, int64_t position,
+                                                 int32_t& offset)
 {
     constexpr uint32_t SIGNED = 0x10;
     if (!(header.flags & SIGNED))
         return IMAGE_NOT_SIGNED;
-    return calculateBlockOffset(header.signedDataEnd - distanceFromEnd, header.length, position, offset);
+    const int64_t blockStart = header.signedDataEnd - distanceFromEnd;
+    return calculateKeyBlockOffset(blockStart, header.length, position, offset);
 }
 
-uint32_t findKeyBlock(const Aif_header* awc, int32_t& offset)
+uint32_t findKeyBlockOfAwcImage(const Aif_header* awc, int32_t& offset)
 {
     // The key block ends 4 bytes before the end of the read-only data (rosize).
     constexpr int64_t DISTANCE_FROM_END = sizeof(KeyBlock) + 4;
@@ -102,18 +103,19 @@ uint32_t findKeyBlock(const Aif_header* awc, int32_t& offset)
         return IMAGE_FILE_ERROR;
     }
     constexpr int64_t START_OF_BODY = 0;  // the body of the image begins at the read position of the file
-    return calculateBlockOffset(awc->rosize - DISTANCE_FROM_END, awc->rosize, START_OF_BODY, offset);
+    return calculateKeyBlockOffset(awc->rosize - DISTANCE_FROM_END, awc->rosize, START_OF_BODY, offset);
 }
 
-uint32_t findKeyBlock(const Image_header* program, bool isBeforeEndOfHeader, int32_t& offset)
+uint32_t findKeyBlockOfProgram(const Image_header* program, bool isBeforeEndOfHeader, int32_t& offset)
 {
     // In a program, the key block begins 220 bytes before the end of the signed data. This is a rule of the file
     // format.
     constexpr int64_t DISTANCE_FROM_END = 220;
     if (!program)
         return RM_STATUS_ERROR_INVALID_ARG;
+    // The read position of the file is normally the end of the header, and for some callers 4 bytes before it.
     const int64_t position = sizeof *program - (isBeforeEndOfHeader ? 4 : 0);
-    return calculateProgramBlockOffset(*program, DISTANCE_FROM_END, position, offset);
+    return calculateKeyBlockOffsetInProgram(*program, DISTANCE_FROM_END, position, offset);
 }
 
 uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset)
@@ -124,40 +126,42 @@ uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset)
     Image_header program;
     if (const uint32_t failed = readKeepingPosition(file, [&] { return readHeader(file, program); }))
         return failed;
-    return calculateProgramBlockOffset(program, DISTANCE_FROM_END, START_OF_PROGRAM, offset);
+    return calculateKeyBlockOffsetInProgram(program, DISTANCE_FROM_END, START_OF_PROGRAM, offset);
 }
 
 // Returns 0 if the image or program is signed, and its key block contains the name of a known key. findBlock(offset)
 // finds the key block.
 template <typename FindBlock>
-static uint32_t checkKeyIsKnown(FILE* file, uint8_t* signedFlag, FindBlock findBlock)
+static uint32_t checkImageHasKnownKey(FILE* file, uint8_t* signedFlag, FindBlock findBlock)
 {
     if (!file || !signedFlag)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t offset = 0;
     if (const uint32_t notFound = findBlock(offset))
         return notFound;
-    *signedFlag = 0;
+    *signedFlag = 0;  // ValidateKekIdFromImage() sets the flag to 1 if the key block is signed
     return ValidateKekIdFromImage(file, offset, signedFlag) == 0 && *signedFlag ? 0 : IMAGE_NOT_SIGNED;
 }
 
 // Returns 0 if the AWC image is signed, and names a known key. Otherwise, returns a failure.
 uint32_t IsAuthenticated_AWC(FILE* file, const Aif_header* header, uint8_t* signedFlag)
 {
-    return checkKeyIsKnown(file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, offset); });
+    return checkImageHasKnownKey(file, signedFlag,
+                                 [&](int32_t& offset) { return findKeyBlockOfAwcImage(header, offset); });
 }
 
 // Returns 0 if the program is signed, and names a known key. Otherwise, returns a failure.
 uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag, uint8_t isBeforeEndOfHeader)
 {
-    return checkKeyIsKnown(file, signedFlag,
-                           [&](int32_t& offset) { return findKeyBlock(header, isBeforeEndOfHeader, offset); });
+    return checkImageHasKnownKey(
+        file, signedFlag, [&](int32_t& offset) { return findKeyBlockOfProgram(header, isBeforeEndOfHeader, offset); });
 }
 
 // Returns 0 if the FWC image is signed, and names a known key. Otherwise, returns a failure.
 uint32_t IsAuthenticated_FWC(FILE* file, uint8_t* signedFlag)
 {
-    return checkKeyIsKnown(file, signedFlag, [&](int32_t& offset) { return findKeyBlockOfFwcImage(file, offset); });
+    return checkImageHasKnownKey(file, signedFlag,
+                                 [&](int32_t& offset) { return findKeyBlockOfFwcImage(file, offset); });
 }
 
 // ---- Boot code
@@ -169,7 +173,7 @@ uint32_t ReadBootImagePciHeader(FILE* file, uint8_t out[PCI_DATA_SIZE])
     if (!file || !out)
         return RM_STATUS_ERROR;
     trace(TRACE_ADAPTER, "[ReadBootImagePciHeader] Enter\n");
-    const uint64_t start = positionOf(file);
+    const uint64_t start = getReadPosition(file);
     const auto readAt = [&](uint64_t offset, void* to, size_t size) {
         return seekTo(file, start + offset) ? readImageWords(file, to, size) : IMAGE_FILE_ERROR;
     };
@@ -214,7 +218,8 @@ uint32_t ValidatePellixOrQuenorBootProgId(FILE* file, uint32_t family)
     }
     const uint16_t device = loadLe<uint16_t>(data + DEVICE_ID_OFFSET);
     const bool isForQuenor = device == FAMILY_QUENOR;  // boot code contains the family code as its device id
-    if (isForQuenor == (family == FAMILY_QUENOR))
+    const bool isQuenorAdapter = family == FAMILY_QUENOR;
+    if (isForQuenor == isQuenorAdapter)
         return 0;
     trace(TRACE_ADAPTER,
           "[ValidatePellixOrQuenorBootProgId] adapterFamily: 0x%x != PciHeader.DevId: 0x%x. Returning "

@@ -32,7 +32,8 @@ struct KekEntry {
     uint32_t idLength;
     char id[64];  // the name of the key
 
-    bool isPrefixOf(std::string_view text) const { return text.starts_with({id, idLength}); }
+    // Returns whether the text begins with the name of the key.
+    bool isNamePrefixOf(std::string_view text) const { return text.starts_with({id, idLength}); }
 };
 constexpr uint32_t KEK_COUNT = 3;
 extern const KekEntry gADL_KEK_Data[KEK_COUNT];
@@ -59,13 +60,13 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
 // The offset counts from the first byte after the header. If isBeforeEndOfHeader is true, it counts from a position
 // 4 bytes before this byte. The caller must bring the file to this position before it reads the block.
 constexpr bool AFTER_HEADER = false;  // a value for isBeforeEndOfHeader
-uint32_t findKeyBlock(const Aif_header* awc, int32_t& offset);
-uint32_t findKeyBlock(const Image_header* program, bool isBeforeEndOfHeader, int32_t& offset);
+uint32_t findKeyBlockOfAwcImage(const Aif_header* awc, int32_t& offset);
+uint32_t findKeyBlockOfProgram(const Image_header* program, bool isBeforeEndOfHeader, int32_t& offset);
 uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset);
 
 // These functions check that an image or program is signed, and that its key block contains the name of a known key.
-// They return 0 if this is true, and IMAGE_NOT_SIGNED or a failure of findKeyBlock() if not. They do not change the
-// read position of the file.
+// They return 0 if this is true, and IMAGE_NOT_SIGNED or a failure of the functions above if not. They do not change
+// the read position of the file.
 uint32_t IsAuthenticated_AWC(FILE* file, const Aif_header* header, uint8_t* signedFlag);
 uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag, uint8_t isBeforeEndOfHeader);
 uint32_t IsAuthenticated_FWC(FILE* file, uint8_t* signedFlag);

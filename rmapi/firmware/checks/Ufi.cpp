@@ -8,8 +8,8 @@ enum Generation : uint8_t { BC2 = 2, BC3 = 3, MORVANE = 4 };
 
 // Checks that the file is for the expected generation, and that its length is correct. `caller` and `field`, the names
 // of the calling function and of the header field, only appear in the trace.
-static RM_STATUS checkUfiGeneration(const char* path, Generation expectedGeneration, const char* caller,
-                                    const char* field)
+static RM_STATUS checkUfiGenerationAndSize(const char* path, Generation expectedGeneration, const char* caller,
+                                           const char* field)
 {
     char text[24], version[25];
     uint8_t generation = 0;
@@ -37,7 +37,7 @@ RM_STATUS VerifyCNAFirmwareBC2(const CnaImageRequest* request)
     if (!request)
         return RM_STATUS_ERROR_INVALID_ARG;
     const char* const FIELD_IN_TRACE = "ufi_header.buildVersionString[0]";
-    if (const RM_STATUS refused = checkUfiGeneration(request->path, BC2, __func__, FIELD_IN_TRACE))
+    if (const RM_STATUS refused = checkUfiGenerationAndSize(request->path, BC2, __func__, FIELD_IN_TRACE))
         return refused;
     ufi_header header;
     if (const RM_STATUS failed = ReadUFIHeaderBC2(request->path, &header))
@@ -69,7 +69,7 @@ RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
                               : "BC3-R P2",
           revision);
     const char* const FIELD_IN_TRACE = "ufi_header_bc3.buidVersionString[0]";
-    if (const RM_STATUS refused = checkUfiGeneration(request->path, BC3, __func__, FIELD_IN_TRACE))
+    if (const RM_STATUS refused = checkUfiGenerationAndSize(request->path, BC3, __func__, FIELD_IN_TRACE))
         return refused;
     constexpr bool ACCEPTED = true;
     if (revision < BC3_R)
@@ -93,12 +93,13 @@ RM_STATUS VerifyCNAFirmwareMorvane(const CnaImageRequest* request)
     if (!request)
         return RM_STATUS_ERROR_INVALID_ARG;
     const char* const FIELD_IN_TRACE = "ufi_header.buidVersionString";
-    if (const RM_STATUS refused = checkUfiGeneration(request->path, MORVANE, __func__, FIELD_IN_TRACE))
+    if (const RM_STATUS refused = checkUfiGenerationAndSize(request->path, MORVANE, __func__, FIELD_IN_TRACE))
         return refused;
     // Files for Morvane adapters have the same header as files for BC3 adapters.
     ufi_header_bc3 header;
     if (const RM_STATUS failed = ReadUFIHeaderBC3(request->path, &header))
         return failed;
+    // The file contains the latest hardware revision that it supports.
     const bool isAccepted = header.asicTypeRevision >= request->HwRevisionID;
     char reason[64];
     snprintf(reason, sizeof reason, "ASIC_Support %X %s revisionID %X. ", header.asicTypeRevision,

@@ -25,41 +25,44 @@ static void convertWordsToHostByteOrder(void* record, size_t begin, size_t end, 
 
 void SwapUFIHeaderForBigEndian(ufi_header* header)
 {
+    // All members between the signature and the build text are numbers.
     convertWordsToHostByteOrder(header, offsetof(ufi_header, checksum), offsetof(ufi_header, buildVersionString),
                                 __func__);
 }
 
 void SwapUFIHeaderForBigEndianBC3(ufi_header_bc3* header)
 {
+    // All members between the two version texts are numbers.
     convertWordsToHostByteOrder(header, offsetof(ufi_header_bc3, fileLength),
                                 offsetof(ufi_header_bc3, buildVersionString), __func__);
 }
 
 void SwapUFIFlashDirForBigEndian(ufi_flash_dir* directory)
 {
+    // All members between the cookie and the reserved space are numbers.
     convertWordsToHostByteOrder(directory, offsetof(ufi_flash_dir, formatRevNumber), offsetof(ufi_flash_dir, reserved),
                                 __func__);
 }
 
 // ---- Traces
 
-static void writeField(const char* name, uint32_t value)
+static void logField(const char* name, uint32_t value)
 {
     rm_fprintf(LogFp, "%s: 0x%x\n", name, value);
 }
 
 template <size_t N>
-static void writeField(const char* name, const char (&text)[N])
+static void logField(const char* name, const char (&text)[N])
 {
     rm_fprintf(LogFp, "%s: %s\n", name, std::string(text, N).c_str());
 }
 
-static void writeController(const ufi_controller& controller)
+static void logController(const ufi_controller& controller)
 {
-    writeField("vendorId", controller.vendorId);
-    writeField("deviceId", controller.deviceId);
-    writeField("subVendorId", controller.subVendorId);
-    writeField("subDeviceId", controller.subDeviceId);
+    logField("vendorId", controller.vendorId);
+    logField("deviceId", controller.deviceId);
+    logField("subVendorId", controller.subVendorId);
+    logField("subDeviceId", controller.subDeviceId);
 }
 
 void WriteUFIHeaderDebug(const ufi_header* header)
@@ -67,15 +70,15 @@ void WriteUFIHeaderDebug(const ufi_header* header)
     if (!header || !isTracing(TRACE_ADAPTER))
         return;
     rm_fprintf(LogFp, "\nUFI File Header\n");
-    writeField("signature", header->signature);
-    writeField("checksum", header->checksum);
-    writeField("antidote", header->antidote);
-    writeController(header->controller);
-    writeField("fileLength", header->fileLength);
-    writeField("chunkNumber", header->chunkNumber);
-    writeField("chunkSize", header->chunkSize);
-    writeField("numImages", header->numImages);
-    writeField("buildVersionString", header->buildVersionString);
+    logField("signature", header->signature);
+    logField("checksum", header->checksum);
+    logField("antidote", header->antidote);
+    logController(header->controller);
+    logField("fileLength", header->fileLength);
+    logField("chunkNumber", header->chunkNumber);
+    logField("chunkSize", header->chunkSize);
+    logField("numImages", header->numImages);
+    logField("buildVersionString", header->buildVersionString);
 }
 
 void WriteUFIHeaderDebugBC3(const ufi_header_bc3* header)
@@ -83,14 +86,14 @@ void WriteUFIHeaderDebugBC3(const ufi_header_bc3* header)
     if (!header || !isTracing(TRACE_ADAPTER))
         return;
     rm_fprintf(LogFp, "\nUFI File Header (BC3/Morvane)\n");
-    writeField("signature", header->signature);
-    writeField("ufiVersion", header->ufiVersion);
-    writeField("fileLength", header->fileLength);
-    writeField("checksum", header->checksum);
-    writeField("antidote", header->antidote);
-    writeField("numImages", header->numImages);
-    writeField("buildVersionString", header->buildVersionString);
-    writeField("AsicTypeRevision", header->asicTypeRevision);
+    logField("signature", header->signature);
+    logField("ufiVersion", header->ufiVersion);
+    logField("fileLength", header->fileLength);
+    logField("checksum", header->checksum);
+    logField("antidote", header->antidote);
+    logField("numImages", header->numImages);
+    logField("buildVersionString", header->buildVersionString);
+    logField("AsicTypeRevision", header->asicTypeRevision);
 }
 
 void WriteUFIFlashDirDebug(const ufi_flash_dir* directory)
@@ -98,12 +101,12 @@ void WriteUFIFlashDirDebug(const ufi_flash_dir* directory)
     if (!directory || !isTracing(TRACE_ADAPTER))
         return;
     rm_fprintf(LogFp, "\nUFI Flash Directory Header\n");
-    writeField("cookie", directory->cookie);
-    writeField("formatRevNumber", directory->formatRevNumber);
-    writeField("checksum", directory->checksum);
-    writeField("antidote", directory->antidote);
-    writeField("buildNumber", directory->buildNumber);
-    std::ranges::for_each(directory->controllers, writeController);
+    logField("cookie", directory->cookie);
+    logField("formatRevNumber", directory->formatRevNumber);
+    logField("checksum", directory->checksum);
+    logField("antidote", directory->antidote);
+    logField("buildNumber", directory->buildNumber);
+    std::ranges::for_each(directory->controllers, logController);
 }
 
 // ---- Headers
@@ -138,7 +141,7 @@ RM_STATUS ReadUFIHeaderBC2(const char* path, ufi_header* out)
 {
     if (const RM_STATUS failed = ReadUFIHeader(path, reinterpret_cast<uint8_t*>(out), sizeof *out))
         return failed;
-    SwapUFIHeaderForBigEndian(out);
+    SwapUFIHeaderForBigEndian(out);  // does nothing on a little-endian host
     WriteUFIHeaderDebug(out);
     return RM_STATUS_OK;
 }
@@ -148,11 +151,12 @@ RM_STATUS ReadUFIHeaderBC3(const char* path, ufi_header_bc3* out)
 {
     if (const RM_STATUS failed = ReadUFIHeader(path, reinterpret_cast<uint8_t*>(out), sizeof *out))
         return failed;
-    SwapUFIHeaderForBigEndianBC3(out);
+    SwapUFIHeaderForBigEndianBC3(out);  // does nothing on a little-endian host
     WriteUFIHeaderDebugBC3(out);
     return RM_STATUS_OK;
 }
 
+// Reads the build text of a UFI file, for example "3 10.6.228.0".
 RM_STATUS GetRawUFIBuildString(const char* path, char out[24])
 {
     if (!out)
@@ -191,6 +195,7 @@ static uint64_t readFileLength(const char* path)
     return file && fstat(fileno(file.get()), &status) == 0 ? static_cast<uint64_t>(status.st_size) : 0;
 }
 
+// Returns the length of the file as a 32-bit number, because the header of a UFI file contains such a length.
 uint32_t GetFileLength(const char* path)
 {
     return static_cast<uint32_t>(std::min<uint64_t>(readFileLength(path), UINT32_MAX));
@@ -228,13 +233,15 @@ RM_STATUS ReadUFIFlashDir(const char* path, ufi_flash_dir* out, uint32_t startOf
     const ImageFile file = openUfiFile(path, __func__);
     if (!file || !seekTo(file.get(), startOffset))
         return RM_STATUS_ERROR_READING_RESOURCE;
+    // The flash directory begins with the cookie.
     char piece[COOKIE_SIZE];
     do {
         if (fread(piece, COOKIE_SIZE, 1, file.get()) != 1)
             return RM_STATUS_ERROR_OPENING_RESOURCE;
     } while (memcmp(piece, COOKIE, COOKIE_SIZE) != 0);
 
-    if (!seekTo(file.get(), positionOf(file.get()) - COOKIE_SIZE) || fread(out, sizeof *out, 1, file.get()) != 1)
+    // Reads the whole directory, which includes the cookie.
+    if (!seekTo(file.get(), getReadPosition(file.get()) - COOKIE_SIZE) || fread(out, sizeof *out, 1, file.get()) != 1)
         return RM_STATUS_ERROR;
     SwapUFIFlashDirForBigEndian(out);
     WriteUFIFlashDirDebug(out);

@@ -165,7 +165,7 @@ TEST_F(Areas, DeletesProgramsIfTheFlashIsFull)
     EXPECT_EQ(downloadFirmware(pellix, "between.dwc", image::createDwcImage(PELLIX, between)), RM_STATUS_ERROR);
     EXPECT_TRUE(restartPort(pellix)) << "the adapter must still be able to start";
 
-    // A single program fits, because its download deletes all old programs of the same type.
+    // A file with only the firmware of this release fits, because its download deletes the old firmware first.
     EXPECT_EQ(downloadFirmware(pellix, "between.prg", createPrgImage(PELLIX, Firmware, between)), RM_STATUS_OK);
     EXPECT_EQ(listProgramVersions(pellix, Firmware), "2.50a1");
 }
@@ -239,16 +239,16 @@ TEST_F(Areas, WakeUpRecordContainsTheProgramsOfAnImage)
         return BuildWakeupParms2Mb_DWC(pellix->board, fileKind, BOOT_BIOS_ONLY_FROM_DWC_FILES, file.get(), IMAGE_OFFSET,
                                        UNUSED, &record);
     };
-    constexpr uint32_t HAS_CHANGED = 1;
+    constexpr uint32_t RECORD_HAS_CHANGED = 1;
 
     // The record names the new SLI-3 overlay (3.21a5). The boot BIOS of a .all file is ignored. So the flash has
     // changed only once: when the boot BIOS was disabled.
-    EXPECT_EQ(enterPrograms(KIND_ALL), HAS_CHANGED);
+    EXPECT_EQ(enterPrograms(KIND_ALL), RECORD_HAS_CHANGED);
     EXPECT_EQ(sim::decodeVersion(record.sli3.words[0]), "3.21a5");
     EXPECT_EQ(countFlashChanges(pellix), 1u);
 
     // The boot BIOS of a .dwc file is copied to the expansion ROM, but stays disabled.
-    EXPECT_EQ(enterPrograms(KIND_DWC), HAS_CHANGED);
+    EXPECT_EQ(enterPrograms(KIND_DWC), RECORD_HAS_CHANGED);
     EXPECT_GT(sim::callCount(pellix->board, "", MBX_EXPANSION_ROM), 0u);
     EXPECT_EQ(readBootState(pellix), "off");
 }

@@ -32,11 +32,13 @@ static int callDriverAndMeasure(const char* name, Arguments... arguments)
     return result;
 }
 
-int IssueMbox(int board, void* mailbox, uint32_t in, uint32_t out)
+// Replaces the function of the driver library that sends a mailbox command, to measure the time of each command.
+int IssueMbox(int board, void* mailbox, uint32_t commandSize, uint32_t replySize)
 {
-    return callDriverAndMeasure<decltype(&IssueMbox)>(__func__, board, mailbox, in, out);
+    return callDriverAndMeasure<decltype(&IssueMbox)>(__func__, board, mailbox, commandSize, replySize);
 }
 
+// Does the same as IssueMbox(), for the driver function that repeats failed commands.
 int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay)
 {
     return callDriverAndMeasure<decltype(&KDL_IssueMboxWithRetryV2)>(__func__, board, mailbox, words, retries, delay);
@@ -44,10 +46,10 @@ int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t 
 
 // Measures the download of a file. Like RMDL_DownloadFirmware(), also calls LegacyDownloadLog(), which reads the file
 // again for the system log.
-static void measure(benchmark::State& state, uint16_t device, const char* name, const std::string& file)
+static void measureDownload(benchmark::State& state, uint16_t device, const char* name, const std::string& file)
 {
     startLocalAdapters();
-    int board = 0;
+    int board = 0;  // the first port of the device
     while (sim::Store::get()->findPortByBoard(board)->state().deviceId != device)
         ++board;
     const TestFolder folder;
@@ -60,6 +62,7 @@ static void measure(benchmark::State& state, uint16_t device, const char* name, 
         const Clock::time_point start = Clock::now();
         int kind;
         char absolute, bootCode;
+        // A newer adapter returns the step that activates the firmware (an ObjectActivation), which is no failure.
         if (const uint32_t result = UpdateDraxilFirmware(board, path.c_str()); result && !isActivation(result))
             state.SkipWithError("the download failed");
         LegacyDownloadLog(path.c_str(), &kind, &absolute, &bootCode);
@@ -72,19 +75,19 @@ static void measure(benchmark::State& state, uint16_t device, const char* name, 
 }
 
 // The argument of each benchmark is the size of the file in MB.
-static void allFile(benchmark::State& state)
+static void downloadAllFile(benchmark::State& state)
 {
     // Nearly the whole file consists of the four programs of a Pellix adapter.
     constexpr size_t PROGRAMS = 4;
     const size_t fileSize = size_t(state.range(0) << 20);
     const sim::image::Release release{.version = "3.21a5", .bootVersion = "6.13b2", .programSize = fileSize / PROGRAMS};
-    measure(state, PELLIX, "new.all", sim::image::createAllFile(PELLIX, release));
+    measureDownload(state, PELLIX, "new.all", sim::image::createAllFile(PELLIX, release));
 }
-BENCHMARK(allFile)->Arg(2)->Arg(4)->Iterations(2)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(downloadAllFile)->Arg(2)->Arg(4)->Iterations(2)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-static void grpFile(benchmark::State& state)
+static void downloadGrpFile(benchmark::State& state)
 {
-    measure(state, DIREZOV_G5, "new.grp",
-            sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7", size_t(state.range(0) << 20)));
+    measureDownload(state, DIREZOV_G5, "new.grp",
+                    sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7", size_t(state.range(0) << 20)));
 }
-BENCHMARK(grpFile)->Arg(16)->Arg(32)->Iterations(2)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(downloadGrpFile)->Arg(16)->Arg(32)->Iterations(2)->UseManualTime()->Unit(benchmark::kMillisecond);

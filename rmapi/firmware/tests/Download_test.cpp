@@ -33,7 +33,7 @@ protected:
         std::ranges::transform(text, text.begin(), toupper);
         return text;
     }
-    // Removes the lines from the system log and returns them, each with its level.
+    // Removes the lines from the system log and returns them. Each line begins with its level, for example "6 ".
     static std::string takeLines(const sim::SystemLog& log)
     {
         std::string text;
@@ -223,6 +223,8 @@ TEST_F(Download, PipesDevicesAndDirectoriesAreRefused)
             SCOPED_TRACE(path);
             EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(adapter), path.c_str()),
                       isForNewerAdapter ? RM_STATUS_ERROR_READING_RESOURCE : RM_STATUS_ERROR_OPENING_RESOURCE);
+            // For a newer adapter, a pipe or a device counts as too short. The size of a directory depends on the file
+            // system, so a directory can also be long enough, and is then refused when it is opened.
             const RM_STATUS status = RM_LocalDownloadFirmware(wwpnOf(adapter), path.c_str());
             if (isForNewerAdapter)
                 EXPECT_TRUE(status == RM_STATUS_ERROR_SHORT_FWIMAGE || status == RM_STATUS_ERROR_OPENING_RESOURCE)
@@ -422,8 +424,8 @@ TEST_F(Download, WaitsWhileAnotherProcessHoldsAPort)
     }
     ASSERT_EQ(read(acquiredPipe[0], &byte, 1), 1);
 
-    // The download must wait, because it needs all ports of the adapter. The clock of this host runs 50 times faster,
-    // so the 15 seconds pass quickly.
+    // The download must wait, because it needs all ports of the adapter. Without the wait, it would change the flash
+    // within 15 seconds. The clock of this host runs 50 times faster, so this time passes quickly.
     auto status = std::async(std::launch::async, [&] { return downloadFirmware(newer, "new.grp", grp); });
     std::this_thread::sleep_for(15s);
     EXPECT_EQ(countFlashChanges(newer), 0u);
@@ -525,12 +527,8 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
     EXPECT_EQ(downloadFirmware(older, "new.all", allFile), RM_STATUS_ERROR);
     sim::removeFault(fault);
 
-    // Two functions would normally restart the adapter now: bringPortBack(), because the port has a mark that requests
-    // a reset, and RMDL_Reset(). Neither function may restart the half-written adapter. bringPortBack() only resets
-    // ports whose link is down.
-    //
-    // The port has a third mark, KERNEL_WRITTEN. The failed download has set this mark before it began to write the
-    // kernel.
+    // Two functions would normally restart the adapter now: RMDL_Reset(), and bringPortBack(), because the port has
+    // marks that request a restart, and its link is down. Neither function may restart the half-written adapter.
     {
         constexpr uint8_t MARKS = IN_LINK_TEST | RESET_DUE;
         const AdapterLock lock(older->board);
@@ -541,6 +539,7 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
         const RMDL_ResetRequest request{.board = uint32_t(older->board)};
         EXPECT_EQ(RMDL_Reset(&request), RM_STATUS_ERROR_LIBKDL);
         EXPECT_EQ(countResets(older) + sim::callCount(older->board, "SetBrdEnv"), 0u);
+        // The port keeps its marks. The failed download has added KERNEL_WRITTEN before it began to write the kernel.
         EXPECT_EQ(readPortMarks(older->board), MARKS | KERNEL_WRITTEN);
     }
 

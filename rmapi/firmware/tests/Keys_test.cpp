@@ -90,8 +90,9 @@ TEST_F(Keys, AdapterGetsOnlyKeysThatFollowItsOwnKey)
     EXPECT_EQ(installKeyAndCount(firstKey), std::pair(INSTALLED, 1u));
     EXPECT_EQ(installKeyAndCount(firstKey), std::pair(INSTALLED, 1u));
 
-    // The requested name begins with the name of the second key, but is longer. The adapter gets the second key. The
-    // call fails nevertheless, because the name of this key is not the requested one.
+    // The requested name is longer than the name of the second key, but begins with it. So the adapter gets the second
+    // key, which makes two keys since the start of the test. The call fails nevertheless, because the name of this key
+    // is not the requested one.
     EXPECT_EQ(installKeyAndCount(secondKey + "b"), std::pair(KEY_FAILED, 2u));
 
     // The adapter has the second key, so it cannot get the first key again.

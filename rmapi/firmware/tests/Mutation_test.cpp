@@ -157,10 +157,13 @@ TEST_F(Mutation, DamagedFilesOfNewerAndConvergedAdaptersEndWithAStatus)
 {
     constexpr uint32_t VENDOR = 0xFD1F, NO_SUBSYSTEM = 0, REVISION = 16;
     constexpr uint32_t CONVERGED_DEVICES[] = {0x0704, 0x0714, 0x0724};  // one of each generation
+    constexpr uint32_t OTHER_DEVICE = 0x0700;
     const sim::Port& adapter = port(DIREZOV_G5);
     const std::string grp = image::createGrpImage(DIREZOV_G5, "14.2.1.7", 1024),
-                      ufi = image::createUfiImage(
-                          {.build = "2 2.7", .vendor = VENDOR, .device = 0x0700, .controllerIds = {0x0704}});
+                      ufi = image::createUfiImage({.build = "2 2.7",
+                                                   .vendor = VENDOR,
+                                                   .device = OTHER_DEVICE,
+                                                   .controllerIds = {CONVERGED_DEVICES[0]}});
     // In each round, damage() cuts the files short, changes a random bit, or changes a length in a header.
     for (int round = 0; round < 100; ++round) {
         SCOPED_TRACE(testing::Message() << "round " << round);
@@ -183,6 +186,7 @@ TEST_F(Mutation, DamagedFilesOfNewerAndConvergedAdaptersEndWithAStatus)
         for (const uint32_t device : CONVERGED_DEVICES) {
             const RM_STATUS status = VerifyCNAFirmware(device, VENDOR, NO_SUBSYSTEM, NO_SUBSYSTEM, REVISION,
                                                        folder.write("a.ufi", file).c_str());
+            // The status codes for faults of a file have consecutive numbers.
             const bool isFileError =
                 status >= RM_STATUS_ERROR_INCOMP_IMAGE && status <= RM_STATUS_ERROR_OPENING_RESOURCE;
             EXPECT_TRUE(status <= RM_STATUS_ERROR || isFileError)

@@ -45,8 +45,8 @@ std::string replaceWord(std::string file, size_t offset, uint32_t word)
 // Returns a signed program. Its header contains this offset for the end of the signed data, and a correct checksum.
 std::string createProgramWithSignedEnd(uint32_t end)
 {
-    constexpr uint8_t ID = 0x72;
-    constexpr size_t KEY = 1, SIGNED_END_OFFSET = 32;
+    constexpr uint8_t ID = 0x72;                       // the id of firmware for PELLIX_S
+    constexpr size_t KEY = 1, SIGNED_END_OFFSET = 32;  // the number of the key, and an offset in the header
     std::string file = replaceWord(createPrgFile(Firmware, ID, KEY), SIGNED_END_OFFSET, end);
     constexpr size_t SECOND_WORD = 4, CHECKED_SIZE = 44;  // the header's checksum does not include the first word
     sim::image::updateChecksum(file, SECOND_WORD, CHECKED_SIZE);
@@ -71,7 +71,7 @@ RM_STATUS checkFile(const Adapter& adapter, const char* name, const std::string&
     uint8_t verdict = adapter.isOem ? OEM_PLATFORM : 0;
     const RM_STATUS status =
         RM_GetSra(folder.write(name, file).c_str(), adapter.family, &sra, adapter.programList, &verdict);
-    if (status == RM_STATUS_OK && verdict != LISTED && !acceptsDescribedFile(adapter.family, sra))
+    if (status == RM_STATUS_OK && verdict != LISTED && !isFileForFamily(adapter.family, sra))
         return RM_STATUS_ERROR_INCOMP_IMAGE;
     return status;
 }
@@ -269,20 +269,25 @@ TEST(Compatibility, DescribesKindAndAdapterTypeOfAFile)
     };
     constexpr uint8_t NO_PROGRAM = 0, BOOT_BIOS_PROGRAM = 2, SLI2_PROGRAM = 8;
     constexpr uint8_t PRG_FILE = 4, BWC_IMAGE = 16;
-    constexpr uint8_t BOOT_BIOS_ID = 0x84, SLI2_ID = 0x81;  // the ids of programs for this family
+    constexpr uint8_t BOOT_BIOS_ID = 0x84, SLI2_ID = 0x81;  // the ids of programs for the family 0xFC00
+    // This family has a different adapter type for its boot BIOS than for its other programs.
+    constexpr uint8_t FC00_BOOT_BIOS_TYPE = 0x1C, FC00_TYPE = 0x0F, PELLIX_TYPE = 0x27;
     EXPECT_EQ(readSra(0xFC00, "a.prg", createPrgFile(BootBios, BOOT_BIOS_ID)),
-              createSra(BOOT_BIOS_PROGRAM, PRG_FILE, 0x1C));
-    EXPECT_EQ(readSra(0xFC00, "a.prg", createPrgFile(Sli2, SLI2_ID)), createSra(SLI2_PROGRAM, PRG_FILE, 0x0F));
+              createSra(BOOT_BIOS_PROGRAM, PRG_FILE, FC00_BOOT_BIOS_TYPE));
+    EXPECT_EQ(readSra(0xFC00, "a.prg", createPrgFile(Sli2, SLI2_ID)), createSra(SLI2_PROGRAM, PRG_FILE, FC00_TYPE));
 
     // A .all file contains several images. The last image, which is the boot code, determines the description.
     EXPECT_EQ(readSra(PELLIX, "a.all", createAllFile(PELLIX, {VERSION, VERSION})),
-              createSra(NO_PROGRAM, BWC_IMAGE, 0x27));
+              createSra(NO_PROGRAM, BWC_IMAGE, PELLIX_TYPE));
 }
 
 TEST(Compatibility, ChecksIdAndRevisionOfPrograms)
 {
     constexpr uint32_t ACCEPTED = 0;
-    constexpr int FAMILY_WITH_REVISION_RULE = 0xF800, UNKNOWN_FAMILY = 0x1234;
+    constexpr int FAMILY_WITH_REVISION_RULE = 0xF800, SIMILAR_FAMILY = 0xF802, FAMILY_THAT_ACCEPTS_ALL_IDS = 0xF185,
+                  UNKNOWN_FAMILY = 0x1234;
+    constexpr uint8_t ID = 0x21;  // both the family with the rule and the similar family accept this id
+    constexpr uint8_t ID_OF_OTHER_FAMILY = 0x2A, UNKNOWN_ID = 0x99, DWC_ID_OF_PELLIX = 0x73;
     constexpr char NO_OEM = 0;
     const auto check = [](auto function, int family, const sim::image::Program& program) {
         uint32_t id = sim::image::programIdOf(program).first;
@@ -291,22 +296,22 @@ TEST(Compatibility, ChecksIdAndRevisionOfPrograms)
 
     // One family refuses new revisions: from version 3 on, those with the digit 8 or 9 after the point. But it accepts
     // all revisions of a boot BIOS.
-    EXPECT_EQ(check(CheckFuncFwPrg, FAMILY_WITH_REVISION_RULE, {Firmware, 0x21, "3.80n0"}), IMAGE_TOO_NEW);
-    EXPECT_EQ(check(CheckSli2Prg, FAMILY_WITH_REVISION_RULE, {Sli2, 0x21, "4.90n0"}), IMAGE_TOO_NEW);
-    EXPECT_EQ(check(CheckFuncFwPrg, FAMILY_WITH_REVISION_RULE, {Firmware, 0x21, "3.00n0"}), ACCEPTED);
-    EXPECT_EQ(check(CheckFuncFwPrg, FAMILY_WITH_REVISION_RULE, {Firmware, 0x21, "2.80n0"}), ACCEPTED);
-    EXPECT_EQ(check(CheckBootBiosPrg, FAMILY_WITH_REVISION_RULE, {BootBios, 0x21, "3.80n0"}), ACCEPTED);
-    EXPECT_EQ(check(CheckFuncFwPrg, 0xF802, {Firmware, 0x21, "3.80n0"}), ACCEPTED) << "another family";
+    EXPECT_EQ(check(CheckFuncFwPrg, FAMILY_WITH_REVISION_RULE, {Firmware, ID, "3.80n0"}), IMAGE_TOO_NEW);
+    EXPECT_EQ(check(CheckSli2Prg, FAMILY_WITH_REVISION_RULE, {Sli2, ID, "4.90n0"}), IMAGE_TOO_NEW);
+    EXPECT_EQ(check(CheckFuncFwPrg, FAMILY_WITH_REVISION_RULE, {Firmware, ID, "3.00n0"}), ACCEPTED);
+    EXPECT_EQ(check(CheckFuncFwPrg, FAMILY_WITH_REVISION_RULE, {Firmware, ID, "2.80n0"}), ACCEPTED);
+    EXPECT_EQ(check(CheckBootBiosPrg, FAMILY_WITH_REVISION_RULE, {BootBios, ID, "3.80n0"}), ACCEPTED);
+    EXPECT_EQ(check(CheckFuncFwPrg, SIMILAR_FAMILY, {Firmware, ID, "3.80n0"}), ACCEPTED);
 
     // Programs with ids of other families are refused, unless the family is unknown or accepts all ids.
-    EXPECT_EQ(check(CheckSli2Prg, 0xF802, {Sli2, 0x2A, "1.00n0"}), IMAGE_INCOMPATIBLE);
-    EXPECT_EQ(check(CheckSli1Prg, PELLIX, {Sli1, 0x99, "1.00n0"}), ACCEPTED);
-    EXPECT_EQ(check(CheckSli3Prg, UNKNOWN_FAMILY, {Sli3, 0x99, "1.00n0"}), ACCEPTED);
-    EXPECT_EQ(check(CheckFuncFwPrg, 0xF185, {Firmware, 0x99, "1.00n0"}), ACCEPTED);
+    EXPECT_EQ(check(CheckSli2Prg, SIMILAR_FAMILY, {Sli2, ID_OF_OTHER_FAMILY, "1.00n0"}), IMAGE_INCOMPATIBLE);
+    EXPECT_EQ(check(CheckSli1Prg, PELLIX, {Sli1, UNKNOWN_ID, "1.00n0"}), ACCEPTED);
+    EXPECT_EQ(check(CheckSli3Prg, UNKNOWN_FAMILY, {Sli3, UNKNOWN_ID, "1.00n0"}), ACCEPTED);
+    EXPECT_EQ(check(CheckFuncFwPrg, FAMILY_THAT_ACCEPTS_ALL_IDS, {Firmware, UNKNOWN_ID, "1.00n0"}), ACCEPTED);
     EXPECT_EQ(CheckSli3Prg(PELLIX, nullptr, NO_OEM), RM_STATUS_ERROR_INVALID_ARG);
 
     // Unlike programs, images are refused if the family is unknown.
-    EXPECT_EQ(CheckDWCImageType(UNKNOWN_FAMILY, 0x73, NO_OEM), IMAGE_INCOMPATIBLE);
+    EXPECT_EQ(CheckDWCImageType(UNKNOWN_FAMILY, DWC_ID_OF_PELLIX, NO_OEM), IMAGE_INCOMPATIBLE);
 }
 
 namespace {
@@ -328,7 +333,7 @@ void PrintTo(const Examination& examination, std::ostream* out)
 
 Examination examineFile(const char* name, const std::string& file)
 {
-    constexpr char UNCHANGED = 9;
+    constexpr char UNCHANGED = 9;  // LegacyDownloadLog() must replace this value by 0 or 1
     const TestFolder folder;
     int kind = 0;
     char isImage = UNCHANGED, hasBootCode = UNCHANGED;
@@ -342,27 +347,31 @@ TEST(Compatibility, FindsBootCodeInAFile)
 {
     constexpr uint32_t EXAMINED = RM_STATUS_OK, NOT_EXAMINED = RM_STATUS_ERROR;
     constexpr Examination WITH_BOOT_CODE = {.result = EXAMINED, .isImage = 1, .hasBootCode = 1};
-    constexpr Examination DAMAGED_IMAGE = {.result = NOT_EXAMINED, .isImage = 1, .hasBootCode = 0};
-    constexpr Examination NO_RESULT = {.result = NOT_EXAMINED, .isImage = 0, .hasBootCode = 0};
+    constexpr Examination REFUSED_IMAGE = {.result = NOT_EXAMINED, .isImage = 1, .hasBootCode = 0};
+    constexpr Examination NO_IMAGE_OR_BOOT_CODE = {.result = NOT_EXAMINED, .isImage = 0, .hasBootCode = 0};
+    constexpr uint8_t BOOT_ID = 0x79, FIRMWARE_ID = 0x78;  // ids of programs for the family PELLIX
 
     // A chain of images is only examined if its name contains ".all".
     const std::string chain = createAllFile(PELLIX, {VERSION, VERSION});
     EXPECT_EQ(examineFile("a.all", chain), WITH_BOOT_CODE);
     EXPECT_EQ(examineFile("a.all.bak", chain), WITH_BOOT_CODE);
-    EXPECT_EQ(examineFile("a.All", chain), NO_RESULT);
-    EXPECT_EQ(examineFile("a.prg", chain), DAMAGED_IMAGE);
-    EXPECT_EQ(examineFile("a.all", chain + std::string(128, 'x')), DAMAGED_IMAGE);
-    EXPECT_EQ(examineFile("a.all", chain.substr(0, 3000)), DAMAGED_IMAGE);
+    EXPECT_EQ(examineFile("a.All", chain), NO_IMAGE_OR_BOOT_CODE);
+    EXPECT_EQ(examineFile("a.prg", chain), REFUSED_IMAGE);
+
+    // The chain is followed by other data, or is cut short.
+    constexpr size_t HEADER_SIZE = 128, PART_OF_CHAIN = 3000;
+    EXPECT_EQ(examineFile("a.all", chain + std::string(HEADER_SIZE, 'x')), REFUSED_IMAGE);
+    EXPECT_EQ(examineFile("a.all", chain.substr(0, PART_OF_CHAIN)), REFUSED_IMAGE);
 
     // Only a boot BIOS program counts as boot code, and not a boot image.
     const std::string withBootImage =
-        joinImages({sim::image::createDwcImage(PELLIX, {VERSION}), createBwcImage(0x79, VERSION, PELLIX)});
+        joinImages({sim::image::createDwcImage(PELLIX, {VERSION}), createBwcImage(BOOT_ID, VERSION, PELLIX)});
     EXPECT_EQ(examineFile("a.all", withBootImage), (Examination{.result = EXAMINED, .isImage = 1, .hasBootCode = 0}));
 
     // Single programs. If the program is too short to contain its type, it is taken for boot code.
     constexpr Examination BOOT_PROGRAM = {.result = EXAMINED, .isImage = 0, .hasBootCode = 1};
-    EXPECT_EQ(examineFile("a.prg", createPrgFile(BootBios, 0x79)), BOOT_PROGRAM);
-    EXPECT_EQ(examineFile("a.prg", createPrgFile(Firmware, 0x78)), NO_RESULT);
+    EXPECT_EQ(examineFile("a.prg", createPrgFile(BootBios, BOOT_ID)), BOOT_PROGRAM);
+    EXPECT_EQ(examineFile("a.prg", createPrgFile(Firmware, FIRMWARE_ID)), NO_IMAGE_OR_BOOT_CODE);
     EXPECT_EQ(examineFile("a.prg", "too short"), BOOT_PROGRAM);
     EXPECT_EQ(examineFile("a.prg", ""), (Examination{.result = IMAGE_FILE_ERROR, .isImage = 0, .hasBootCode = 0}));
 }

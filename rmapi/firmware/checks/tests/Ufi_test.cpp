@@ -47,8 +47,9 @@ TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
 
     // A flash directory must begin at a multiple of 32 bytes. In this file, four additional bytes precede the
     // directory, so the library does not find it.
+    constexpr size_t BEFORE_THE_DIRECTORY = 200;  // any offset between the header and the directory
     std::string fileWithMisplacedDirectory = withDirectory;
-    fileWithMisplacedDirectory.insert(200, 4, '\0').resize(withDirectory.size());
+    fileWithMisplacedDirectory.insert(BEFORE_THE_DIRECTORY, 4, '\0').resize(withDirectory.size());
     EXPECT_EQ(verify(SECOND, ANY_REVISION, fileWithMisplacedDirectory), RM_STATUS_ERROR_OPENING_RESOURCE);
 
     // This file contains the first 32 bytes of a flash directory (the cookie) near its end. So the directory is found,
