@@ -98,8 +98,8 @@ static RM_STATUS copyAttributeBlock(const CtExchange& exchange, RM_AttributeBloc
     return status;
 }
 
-static RM_STATUS readBlock(const BlockRequest& request, HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block,
-                           uint32_t* size)
+static RM_STATUS readAttributeBlock(const BlockRequest& request, HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block,
+                                    uint32_t* size)
 {
     CtExchange exchange(request.opcode, CT_REQUEST_SIZE, CtExchange::getReplyCapacity(*size), CT_GS3,
                         request.traceName);
@@ -108,7 +108,7 @@ static RM_STATUS readBlock(const BlockRequest& request, HBA_NAME host, HBA_NAME 
         return request.reportsWhyNoReplyArrived ? failed : RM_STATUS_ERROR;
     // Older agents support only the fallback request.
     if (request.fallback && exchange.isRejected() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
-        return readBlock(*request.fallback, host, port, block, size);
+        return readAttributeBlock(*request.fallback, host, port, block, size);
 
     const RM_STATUS status = request.checkReply(exchange);
     const bool isHotWithBlock = status == RM_STATUS_ERROR_HBA_OVERHEAT && request.copiesBlockOfHotAdapter;
@@ -120,31 +120,31 @@ static RM_STATUS readBlock(const BlockRequest& request, HBA_NAME host, HBA_NAME 
 
 RM_STATUS RRM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return readBlock(HBA_BLOCK, host, port, block, size);
+    return readAttributeBlock(HBA_BLOCK, host, port, block, size);
 }
 
 RM_STATUS RRM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return readBlock(PORT_BLOCK, host, port, block, size);
+    return readAttributeBlock(PORT_BLOCK, host, port, block, size);
 }
 
 RM_STATUS RRM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return readBlock(DISCOVERY_BLOCK, host, port, block, size);
+    return readAttributeBlock(DISCOVERY_BLOCK, host, port, block, size);
 }
 
 RM_STATUS RRM_GetOriginalPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    // For the statistics of remote ports, RmAttributes.h documents that *size does not change. But readBlock() changes
-    // its last argument, so pass a copy.
+    // For the statistics of remote ports, RmAttributes.h documents that *size does not change. But readAttributeBlock()
+    // changes its last argument, so pass a copy.
     uint32_t blockSize = *size;
-    return readBlock(ORIGINAL_STATISTICS_BLOCK, host, port, block, &blockSize);
+    return readAttributeBlock(ORIGINAL_STATISTICS_BLOCK, host, port, block, &blockSize);
 }
 
 RM_STATUS RRM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     uint32_t blockSize = *size;  // a copy, because *size must not change (see RmAttributes.h)
-    return readBlock(STATISTICS_BLOCK, host, port, block, &blockSize);
+    return readAttributeBlock(STATISTICS_BLOCK, host, port, block, &blockSize);
 }
 
 RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -230,6 +230,7 @@ RM_STATUS RRM_SetServerAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
     return RM_STATUS_OK;  // not supported, but RmAttributes.h documents this status
 }
 
+// Not supported: only the statistics of ports of this host can be reset.
 RM_STATUS RRM_ResetPortStatistics(HBA_NAME, HBA_NAME)
 {
     return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;

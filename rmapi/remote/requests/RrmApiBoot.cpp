@@ -19,8 +19,8 @@ constexpr Version FIRST_VERSION = {false, makeSelectorFormat(0x1E9, CT_REPLY_SIZ
 constexpr Version SECOND_VERSION = {true, makeSelectorFormat(0x773, CT_REPLY_SIZE),
                                     makeSelectorFormat(0x774, HEAD_SIZE), BFS_XfrBootParams_V2};
 
-RM_STATUS readParams(const Version& version, HBA_NAME host, HBA_NAME port, void* params, uint32_t type,
-                     const char* callerName)
+RM_STATUS readBootParams(const Version& version, HBA_NAME host, HBA_NAME port, void* params, uint32_t type,
+                         const char* callerName)
 {
     Request request(version.readFormat, host, port, callerName);
     request.failUnless(params).writeWord(SELECTOR, type);
@@ -30,8 +30,8 @@ RM_STATUS readParams(const Version& version, HBA_NAME host, HBA_NAME port, void*
     return request.status();
 }
 
-RM_STATUS writeParams(const Version& version, HBA_NAME host, HBA_NAME port, const void* params, uint32_t type,
-                      const char* callerName)
+RM_STATUS writeBootParams(const Version& version, HBA_NAME host, HBA_NAME port, const void* params, uint32_t type,
+                          const char* callerName)
 {
     const auto size = uint32_t(getBootRecordSize(type, version.isSecond));
     const bool isLittleEndian = gHostEndian == 0;
@@ -45,20 +45,22 @@ RM_STATUS writeParams(const Version& version, HBA_NAME host, HBA_NAME port, cons
 
 RM_STATUS RRM_GetBootParams(HBA_NAME host, HBA_NAME port, void* params, uint32_t type)
 {
-    return readParams(FIRST_VERSION, host, port, params, type, __func__);
+    return readBootParams(FIRST_VERSION, host, port, params, type, __func__);
 }
 
+// Like RRM_GetBootParams(), but the record for EFI is RM_BOOT_PARAMS_EFI_V2.
 RM_STATUS RRM_GetBootParams_V2(HBA_NAME host, HBA_NAME port, void* params, uint32_t type)
 {
-    return readParams(SECOND_VERSION, host, port, params, type, __func__);
+    return readBootParams(SECOND_VERSION, host, port, params, type, __func__);
 }
 
 RM_STATUS RRM_SetBootParams(HBA_NAME host, HBA_NAME port, const void* params, uint32_t type)
 {
-    return writeParams(FIRST_VERSION, host, port, params, type, __func__);
+    return writeBootParams(FIRST_VERSION, host, port, params, type, __func__);
 }
 
+// Like RRM_SetBootParams(), but the record for EFI is RM_BOOT_PARAMS_EFI_V2.
 RM_STATUS RRM_SetBootParams_V2(HBA_NAME host, HBA_NAME port, const void* params, uint32_t type)
 {
-    return writeParams(SECOND_VERSION, host, port, params, type, __func__);
+    return writeBootParams(SECOND_VERSION, host, port, params, type, __func__);
 }

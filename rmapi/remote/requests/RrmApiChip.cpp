@@ -19,11 +19,13 @@ constexpr RequestFormat GET_PARAMS = [] {
 constexpr RequestFormat SET_PARAM = selector::makeSelectorFormat(0x11C, selector::HEAD_SIZE);
 constexpr RequestFormat TEST = selector::makeSelectorFormat(0x12A, selector::HEAD_SIZE);
 
+// Reads the parameters of the FCoE chip.
 RM_STATUS RRM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
 {
     return Request(GET_PARAMS, host, port).readRecord(selector::RECORD, params, CRM_XfrZozoviParams);
 }
 
+// Changes one parameter of the FCoE chip.
 RM_STATUS RRM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, uint32_t value)
 {
     return Request(SET_PARAM, host, port)
@@ -32,11 +34,13 @@ RM_STATUS RRM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, u
         .send();
 }
 
+// Runs a command of the maintenance console of the FCoE chip. `test` is the number of the command.
 RM_STATUS RRM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test)
 {
     return Request(TEST, host, port).writeWord(selector::SELECTOR, test).send();
 }
 
+// Downloads firmware to the FCoE chip.
 RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
     // The reply to a download should have a time limit of 60 seconds. But SetOOBTimeout() has no effect at present (see
@@ -78,6 +82,7 @@ constexpr RequestFormat GET_FCFS = {DCB, 0x139, 128, 116, NAMES};
 constexpr size_t ADDITIONAL_SIZE = 12, ETS_SIZE = 20, ETS_INFO_SIZE = 80, FIP_SIZE = 27;
 constexpr size_t FCF_HEAD_SIZE = 8, FCF_SIZE = 42;
 
+// Reads two settings of the FCoE chip: whether priority flow control is enabled, and the mode of DCBX.
 RM_STATUS RRM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
 {
     Request request(GET_ADDITIONAL, host, port);
@@ -88,6 +93,7 @@ RM_STATUS RRM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS
     return request.status();
 }
 
+// Reads the priority groups (PGs) of the FCoE chip, and the share of the bandwidth that each group has.
 RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
 {
     constexpr size_t MAY_BE_MISSING = 4;  // some agents leave out the last 4 bytes, which are always 0
@@ -101,6 +107,7 @@ RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
     return request.status();
 }
 
+// Changes the priority groups (PGs) of the FCoE chip, and their shares of the bandwidth.
 RM_STATUS RRM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups)
 {
     uint8_t wire[ETS_SIZE] = {};
@@ -119,6 +126,7 @@ RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS*
     return request.status();
 }
 
+// Changes the settings with which the FCoE chip searches for forwarders (FIP).
 RM_STATUS RRM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_PARAMS* params)
 {
     uint8_t wire[FIP_SIZE] = {};
@@ -127,6 +135,7 @@ RM_STATUS RRM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_P
     return Request(SET_FIP, host, port).failUnless(params).writeBytes(SENT_RECORD_OFFSET, wire, sizeof wire).send();
 }
 
+// Lists the FCoE forwarders (FCFs) that the chip has found.
 RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
 {
     constexpr uint32_t MAX_ENTRIES = (CT_REPLY_SIZE - GET_FCFS.replyCapacity) / FCF_SIZE;

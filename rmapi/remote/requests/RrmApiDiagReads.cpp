@@ -27,18 +27,19 @@ SENT_FIELDS(RM_FLASHLOADLIST_ENTRY, FIELD(words), FIELD(programId), FIELD(descri
 
 // ---- PCI registers
 
-static RM_STATUS readRegisters(HBA_NAME host, HBA_NAME port, uint32_t* words, uint32_t size,
-                               const char* callerName = __builtin_FUNCTION())
+// Reads the first `size` bytes of the PCI registers into `words`. Fails if `words` is null.
+static RM_STATUS readPciRegisters(HBA_NAME host, HBA_NAME port, uint32_t* words, uint32_t size,
+                                  const char* callerName = __builtin_FUNCTION())
 {
-    constexpr uint32_t SIZE = 8;  // offset in the payload
+    constexpr uint32_t WANTED_SIZE = 8;  // offset in the payload
     return Request(REGISTERS.withReplyCapacity(CT_GS3_REPLY_DATA + size), host, port, callerName)
-        .writeWord(SIZE, size)
+        .writeWord(WANTED_SIZE, size)
         .readWords(FIRST_FIELD, words, size / sizeof *words);
 }
 
 RM_STATUS RRM_DiagReadPCIRegisters(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTERS* registers)
 {
-    return readRegisters(host, port, registers ? registers->words : nullptr, sizeof *registers);
+    return readPciRegisters(host, port, registers ? registers->words : nullptr, sizeof *registers);
 }
 
 static int32_t findPciExpressKind(const AttributeValues& adapter)
@@ -90,7 +91,8 @@ RM_STATUS RRM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGIST
     registers->expressKind = 0;
     RM_STATUS status = readPciExpressKind(host, port, registers->expressKind);
     if (status == RM_STATUS_OK)
-        status = readRegisters(host, port, registers->words, getRegistersSize(registers->expressKind));
+        status = readPciRegisters(host, port, registers->words, getRegistersSize(registers->expressKind));
+    // readOlderRegistersOnFailure() calls this function only after a failure.
     const auto mayBeNicOrIscsiFunction = [&] {
         uint32_t value = 0;
         const RM_STATUS status = RRM_GetHBAFeature(host, port, FEATURE_CNA_NIC_OR_ISCSI, &value);
@@ -101,8 +103,8 @@ RM_STATUS RRM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGIST
         const bool isUnknownFeature = isNotSupportedByRemote(status);
         return !isUnknownFeature;
     };
-    // If readRegisters() has failed, send the older request for registers, except to NIC and iSCSI functions, which do
-    // not support the older request.
+    // If readPciRegisters() has failed, send the older request for registers, except to NIC and iSCSI functions, which
+    // do not support the older request.
     return readOlderRegistersOnFailure(status, registers, mayBeNicOrIscsiFunction, [&](RM_PCI_REGISTERS* older) {
         return RRM_DiagReadPCIRegisters(host, port, older);
     });
@@ -126,6 +128,7 @@ static RM_STATUS readCountedList(Request&& request, List* list, RM_STATUS tooMan
     return status;
 }
 
+// Lists the programs in the flash memory of an older adapter.
 RM_STATUS RRM_DiagGetLoadListParams(HBA_NAME host, HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list)
 {
     constexpr RM_STATUS STATUS_IF_TOO_MANY_ENTRIES = RM_STATUS_ERROR;
@@ -147,11 +150,13 @@ RM_STATUS RRM_DiagGetWakeupParams(HBA_NAME host, HBA_NAME port, RM_WAKEUP_PARAMS
 
 // ---- Beacon
 
+// Switches the beacon on or off. The beacon is a light that helps to find the port in its rack.
 RM_STATUS RRM_DiagBeacon(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state)
 {
     return Request(BEACON, host, port).writeWord(FIRST_FIELD, state).send();
 }
 
+// Like RRM_DiagBeacon(), but can switch the beacon on for a limited time.
 RM_STATUS RRM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
 {
     constexpr uint32_t STATE = 4, SECONDS = 24;                   // offsets in the payload
@@ -163,6 +168,7 @@ RM_STATUS RRM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, 
         .send();
 }
 
+// Reads whether the beacon of the port is on.
 RM_STATUS RRM_DiagBeaconState(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE* state)
 {
     return Request(BEACON_STATE, host, port).readWord(FIRST_FIELD, state);

@@ -17,9 +17,9 @@ constexpr RequestStyle DPORT_COMMAND = {.noReplyStatus = RM_STATUS_ERROR,
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host.
-constexpr RequestFormat START = {COMMAND, 0x125, 160, 112, {28, 36}};
-constexpr RequestFormat START_DPORT = {DPORT_COMMAND, 0x125, 160, 112, {28, 36}};
-constexpr RequestFormat START_ON_LANE = {COMMAND, 0x131, 164, 112, {32, 40}};
+constexpr RequestFormat START_TEST = {COMMAND, 0x125, 160, 112, {28, 36}};
+constexpr RequestFormat START_DPORT_TEST = {DPORT_COMMAND, 0x125, 160, 112, {28, 36}};
+constexpr RequestFormat START_TEST_ON_LANE = {COMMAND, 0x131, 164, 112, {32, 40}};
 constexpr RequestFormat CANCEL = {COMMAND, 0x129, 128, 108};
 constexpr RequestFormat SET_NVP = {{}, 0x11E, 380, 108};
 
@@ -40,13 +40,14 @@ struct TestRequest {
 
 // Sends the request that starts a test, and reads the handle of the test. `format` is one of the START formats above.
 //
-// Only START_ON_LANE has a field for the lane of a trunk. This field has 4 bytes and follows the code of the test. So
-// the offsets of all further fields are 4 bytes larger than in the other formats.
+// Only START_TEST_ON_LANE has a field for the lane of a trunk. This field has 4 bytes and follows the code of the test.
+// So the offsets of all further fields are 4 bytes larger than in the other formats.
 RM_STATUS startTest(const RequestFormat& format, HBA_NAME host, HBA_NAME port, const TestRequest& test,
                     uint32_t* handle, const char* callerName = __builtin_FUNCTION())
 {
     const auto toWireBoolean = [](bool value) { return value ? UINT32_MAX : 0; };
-    const uint32_t laneSize = format.nameOffsets.port - START.nameOffsets.port;
+    // 4 for START_TEST_ON_LANE, and 0 for all other formats
+    const uint32_t laneFieldSize = format.nameOffsets.port - START_TEST.nameOffsets.port;
     char pattern[RM_DIAG_PATTERN_SIZE] = {};
     patternView(test.pattern).copy(pattern, sizeof pattern);
 
@@ -55,15 +56,15 @@ RM_STATUS startTest(const RequestFormat& format, HBA_NAME host, HBA_NAME port, c
     constexpr uint32_t CODE = 4, LANE = 8, CYCLES = 8, STOP_ON_ERROR = 12, INTERNAL = 16, DESTINATION = 20;
     constexpr uint32_t INFINITE = 44, PATTERN = 48, RECEIVED_HANDLE = 4;
     Request request(format, host, port, callerName);
-    if (laneSize)
+    if (laneFieldSize)
         request.writeWord(LANE, test.lane);
     return request.writeWord(CODE, test.code)
-        .writeWord(CYCLES + laneSize, test.cycles)
-        .writeWord(STOP_ON_ERROR + laneSize, toWireBoolean(test.stopOnError))
-        .writeWord(INTERNAL + laneSize, toWireBoolean(test.internal))
-        .writeName(DESTINATION + laneSize, test.destination)
-        .writeWord(INFINITE + laneSize, toWireBoolean(test.infinite))
-        .writeBytes(PATTERN + laneSize, pattern, sizeof pattern)
+        .writeWord(CYCLES + laneFieldSize, test.cycles)
+        .writeWord(STOP_ON_ERROR + laneFieldSize, toWireBoolean(test.stopOnError))
+        .writeWord(INTERNAL + laneFieldSize, toWireBoolean(test.internal))
+        .writeName(DESTINATION + laneFieldSize, test.destination)
+        .writeWord(INFINITE + laneFieldSize, toWireBoolean(test.infinite))
+        .writeBytes(PATTERN + laneFieldSize, pattern, sizeof pattern)
         .readWord(RECEIVED_HANDLE, handle);
 }
 
@@ -79,14 +80,14 @@ constexpr struct {
     {RM_DIAG_TEST_PHY_LOOPBACK, "PHY loopback"},
 };
 
-RM_STATUS logInvalidLoopbackType(RM_DIAG_LB_TYPE type)
+RM_STATUS logAndRejectLoopbackType(RM_DIAG_LB_TYPE type)
 {
     LogMessage2(LogFp, "BAD loopback type %d", type);
     return RM_STATUS_ERROR_INVALID_ARG;
 }
 
-TestRequest makeLoopbackRequest(RM_DIAG_LB_TYPE type, uint32_t cycles, bool stopOnError, bool infinite,
-                                const char* pattern)
+TestRequest makeLoopbackTestRequest(RM_DIAG_LB_TYPE type, uint32_t cycles, bool stopOnError, bool infinite,
+                                    const char* pattern)
 {
     return {.code = LOOPBACKS[type].code,
             .cycles = cycles,
@@ -98,17 +99,22 @@ TestRequest makeLoopbackRequest(RM_DIAG_LB_TYPE type, uint32_t cycles, bool stop
 
 }  // namespace
 
+// Starts the power-on self test (POST) of the port.
 RM_STATUS RRM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle)
 {
-    return startTest(START, host, port, {.code = RM_DIAG_TEST_POST, .cycles = 1}, handle);
+    return startTest(START_TEST, host, port, {.code = RM_DIAG_TEST_POST, .cycles = 1}, handle);
 }
 
 RM_STATUS RRM_DiagLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                uint32_t* handle)
 {
-    return startTest(START, host, port, {RM_DIAG_TEST_LOOPBACK, cycles, stopOnError != 0, internal != 0}, handle);
+    return startTest(
+        START_TEST, host, port,
+        {.code = RM_DIAG_TEST_LOOPBACK, .cycles = cycles, .stopOnError = stopOnError != 0, .internal = internal != 0},
+        handle);
 }
 
+// Like RRM_DiagLoopBackTest(), but with a pattern to send. `infinite` lets the test run until it is canceled.
 RM_STATUS RRM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                  uint32_t* handle, int32_t infinite, const char* pattern)
 {
@@ -118,13 +124,15 @@ RM_STATUS RRM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t internal,
     return RRM_DiagLoopBackTestV3(host, port, type, cycles, stopOnError, handle, uint8_t(infinite), pattern);
 }
 
+// Like RRM_DiagLoopBackTestV2(), but for all types of loopback.
 RM_STATUS RRM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles,
                                  uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern)
 {
     if (type >= std::size(LOOPBACKS))
-        return logInvalidLoopbackType(type);
+        return logAndRejectLoopbackType(type);
     LogMessage2(LogFp, "%s", LOOPBACKS[type].name);
-    return startTest(START, host, port, makeLoopbackRequest(type, cycles, stopOnError, infinite, pattern), handle);
+    return startTest(START_TEST, host, port, makeLoopbackTestRequest(type, cycles, stopOnError, infinite, pattern),
+                     handle);
 }
 
 RM_STATUS RRM_DiagTrunkedLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t type, uint8_t lane, uint32_t cycles,
@@ -133,17 +141,19 @@ RM_STATUS RRM_DiagTrunkedLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t type
     // A single lane supports only these two of the five types.
     const bool isPossibleOnLane = type == RM_DIAG_LB_EXTERNAL || type == RM_DIAG_LB_INTERNAL;
     if (!isPossibleOnLane)
-        return logInvalidLoopbackType(type);
-    TestRequest test = makeLoopbackRequest(type, cycles, stopOnError, infinite, pattern);
+        return logAndRejectLoopbackType(type);
+    TestRequest test = makeLoopbackTestRequest(type, cycles, stopOnError, infinite, pattern);
     test.lane = lane;
-    return startTest(START_ON_LANE, host, port, test, handle);
+    return startTest(START_TEST_ON_LANE, host, port, test, handle);
 }
 
 RM_STATUS RRM_DiagPciLoopBackTest(HBA_NAME host, HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
-    return startTest(START, host, port, {RM_DIAG_TEST_PCI_LOOPBACK, cycles, stopOnError != 0}, handle);
+    return startTest(START_TEST, host, port,
+                     {.code = RM_DIAG_TEST_PCI_LOOPBACK, .cycles = cycles, .stopOnError = stopOnError != 0}, handle);
 }
 
+// Like RRM_DiagPciLoopBackTest(), but with a pattern to send, and with an endless mode.
 RM_STATUS RRM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t cycles, uint8_t stopOnError,
                                     uint32_t* handle, uint8_t infinite, const char* pattern)
 {
@@ -152,7 +162,7 @@ RM_STATUS RRM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t cycle
                               .stopOnError = stopOnError != 0,
                               .infinite = infinite != 0,
                               .pattern = pattern};
-    return startTest(START, host, port, test, handle);
+    return startTest(START_TEST, host, port, test, handle);
 }
 
 RM_STATUS RRM_DiagEchoTest(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
@@ -160,9 +170,10 @@ RM_STATUS RRM_DiagEchoTest(HBA_NAME host, HBA_NAME port, HBA_NAME destination, u
 {
     const TestRequest test = {
         .code = RM_DIAG_TEST_ECHO, .cycles = cycles, .stopOnError = stopOnError != 0, .destination = destination};
-    return startTest(START, host, port, test, handle);
+    return startTest(START_TEST, host, port, test, handle);
 }
 
+// Like RRM_DiagEchoTest(), but with a pattern to send, and with an endless mode.
 RM_STATUS RRM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                              uint32_t* handle, int32_t infinite, const char* pattern)
 {
@@ -172,12 +183,12 @@ RM_STATUS RRM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination,
                               .destination = destination,
                               .infinite = infinite != 0,
                               .pattern = pattern};
-    return startTest(START, host, port, test, handle);
+    return startTest(START_TEST, host, port, test, handle);
 }
 
 RM_STATUS RRM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t /* unused */, uint32_t* handle)
 {
-    const RM_STATUS status = startTest(START_DPORT, host, port, {.code = RM_DIAG_TEST_DPORT, .cycles = 1}, handle);
+    const RM_STATUS status = startTest(START_DPORT_TEST, host, port, {.code = RM_DIAG_TEST_DPORT, .cycles = 1}, handle);
     // Wait until the test is running. Otherwise, the caller could request its results too early. The pause is not
     // necessary if the test could not be started, but does no harm.
     riz_usleep(DPORT_START_PAUSE);
@@ -191,14 +202,16 @@ RM_STATUS RRM_DiagMDIOSelfTest(HBA_NAME, HBA_NAME, uint32_t*)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
+// Starts a cable test (TDR, time-domain reflectometry).
 RM_STATUS RRM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* /* unused */)
 {
-    return startTest(START, host, port, {RM_DIAG_TEST_TDR}, handle);
+    return startTest(START_TEST, host, port, {.code = RM_DIAG_TEST_TDR}, handle);
 }
 
+// Starts a trace route: the fabric reports through which switches the data to another port travel.
 RM_STATUS RRM_DiagRunFTR(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t* handle)
 {
-    return startTest(START, host, port, {.code = RM_DIAG_TEST_FTR, .destination = destination}, handle);
+    return startTest(START_TEST, host, port, {.code = RM_DIAG_TEST_FTR, .destination = destination}, handle);
 }
 
 RM_STATUS RRM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle)
@@ -254,9 +267,9 @@ RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME por
     constexpr uint32_t PAUSE_MICROSECONDS = 250'000;
     trace(TRACE_ENTRY, "%s:", callerName);
     int timeouts = 0;  // how often the host received the request, but did not reply in time
-    // How often the host could not be reached. With limitsAllFailures, this number also includes the timeouts, so that
-    // both kinds of failures together have the limit MAX_CONNECTION_FAILURES.
-    int connectionFailures = 0;
+    // How often the host could not be reached. With limitsAllFailures, the timeouts are added to this number, so that
+    // MAX_CONNECTION_FAILURES limits both together.
+    int failures = 0;
     for (;;) {
         Request request(results.format, host, port, callerName);
         const RM_STATUS status = request.writeWord(FIRST_FIELD, handle).send();
@@ -269,12 +282,12 @@ RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME por
             trace(TRACE_REMOTE, "%s returned RM_STATUS_ERROR_OOB_TIMEOUT, retrying...\n", callerName);
             ++timeouts;
             if (results.limitsAllFailures)
-                ++connectionFailures;
-            if (timeouts == MAX_TIMEOUTS || connectionFailures == MAX_CONNECTION_FAILURES)
+                ++failures;
+            if (timeouts == MAX_TIMEOUTS || failures == MAX_CONNECTION_FAILURES)
                 return status;
         } else if (status == RM_STATUS_ERROR_HOST_UNREACHABLE) {
-            ++connectionFailures;
-            if (connectionFailures == MAX_CONNECTION_FAILURES)
+            ++failures;
+            if (failures == MAX_CONNECTION_FAILURES)
                 return status;
             riz_usleep(PAUSE_MICROSECONDS);
         } else {
@@ -313,11 +326,13 @@ RM_STATUS RRM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle,
         if (!reply.ok())
             return false;
         convertRecord(&record, &record);
+        // Copies only the fields that have a meaning in the results of this test.
         copyDPortResults(results, &record);
         return true;
     });
 }
 
+// Reads the results of a trace route, which RRM_DiagRunFTR() has started.
 RM_STATUS RRM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_diag_results* results,
                                 _RM_DiagResultsFTR* route)
 {
@@ -341,6 +356,7 @@ RM_STATUS RRM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, r
 
 // ---- Settings of 10GBASE-T ports
 
+// Sets the nominal velocity of propagation (NVP) in the cable. The cable test uses it to estimate lengths.
 RM_STATUS RRM_DiagSetNVP(HBA_NAME host, HBA_NAME port, uint32_t nvp)
 {
     return Request(SET_NVP, host, port).writeWord(FIRST_FIELD, nvp).send();

@@ -81,6 +81,7 @@ bool LocalFile::read(std::string& part, size_t size)
 
 enum FragmentFlags : uint32_t { FRAGMENT = 0x1, LAST_FRAGMENT = 0x2 };
 
+// Sends one request of a file transfer. Returns the status that the agent reports.
 static RM_STATUS sendFilePart(CtExchange& exchange, const char* traceName, HBA_NAME host, HBA_NAME port)
 {
     constexpr uint32_t PORT = 24;  // offset in the payload

@@ -52,7 +52,7 @@ static RM_STATUS checkDownloadReply(const CtExchange& exchange, uint32_t flags)
 
 RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t flags)
 {
-    constexpr uint32_t NAME_BLOCK = 24;        // offset in the payload
+    constexpr uint32_t NAME_BLOCK = 24;        // offset of the file name in the payload (see FileNameBlock.h)
     constexpr uint8_t PREAMBLE_OPTION = 0x40;  // an option in the header; only agents know its meaning
     constexpr uint32_t TIMEOUT_SECONDS = 5, CHIP_TIMEOUT_SECONDS = 30;
 
@@ -87,6 +87,7 @@ static void logRejectedDiagDownload(const CtExchange& exchange, RM_STATUS status
         LogMessage2(LogFp, "\nRRM_DiagDownloadFirmware: reject error: unknown reason\n");
 }
 
+// Starts a firmware download that runs in the background, like a diagnostic test.
 RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t flags, uint32_t* handle)
 {
     constexpr uint32_t FLAGS = 24, NAME = 32;  // offsets in the payload; the length of the name follows the flags
@@ -136,6 +137,7 @@ static RM_STATUS checkUpgradeReply(const CtExchange& exchange)
     }
 }
 
+// Sends an older form of the request for a firmware download (see RrmApiFirmware.h).
 RM_STATUS RRM_UpgradeFirmware(HBA_NAME host, HBA_NAME valueForAgent, HBA_NAME port, const char* name, uint32_t flag)
 {
     constexpr RequestFormat UPGRADE = {.style = {.rule = checkUpgradeReply},

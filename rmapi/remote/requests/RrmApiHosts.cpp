@@ -13,7 +13,7 @@ enum : uint16_t {
 
 // Sends a request to the agent of the host with this IP address. Returns RM_STATUS_OK only if the agent accepts the
 // request.
-static RM_STATUS sendToAddress(CtExchange& exchange, const char* name, const RM_IP_INFO& address)
+static RM_STATUS sendRequestToIpAddress(CtExchange& exchange, const char* name, const RM_IP_INFO& address)
 {
     constexpr uint32_t TIMEOUT_SECONDS = 30;
     HBA_NAME host;
@@ -42,7 +42,7 @@ RM_STATUS RRM_RegisterWithManagementHost(const char* thisHost, uint8_t unregiste
     CtExchange exchange(REQUEST_REGISTER_HOST, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, TRACED_BY_CALLER);
     exchange.writePayloadFrom(UNREGISTER).u8(unregister != 0);
     exchange.writePayloadFrom(HOST_NAME).bytes(thisHost, strnlen(thisHost, NAME_SIZE));
-    return sendToAddress(exchange, "RRM_RegisterWithManagementHost", host);
+    return sendRequestToIpAddress(exchange, "RRM_RegisterWithManagementHost", host);
 }
 
 RM_STATUS RRM_GetHostIpAddrs(uint32_t* count, RM_IP_INFO* addresses, RM_IP_INFO host)
@@ -52,7 +52,7 @@ RM_STATUS RRM_GetHostIpAddrs(uint32_t* count, RM_IP_INFO* addresses, RM_IP_INFO 
 
     trace(TRACE_ENTRY, "\nRRM_GetHostIpAddrs");
     CtExchange exchange(REQUEST_HOST_ADDRESSES, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, TRACED_BY_CALLER);
-    if (RM_STATUS status = sendToAddress(exchange, "RRM_GetHostIpAddrs", host))
+    if (RM_STATUS status = sendRequestToIpAddress(exchange, "RRM_GetHostIpAddrs", host))
         return status;
     // Without a list, the function only checks that the agent accepts the request.
     if (!count || !addresses)

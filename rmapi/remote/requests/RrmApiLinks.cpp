@@ -50,6 +50,7 @@ RM_STATUS RRM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
     return RM_STATUS_OK;
 }
 
+// Reads which type of flash memory chip the adapter has.
 RM_STATUS RRM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
 {
     constexpr uint32_t ID = 8;  // offset in the payload
@@ -65,8 +66,8 @@ constexpr RecordField make16BitFields(size_t pageOffset, size_t begin, size_t en
     return fieldsAt<uint16_t>(pageOffset + begin, pageOffset + end);
 }
 
-// Lists the fields of RM_SFF_DATA that are numbers, because their byte order must be converted. copyRecord() copies all
-// other bytes without a change.
+// Lists the fields of RM_SFF_DATA that are numbers, because their byte order must be converted. copyTransceiverData()
+// copies all other bytes without a change.
 SENT_FIELDS(RM_SFF_DATA, make16BitFields(offsetof(Record, pageA0), sfp::WAVELENGTH, sfp::WAVELENGTH + 2),
             make16BitFields(offsetof(Record, pageA2), 0, sfp::THRESHOLDS_END),
             make16BitFields(offsetof(Record, pageA2), sfp::TEMPERATURE, sfp::RX_POWER + 2), FIELD(summary.Wavelength),
@@ -93,7 +94,7 @@ static RM_STATUS sendAndGetRecordLength(Request& request, const uint32_t* capaci
 
 // Copies the first `length` bytes of a record to *to, and converts them to host byte order. The other bytes of *to stay
 // unchanged.
-static void copyRecord(const uint8_t* wire, uint32_t length, RM_SFF_DATA* to)
+static void copyTransceiverData(const uint8_t* wire, uint32_t length, RM_SFF_DATA* to)
 {
     length -= length % sizeof(uint32_t);
     RM_SFF_DATA record{};
@@ -107,6 +108,7 @@ static void copyRecord(const uint8_t* wire, uint32_t length, RM_SFF_DATA* to)
     memcpy(to, &record, length);
 }
 
+// Reads the data of the port's transceiver.
 RM_STATUS RRM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)
 {
     constexpr uint32_t RECORD = 12;  // offset in the payload
@@ -116,10 +118,11 @@ RM_STATUS RRM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32
             sendAndGetRecordLength(request.failUnless(data), size, TRANSCEIVER.replyCapacity, length))
         return failed;
     if (const uint8_t* wire = request.fetchBytes(RECORD, length))
-        copyRecord(wire, length, data);
+        copyTransceiverData(wire, length, data);
     return request.readStatus(AGENT_STATUS);
 }
 
+// Reads the data of the transceivers of a trunk, one for each lane.
 RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DATA* data, uint32_t* size)
 {
     constexpr uint32_t LANE_COUNT = 12, RECORDS = 16;  // offsets in the payload
@@ -136,11 +139,11 @@ RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DAT
     const size_t lanes = std::min<size_t>(request.replyAt(LANE_COUNT).u32le(), recordCount);
     if (offsetof(RM_TRUNKED_SFF_DATA, lanes) + lanes * RECORD_SIZE > *size)
         return RM_STATUS_ERROR;
-    const uint8_t* wire = request.fetchBytes(RECORDS, lanes ? (lanes - 1) * RECORD_SIZE + recordLength : 0);
+    const uint8_t* wire = request.fetchBytes(RECORDS, sizeOfRecords<RM_SFF_DATA>(lanes, recordLength));
     if (!wire)
         return request.status();
     data->laneCount = uint32_t(lanes);
     for (size_t lane = 0; lane < lanes; ++lane)
-        copyRecord(wire + lane * RECORD_SIZE, recordLength, &data->lanes[lane]);
+        copyTransceiverData(wire + lane * RECORD_SIZE, recordLength, &data->lanes[lane]);
     return request.readStatus(AGENT_STATUS);
 }

@@ -12,6 +12,7 @@ constexpr RequestStyle CAPABILITIES = {.rule = rule::explanationOrNotSupported};
 constexpr RequestFormat CAPABILITY = {CAPABILITIES, 0x200, CT_REQUEST_SIZE, 112};
 constexpr RequestFormat CAPABILITY_LIST = {CAPABILITIES, 0x201, CT_REQUEST_SIZE, CT_GS3_REPLY_DATA + FEATURE_COUNT};
 
+// Reads one feature of a port. `tag` says which one, and is a value of RM_Capability.
 RM_STATUS RRM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t* value)
 {
     return Request(CAPABILITY, host, port)

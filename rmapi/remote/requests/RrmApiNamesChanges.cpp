@@ -37,6 +37,7 @@ static RM_STATUS sendAndReadNamesStatus(Request& request, RM_WWN_STATUS* status)
     return request.status();
 }
 
+// Reads whether the names of a port (WWPN and WWNN) can be changed.
 RM_STATUS RRM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability)
 {
     Request request(NAME_CAPABILITY, host, port);
@@ -64,6 +65,7 @@ RM_STATUS RRM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwp
     return RM_STATUS_OK;
 }
 
+// Changes both names of a port, its WWPN and its WWNN.
 RM_STATUS RRM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind,
                         RM_WWN_STATUS* status)
 {
@@ -72,6 +74,7 @@ RM_STATUS RRM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME ww
     return sendAndReadNamesStatus(request.writeWord(KIND, kind).writeName(WWPN, wwpn).writeName(WWNN, wwnn), status);
 }
 
+// Restores the factory names of a port, or removes its volatile names. `kind` says which of the two.
 RM_STATUS RRM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
 {
     Request request(RESTORE_NAMES, host, port);

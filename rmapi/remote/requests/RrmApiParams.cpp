@@ -31,9 +31,9 @@ static RM_STATUS findParamRecords(const CtExchange& exchange, const Record*& rec
     if (const RM_STATUS failed = rule::vendorByteAsStatus(exchange))
         return failed;
     const uint32_t size = exchange.replyLength() - RECORDS;
-    const uint64_t capacity = uint64_t(*count) * sizeof(Record);
-    *count = size / sizeof(Record);
-    if (capacity < size)
+    const uint64_t listSize = uint64_t(*count) * sizeof(Record);
+    *count = size / sizeof(Record);  // also the needed capacity if the list is too small
+    if (listSize < size)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     if (*count == 0)
         return RM_STATUS_ERROR;

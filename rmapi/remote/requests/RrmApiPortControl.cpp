@@ -46,6 +46,7 @@ RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* 
     return Request(PORT_ENABLED, host, port).writeWord(ENABLE, uint8_t(enable)).readWord(ACTIVATION, activation);
 }
 
+// Checks whether the agent of the host can be reached.
 RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
 {
     trace(TRACE_ENTRY, "\n\nRRM_QueryHBA:");
@@ -53,8 +54,7 @@ RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
     exchange.writeAddress(host, port);
     constexpr uint32_t TIMEOUT_SECONDS = 2;
     constexpr ExchangeTrace TRACES = {.name = "RRM_QueryHBA", .flagsBefore = TRACE_DETAIL, .flagsAfter = TRACE_DETAIL};
-    // The function only checks whether the agent can be reached. So it does not check whether the agent has accepted or
-    // rejected the request: after any reply, sendWithTraces() returns RM_STATUS_OK.
+    // After any reply, sendWithTraces() returns RM_STATUS_OK, even if the agent has rejected the request.
     const RM_STATUS status = sendWithTraces(exchange, TRACES, host, port, TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK)
         LogMessage2(LogFp, "\nRRM_QueryHBA: IssueMgmtCmd status error: rmStatus=%08x", status);
@@ -73,6 +73,7 @@ RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t valueForAgent)
     return exchange.isRejected() ? exchange.checkStatus(CT_NO_ERROR_CODE) : RM_STATUS_OK;
 }
 
+// Reads the version of the driver library (libkdl) on the remote host.
 RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second)
 {
     constexpr uint32_t REQUEST_SIZE = 124, REPLY_SIZE = 120;

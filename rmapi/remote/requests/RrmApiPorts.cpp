@@ -29,8 +29,10 @@ RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
     trace(TRACE_DETAIL, "RRM_GetAllNodeAddr: pNodeAddr->NumberOfEntries=%08x, HBA_NAME=%08x", capacity,
           loadBe<uint32_t>(host.wwn + 4));
 
+    constexpr HBA_NAME NO_PORT = {};  // the request concerns the whole host
     uint32_t count = capacity;
-    const RM_STATUS status = Request(NODE_ADDRESSES, host, {})
+    // Only hosts with an agent (HOST_OUT_OF_BAND) support this request.
+    const RM_STATUS status = Request(NODE_ADDRESSES, host, NO_PORT)
                                  .failUnless(host.wwn[0] == HOST_OUT_OF_BAND, RM_STATUS_ERROR)
                                  .readList(NAMES, list->ports, &count, copyUnchanged);
     // A capacity of 0 is not valid for remote hosts (see RmStorage.h). Then the function fails if the host has ports,

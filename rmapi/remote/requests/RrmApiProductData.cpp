@@ -24,6 +24,7 @@ static size_t getCompleteEntriesLength(const uint8_t* data, size_t length)
         const uint8_t firstByteOfKey = in.u8();
         in.skip(1);
         const uint8_t size = in.u8();
+        // For RM_GetNextVpdEntry(), an entry without a key or without data is the end of the list.
         if (firstByteOfKey == 0 || size == 0 || !in.take(size))
             return endOfPreviousEntry;
     }
@@ -55,12 +56,14 @@ static RM_STATUS readProductData(Request& request, uint8_t* buffer, uint32_t* le
     return status;
 }
 
+// Reads the vital product data (VPD) of the adapter, for example its serial number.
 RM_STATUS RRM_GetVPD(HBA_NAME host, HBA_NAME port, uint8_t* buffer, uint32_t* length)
 {
     Request request(GET_VPD, host, port);
     return readProductData(request, buffer, length);
 }
 
+// Like RRM_GetVPD(), but can also read the data of the adapter's field-replaceable unit (FRU).
 RM_STATUS RRM_GetVPDV2(HBA_NAME host, HBA_NAME port, int32_t kind, uint8_t* buffer, uint32_t* length)
 {
     // Before an agent sends a reply, it reverses the bytes of each word in the header, and of the first word after the

@@ -11,6 +11,7 @@ enum : uint16_t {
     START_DISCOVERY = 0x606,
 };
 
+// `valueForAgent` is sent with the request. Only agents know its meaning.
 RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
 {
     constexpr uint32_t REQUEST_SIZE = 264, REPLY_SIZE = 256;
@@ -26,6 +27,7 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
           exchange.replyLength());
     if (failed)
         return failed;
+    // If the agent has rejected the request, the reply contains a status word only with this reason.
     if (exchange.reason() != CT_REASON_VENDOR)
         return exchange.checkStatus(RM_STATUS_ERROR);
     const RM_STATUS status = exchange.checkStatusWord();
@@ -53,6 +55,7 @@ static uint8_t getPatternByte(const RM_TestRecord& record, uint32_t position)
     }
 }
 
+// Tests the connection to an agent: sends a pattern, and compares the pattern in the reply.
 RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
 {
     constexpr uint32_t LENGTH = 4, PATTERN = 16;                         // offsets in the payload

@@ -27,7 +27,7 @@ constexpr RequestFormat GET_HOST        = {{},       0x202,  128, 884,          
 constexpr RequestFormat LIST_MACHINES   = {MACHINES, 0x203,  648, CT_REPLY_SIZE, {532, 8},  20};
 constexpr RequestFormat GET_MACHINE     = {MACHINES, 0x204, 1936, CT_REPLY_SIZE, {1824, 8}, 20};
 constexpr RequestFormat FIND_MACHINE    = {MACHINES, 0x205,  656, CT_REPLY_SIZE, {544, 8},  20};
-constexpr RequestFormat LIST_ITS_VPORTS = {MACHINES, 0x206,  668, CT_REPLY_SIZE, {556, 8},  20};
+constexpr RequestFormat LIST_VPORTS     = {MACHINES, 0x206,  668, CT_REPLY_SIZE, {556, 8},  20};
 // clang-format on
 
 constexpr uint32_t COUNT = 8, ENTRIES = 12;  // offsets in the payload of replies with a list
@@ -43,7 +43,7 @@ static void clearAfterText(std::span<wchar_t> field)
     std::fill(std::find(field.begin(), field.end() - 1, 0), field.end(), 0);
 }
 
-static void convertVirtualMachineHost(RM_VM_HOST_INFO* to, const RM_VM_HOST_INFO* wire)
+static void convertHostInfoToHostOrder(RM_VM_HOST_INFO* to, const RM_VM_HOST_INFO* wire)
 {
     *to = *wire;
     to->number = byteSwap(wire->number);
@@ -55,13 +55,13 @@ RM_STATUS RRM_VMGetHostInfo(HBA_NAME host, HBA_NAME port, RM_VM_HOST_INFO* info)
 {
     return Request(GET_HOST, host, port)
         .failUnless(info, NULL_BUFFER)
-        .readRecord(RECORD, info, convertVirtualMachineHost);
+        .readRecord(RECORD, info, convertHostInfoToHostOrder);
 }
 
-static void convertMachine(RM_VM_INFO* to, const RM_VM_INFO* wire)
+static void convertMachineInfoToHostOrder(RM_VM_INFO* to, const RM_VM_INFO* wire)
 {
     *to = *wire;
-    convertVirtualMachineHost(&to->host, &wire->host);
+    convertHostInfoToHostOrder(&to->host, &wire->host);
     for (uint32_t* number : {&to->number, &to->memory, &to->state})
         *number = byteSwap(*number);
     clearAfterText(to->name);
@@ -80,7 +80,7 @@ RM_STATUS RRM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier,
         size += sizeof(wchar_t);
     return request.failUnless(size < sizeof(RM_VM_ID))
         .writeBytes(ARGUMENT, bytes, size)
-        .readRecord(RECORD, info, convertMachine);
+        .readRecord(RECORD, info, convertMachineInfoToHostOrder);
 }
 
 // ---- The list of virtual machines
@@ -110,7 +110,7 @@ static bool copyEntries(Request& request, RM_VM_ID* to, uint32_t count)
 
 // Sends the request, and stores the count from the reply in `receivedCount`. If the agent rejects the request because
 // the list is too small, the function sets list->count to the needed capacity.
-static RM_STATUS readCount(Request& request, RM_VM_LIST* list, uint32_t& receivedCount)
+static RM_STATUS sendAndReadMachineCount(Request& request, RM_VM_LIST* list, uint32_t& receivedCount)
 {
     request.readWord(COUNT, &receivedCount);
     if (request.status() == RM_STATUS_OK || !request.hasReply() || !isListTooSmall(request.exchange()))
@@ -130,7 +130,7 @@ static RM_STATUS copyWholeList(Request& request, uint32_t receivedCount, uint32_
 }
 
 // Adds the entries of one page to the list, and updates list->count.
-static RM_STATUS appendPage(Request& request, uint32_t count, uint32_t capacity, RM_VM_LIST* list)
+static RM_STATUS appendMachinePage(Request& request, uint32_t count, uint32_t capacity, RM_VM_LIST* list)
 {
     // A page usually continues the list after its last entry. But if a page has only one entry, an agent can send the
     // index of this entry directly after the entry. (In a longer page, the second entry is at this offset.)
@@ -153,7 +153,7 @@ static RM_STATUS appendPage(Request& request, uint32_t count, uint32_t capacity,
     return request.status();
 }
 
-static RM_STATUS readPages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const char* callerName)
+static RM_STATUS readMachinePages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const char* callerName)
 {
     constexpr uint32_t FIRST_INDEX = 540;  // offset in the payload
     // In a count, PAGE_MARK is added to the number of entries to say that the list is sent in pages. The limit prevents
@@ -165,7 +165,7 @@ static RM_STATUS readPages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const
     while (received < capacity) {
         Request request(LIST_MACHINES, host, port, callerName);
         uint32_t countInReply = 0;
-        if (const RM_STATUS failed = readCount(
+        if (const RM_STATUS failed = sendAndReadMachineCount(
                 request.writeWord(ARGUMENT, capacity - received + PAGE_MARK).writeWord(FIRST_INDEX, list->count), list,
                 countInReply))
             return failed;
@@ -176,13 +176,14 @@ static RM_STATUS readPages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const
         if (isWholeList)
             return copyWholeList(request, countInReply, capacity, list);
         const uint32_t countInPage = countInReply - PAGE_MARK;
-        if (const RM_STATUS failed = appendPage(request, countInPage, capacity, list))
+        if (const RM_STATUS failed = appendMachinePage(request, countInPage, capacity, list))
             return failed;
         received += countInPage;
     }
     return RM_STATUS_OK;
 }
 
+// Lists the identifiers of the virtual machines on a remote host.
 RM_STATUS RRM_ListVM(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list)
 {
     constexpr uint32_t MAX_ENTRIES_IN_REPLY = (CT_REPLY_SIZE - sizeof(RM_VM_LIST)) / sizeof(RM_VM_ID);
@@ -191,10 +192,10 @@ RM_STATUS RRM_ListVM(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list)
     // Only hosts with an agent can send pages. For all other hosts, the request below fails.
     const bool hasAgent = host.wwn[0] == HOST_OUT_OF_BAND;
     if (hasAgent && list->count > MAX_ENTRIES_IN_REPLY)
-        return readPages(host, port, list, __func__);
+        return readMachinePages(host, port, list, __func__);
     Request request(LIST_MACHINES, host, port);
     uint32_t receivedCount = 0;
-    const RM_STATUS failed = readCount(request.writeWord(ARGUMENT, list->count), list, receivedCount);
+    const RM_STATUS failed = sendAndReadMachineCount(request.writeWord(ARGUMENT, list->count), list, receivedCount);
     return failed ? failed : copyWholeList(request, receivedCount, list->count, list);
 }
 
@@ -202,6 +203,7 @@ RM_STATUS RRM_ListVM(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list)
 
 SENT_FIELDS(RM_VM_NAME, FIELD(name), FIELD(text))
 
+// Finds the virtual machine that uses a virtual port. The key contains the WWPNs of the physical and the virtual port.
 RM_STATUS RRM_GetVMFromVPort(HBA_NAME host, HBA_NAME port, const RM_VPORT_KEY* key, RM_VM_NAME* machine)
 {
     return Request(FIND_MACHINE, host, port)
@@ -210,10 +212,11 @@ RM_STATUS RRM_GetVMFromVPort(HBA_NAME host, HBA_NAME port, const RM_VPORT_KEY* k
         .readRecord(RECORD, machine, convertByFields);
 }
 
+// Lists the virtual ports of a virtual machine. The byte order of the entries is not converted.
 RM_STATUS RRM_GetVPortFromVM(HBA_NAME host, HBA_NAME port, const char* name, RM_VPORT_LIST* list)
 {
     constexpr size_t FIELD_SIZE = RM_VM_LONGEST_NAME + 1;
-    Request request(LIST_ITS_VPORTS, host, port);
+    Request request(LIST_VPORTS, host, port);
     if (const RM_STATUS failed = request.failUnless(name && list, NULL_BUFFER).status())
         return failed;
     request.failUnless(strnlen(name, FIELD_SIZE) < FIELD_SIZE).writeText(ARGUMENT, name, FIELD_SIZE).send();

@@ -94,8 +94,8 @@ SENT_FIELDS(RM_VPORT_ATTRIBUTES, FIELDS_TO(version, wwnn), FIELD(name), FIELDS_T
 
 // Writes the record into the request at this offset, sends the request, and replaces *attributes with the record in the
 // reply.
-static RM_STATUS sendAndReceiveRecord(Request& request, uint32_t offset, RM_VPORT_ATTRIBUTES* attributes,
-                                      const char* callerName = __builtin_FUNCTION())
+static RM_STATUS sendAndReceivePortAttributes(Request& request, uint32_t offset, RM_VPORT_ATTRIBUTES* attributes,
+                                              const char* callerName = __builtin_FUNCTION())
 {
     constexpr uint32_t STATUS = 456;                // position in the reply, from the beginning of its header
     constexpr uint32_t RECEIVED_RECORD_OFFSET = 8;  // offset in the payload
@@ -113,14 +113,16 @@ static RM_STATUS createVirtualPort(const RequestFormat& format, HBA_NAME host, H
     constexpr uint32_t RECORD = 24, NAME = 368;  // offsets in the payload
     Request request(format, host, port, callerName);
     request.failUnless(name, NULL_BUFFER).writeText(NAME, name, RM_VPORT_NAME_SIZE);
-    return sendAndReceiveRecord(request, RECORD, attributes, callerName);
+    return sendAndReceivePortAttributes(request, RECORD, attributes, callerName);
 }
 
+// Creates a virtual port with the names in `attributes` (WWPN and WWNN).
 RM_STATUS RRM_VPCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
     return createVirtualPort(CREATE, host, port, attributes, name);
 }
 
+// Creates a virtual port. The remote host generates its names (WWPN and WWNN).
 RM_STATUS RRM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
     return createVirtualPort(CREATE_GENERATED, host, port, attributes, name);
@@ -128,11 +130,13 @@ RM_STATUS RRM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES*
 
 constexpr uint32_t VIRTUAL_PORT = 24;  // offset of the WWPN of the virtual port in the payload
 
+// Reads the attributes of a virtual port. The caller's record is also sent, because it contains the version of the
+// record.
 RM_STATUS RRM_VPGetAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes)
 {
     constexpr uint32_t RECORD = 32;  // offset in the payload
     Request request(GET_ATTRIBUTES, host, port);
-    return sendAndReceiveRecord(request.writeName(VIRTUAL_PORT, virtualPort), RECORD, attributes);
+    return sendAndReceivePortAttributes(request.writeName(VIRTUAL_PORT, virtualPort), RECORD, attributes);
 }
 
 RM_STATUS RRM_VPDelete(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort)
@@ -142,6 +146,7 @@ RM_STATUS RRM_VPDelete(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort)
     return sendAndReadStatus(request.writeName(VIRTUAL_PORT, virtualPort), STATUS);
 }
 
+// Reads the names that RRM_VPAutoGenCreate() would give to the next virtual port.
 RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
 {
     constexpr uint32_t STATUS = 128;         // position in the reply, from the beginning of its header
@@ -155,6 +160,7 @@ RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA
     return request.readRecord(WWPN, wwpn, copyUnchanged);
 }
 
+// Reads whether the port can have a new virtual port now, and what it lacks if it cannot.
 RM_STATUS RRM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, int32_t* supported)
 {
     constexpr uint32_t STATUS = 120;                   // position in the reply, from the beginning of its header
@@ -257,7 +263,7 @@ RM_STATUS RRM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, 
     if (!list)
         return NULL_BUFFER;
     const uint32_t capacity = list->count;
-    list->count = 0;
+    list->count = 0;  // readTargetPage() adds the number of targets in each page
     RM_STATUS status;
     bool moreFollow = false;
     do {

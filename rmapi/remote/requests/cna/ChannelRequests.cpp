@@ -19,6 +19,7 @@ constexpr uint32_t SENT_RECORD_OFFSET = 24, RECEIVED_RECORD_OFFSET = 8;  // offs
 
 // ---- The mode of the adapter
 
+// Reads the channel mode of the adapter, which says how its ports are split into channels.
 RM_STATUS RRM_GetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
 {
     constexpr size_t WORDS = offsetof(RM_CHANNEL_CNA_INFO, reserved) / sizeof(uint32_t);
@@ -27,6 +28,7 @@ RM_STATUS RRM_GetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_CNA
 
 SENT_FIELDS(RM_CHANNEL_CNA_INFO, FIELD(configuredEnabled), FIELD(configuredMode))
 
+// Selects the channel mode of the adapter. The mode becomes active when the host restarts.
 RM_STATUS RRM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_CNA_INFO* info)
 {
     return Request(SET_MODE, host, port).writeRecord(SENT_RECORD_OFFSET, info, convertByFields).send();
@@ -37,7 +39,7 @@ RM_STATUS RRM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANN
 SENT_FIELDS(RM_CHANNEL_ENTRY, FIELDS_TO(functionType, logicalLinkStatus), FIELD(mac), FIELDS_TO(lpvid, maxBandwidth),
             FIELDS_TO(name, name), FIELD(innerVlanId))
 
-constexpr uint32_t CHANNELS = offsetof(RM_CHANNEL_PORT_INFO, channels);
+constexpr uint32_t CHANNELS_OFFSET = offsetof(RM_CHANNEL_PORT_INFO, channels);
 
 // Returns the count, but not more than the number of channels that the record can contain. Both the caller and the
 // agent can pass a larger count.
@@ -58,7 +60,7 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
     const uint32_t count = limitChannelCount(head.count);
     // The reply may end before the field reserved3 of the last channel, which is the last field of the record.
     constexpr size_t MIN_SIZE_OF_LAST_CHANNEL = offsetof(RM_CHANNEL_ENTRY, reserved3);
-    const uint8_t* channels = request.fetchBytes(RECEIVED_RECORD_OFFSET + CHANNELS,
+    const uint8_t* channels = request.fetchBytes(RECEIVED_RECORD_OFFSET + CHANNELS_OFFSET,
                                                  sizeOfRecords<RM_CHANNEL_ENTRY>(count, MIN_SIZE_OF_LAST_CHANNEL));
     if (!channels)
         return request.status();
@@ -75,7 +77,7 @@ static Request& writeChannels(Request& request, const RM_CHANNEL_PORT_INFO& info
     request.writeWord(SENT_RECORD_OFFSET + offsetof(RM_CHANNEL_PORT_INFO, parameterMask), info.parameterMask)
         .writeWord(SENT_RECORD_OFFSET + offsetof(RM_CHANNEL_PORT_INFO, channelCount), info.channelCount);
     for (uint32_t i = 0; i < limitChannelCount(info.channelCount); ++i)
-        request.writeRecord(SENT_RECORD_OFFSET + CHANNELS + i * sizeof(RM_CHANNEL_ENTRY), &info.channels[i],
+        request.writeRecord(SENT_RECORD_OFFSET + CHANNELS_OFFSET + i * sizeof(RM_CHANNEL_ENTRY), &info.channels[i],
                             convertByFields);
     return request;
 }
@@ -130,6 +132,7 @@ RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHAN
     if (const RM_STATUS failed = change.failUnless(info).status())
         return failed;
     writeChannels(change, *info);
+    // Newer agents enable and disable the channels themselves, so this request is sufficient.
     if (!needsLinkStateRequests(host, port) || !(info->parameterMask & CHANNEL_BANDWIDTH))
         return change.send();
 

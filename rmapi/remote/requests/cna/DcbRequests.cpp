@@ -68,6 +68,7 @@ RM_STATUS RRM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCB
 
 // ---- Priority flow control (PFC)
 
+// Reads which priorities have flow control.
 RM_STATUS RRM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t /* selector */)
 {
     // The selector is not sent, because the remote host chooses the set of values itself (see RmDcb.h).
@@ -77,6 +78,7 @@ RM_STATUS RRM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t 
         .readRecord(RECEIVED_RECORD_OFFSET, pfc, swap_CnaCeePFC, offsetof(RM_CEE_PFC, spare));
 }
 
+// Sets which priorities have flow control.
 RM_STATUS RRM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
 {
     return Request(SET_PFC, host, port).writeRecord(RECORD_BEFORE_PORT, pfc, swap_CnaCeePFC).send();
@@ -84,6 +86,8 @@ RM_STATUS RRM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
 
 // ---- Priority groups
 
+// Reads which priorities belong to each priority group (PG). For example, the selector
+// CEE_OPERATIONAL selects the values that are in force.
 RM_STATUS RRM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
     // Agents expect the selector in little-endian byte order, although all other numbers are big-endian.
@@ -92,6 +96,7 @@ RM_STATUS RRM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* b
         .readWords(RECEIVED_RECORD_OFFSET, bitmaps, CEE_PRIORITY_GROUP_COUNT);
 }
 
+// Sets which priorities belong to each priority group (PG).
 RM_STATUS RRM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
     constexpr uint32_t GROUP_15 = 4;  // offset in the payload
@@ -104,17 +109,20 @@ RM_STATUS RRM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint3
         .send();
 }
 
+// Reads the share of the bandwidth that each priority group (PG) has.
 RM_STATUS RRM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, uint8_t /* selector */)
 {
     // The selector is not sent, because the remote host chooses the set of values itself (see RmDcb.h).
     return Request(GET_SHARES, host, port).readWords(RECEIVED_RECORD_OFFSET, shares, CEE_PRIORITY_GROUP_COUNT);
 }
 
+// Sets the share of the bandwidth that each priority group (PG) has.
 RM_STATUS RRM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* shares)
 {
     return Request(SET_SHARES, host, port).writeWords(RECORD_BEFORE_PORT, shares, CEE_PRIORITY_GROUP_COUNT).send();
 }
 
+// Reads the priorities and the bandwidth of all priority groups (PGs).
 RM_STATUS RRM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t /* selector */)
 {
     // The selector is not sent, because the remote host chooses the set of values itself (see RmDcb.h).
@@ -124,6 +132,7 @@ RM_STATUS RRM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS*
         .readRecord(RECEIVED_RECORD_OFFSET, groups, swap_CnaCeePgSettings, offsetof(RM_CEE_PG_SETTINGS, spare2));
 }
 
+// Sets the priorities and the bandwidth of all priority groups (PGs).
 RM_STATUS RRM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETTINGS* groups)
 {
     return Request(SET_GROUPS, host, port).writeRecord(RECORD_BEFORE_PORT, groups, swap_CnaCeePgSettings).send();
@@ -131,6 +140,7 @@ RM_STATUS RRM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SET
 
 // ---- Application priorities
 
+// Reads which priorities the frames of certain protocols have, for example those of FCoE and iSCSI.
 RM_STATUS RRM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector)
 {
     // The last argument is the offset of the spare words at the end of the record. The reply may end there.
@@ -139,6 +149,7 @@ RM_STATUS RRM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint
         .readRecord(RECEIVED_RECORD_OFFSET, tlv, swap_CeeTlv, offsetof(RM_CEE_APP_TLV, spare2));
 }
 
+// Sets which priorities the frames of certain protocols have, for example those of FCoE and iSCSI.
 RM_STATUS RRM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv)
 {
     return Request(SET_TLV, host, port).writeRecord(RECORD_AFTER_HOST, tlv, swap_CeeTlv).send();
@@ -146,6 +157,7 @@ RM_STATUS RRM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv
 
 // ---- All DCB settings in one record
 
+// Reads all DCB settings except those for congestion notification.
 RM_STATUS RRM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* params)
 {
     constexpr uint32_t DEFAULTS = 20;                         // offset in the payload
@@ -156,6 +168,7 @@ RM_STATUS RRM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* par
         .readRecord(RECEIVED_RECORD_OFFSET, params, swap_CeeParams, offsetof(RM_CEE_PARAMS, tlvAdministered.spare2));
 }
 
+// Changes all DCB settings except those for congestion notification.
 RM_STATUS RRM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS* params)
 {
     return Request(SET_ALL, host, port).writeRecord(RECORD_AFTER_HOST, params, swap_CeeParams).send();
@@ -163,6 +176,7 @@ RM_STATUS RRM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAM
 
 // ---- Congestion notification (QCN)
 
+// Reads the settings for congestion notification.
 RM_STATUS RRM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* params)
 {
     // The last argument is the offset of the spare words at the end of the record. The reply may end there.
@@ -170,6 +184,7 @@ RM_STATUS RRM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* par
         .readRecord(RECEIVED_RECORD_OFFSET, params, swap_CnaQCNParams, offsetof(RM_QCN_PARAMS, operational.spare3));
 }
 
+// Changes the settings for congestion notification.
 RM_STATUS RRM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTING* administered)
 {
     const auto convert = [](auto* to, auto* from) { swap_CnaQCNConfiguration(to, from, CEE_ADMINISTERED); };

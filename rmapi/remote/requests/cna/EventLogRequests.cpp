@@ -24,7 +24,8 @@ static void copyEvent(RM_CNA_EVENT_ENTRY& event, const uint8_t* wire)
 
 // Reads the next page of events, and appends the events to the caller's log. If the log is too small, returns
 // RM_STATUS_ERROR_MORE_DATA, and sets log->count to the needed capacity.
-static RM_STATUS readPage(HBA_NAME host, HBA_NAME port, uint32_t capacity, _RM_CNA_EVENT_LOG* log, bool& moreFollow)
+static RM_STATUS readEventPage(HBA_NAME host, HBA_NAME port, uint32_t capacity, _RM_CNA_EVENT_LOG* log,
+                               bool& moreFollow)
 {
     constexpr uint32_t FIRST_INDEX = 8, PAGE = 4, EVENTS = 16;  // offsets in the payload
     const uint32_t firstIndex = log->count;
@@ -63,7 +64,7 @@ RM_STATUS RRM_CNA_GetEventLog(HBA_NAME host, HBA_NAME port, _RM_CNA_EVENT_LOG* l
     if (!log)
         return RM_STATUS_ERROR_INVALID_ARG;
     const RM_STATUS status = readAllPages(log->count, [&](uint32_t capacity, bool& moreFollow) {
-        return readPage(host, port, capacity, log, moreFollow);
+        return readEventPage(host, port, capacity, log, moreFollow);
     });
     if (status == RM_STATUS_OK)
         LogMessage2(LogFp, "RRM_CNA_GetEventLog: Done\n");

@@ -25,11 +25,13 @@ constexpr uint32_t RECORD = 4;  // offset of the record in the payload
 
 SENT_FIELDS(RM_FCOE_FIP_PARAMS, FIELDS_TO(version, VLanValid), FIELD(VLanId), FIELD(spare2))
 
+// Reads the settings with which a port searches for FCoE forwarders.
 RM_STATUS RRM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_FIP_PARAMS* params)
 {
     return Request(GET_FIP, host, port).readRecord(RECORD, params, convertByFields);
 }
 
+// Changes the settings with which a port searches for FCoE forwarders.
 RM_STATUS RRM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM_FCOE_FIP_PARAMS* params)
 {
     return Request(SET_FIP, host, port).writeRecord(RECORD, params, convertByFields).send();
@@ -42,8 +44,8 @@ static constexpr size_t getConnectListSize(size_t entries)
     return sizeof(RM_FCF_CONNECT_LIST) + entries * sizeof(RM_FCF_CONNECT_ENTRY);
 }
 
-// Copies at most one entry. The caller's list has no field for its capacity, so the function can only assume that the
-// list has space for one entry.
+// Reads the list of forwarders (FCFs) to which the port may log in. Copies at most one entry. The caller's list has no
+// field for its capacity, so the function can only assume that the list has space for one entry.
 //
 // The agent can accept the request, but report an error in the reply. Such a reply also contains the list.
 RM_STATUS RRM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CONNECT_LIST* list)
@@ -59,8 +61,10 @@ RM_STATUS RRM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CO
     return agentStatus ? agentStatus : request.status();
 }
 
+// Replaces the list of forwarders (FCFs) to which the port may log in.
 RM_STATUS RRM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_FCF_CONNECT_LIST* list)
 {
+    // The size of the request depends on the list. If the list is null, failUnless() makes the request fail.
     const uint8_t count = list ? list->numberOfEntries : 0;
     std::vector<uint8_t> wire(getConnectListSize(count));
     Request request(SET_CONNECT_LIST.withSize(uint32_t(SET_CONNECT_LIST.size + wire.size())), host, port);
@@ -73,6 +77,7 @@ RM_STATUS RRM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_
 
 // ---- The list of FCoE forwarders that the port has discovered
 
+// Lists the FCoE forwarders (FCFs) that the port has found.
 RM_STATUS RRM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* list)
 {
     constexpr uint32_t CAPACITY = 4, COUNT = 4, ACTIVE_COUNT = 8, ENTRIES = 12;  // offsets in the payload

@@ -98,7 +98,7 @@ static Request& writeRecordWithEncryptedSecrets(Request& request, uint32_t offse
 }
 
 // Writes an authentication record that the caller may omit by passing a null pointer. The byte at presenceOffset tells
-// the agent whether the request contains the record.
+// the agent whether the request contains the record. `callerName` is used in the log.
 static Request& writeOptionalAuthentication(Request& request, uint32_t offset, uint32_t presenceOffset,
                                             const _RM_ISCSI_AUTH_INFO* auth,
                                             const char* callerName = __builtin_FUNCTION())
@@ -141,11 +141,11 @@ template <typename List, typename Convert>
 static RM_STATUS readPortals(Request& request, List* list, Convert convert, const char* tooManyPortalsFormat)
 {
     constexpr ListOffsets PORTALS = {.count = 12, .entries = 20, .neededCount = 8};
-    constexpr uint32_t MAX_PORTALS = 16;  // offset of the largest possible number of portals in the payload
+    constexpr uint32_t MAX_PORTALS_OFFSET = 16;  // where the reply contains the largest possible number of portals
     const uint32_t capacity = list->num_entries;
     const bool reportsSuccess = request.send() == RM_STATUS_OK;
     // readIscsiList() does not send the request again, but reads the list from the same reply.
-    const RM_STATUS status = readIscsiList(request, PORTALS, list, MAX_PORTALS, &list->max_entries, convert);
+    const RM_STATUS status = readIscsiList(request, PORTALS, list, MAX_PORTALS_OFFSET, &list->max_entries, convert);
     // This line is only for a reply that reports success, but has more portals than the list can contain. Usually, such
     // a reply already reports RM_STATUS_ERROR_MORE_DATA.
     if (reportsSuccess && status == RM_STATUS_ERROR_MORE_DATA)
@@ -203,15 +203,15 @@ RM_STATUS RRM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI
                        "\nNumPortalsRequested=%d, NumPortalsReceived=%x");
 }
 
-RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal, uint8_t flag,
+RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal, uint8_t isPermanent,
                                         const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth)
 {
     // Offsets in the payload.
-    constexpr uint32_t LOGIN_INFO = 36, AUTH = 40, FLAG = 1585, HAS_LOGIN = 1586, HAS_AUTH = 1587;
+    constexpr uint32_t LOGIN_INFO = 36, AUTH = 40, IS_PERMANENT = 1585, HAS_LOGIN = 1586, HAS_AUTH = 1587;
     Request request(ADD_PORTAL, host, port);
     request.writeRecord(PORTAL, portal, swap_IpInfo)
         .writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo)
-        .writeByte(FLAG, flag);
+        .writeByte(IS_PERMANENT, isPermanent);
     return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth).send();
 }
 
@@ -261,7 +261,7 @@ static void appendTargets(const _RM_ISCSI_TARGET* page, uint32_t count, _RM_ISCS
 
 // Reads the next page of targets, and appends the targets to the caller's list. If the list is too small, returns
 // RM_STATUS_ERROR_MORE_DATA, and sets list->num_entries to the needed capacity.
-static RM_STATUS readPage(Request& request, uint32_t capacity, _RM_ISCSI_TARGET_LIST* list, bool& moreFollow)
+static RM_STATUS readTargetPage(Request& request, uint32_t capacity, _RM_ISCSI_TARGET_LIST* list, bool& moreFollow)
 {
     struct {
         uint32_t total, announcesMore, count;
@@ -291,13 +291,14 @@ RM_STATUS RRM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _R
         return RM_STATUS_ERROR_ILLEGAL_MAC;
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    list->value = 0;  // the meaning of this value is not known; readPage() replaces it with the value in the reply
+    // The meaning of this value is not known. readTargetPage() replaces it with the value in the reply.
+    list->value = 0;
     return readAllPages(list->num_entries, [&](uint32_t capacity, bool& moreFollow) {
         constexpr uint32_t FIRST_INDEX = 8, REFRESH = 12;  // offsets in the payload
         Request request(GET_TARGETS, host, port, "RRM_iSCSI_GetTargets");
         // Only the request for the first page may let the port look for new targets.
         request.writeWord(FIRST_INDEX, list->num_entries).writeWord(REFRESH, list->num_entries == 0 ? refresh : 0);
-        return readPage(request, capacity, list, moreFollow);
+        return readTargetPage(request, capacity, list, moreFollow);
     });
 }
 
@@ -305,6 +306,7 @@ RM_STATUS RRM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _R
 
 enum TargetFlag : uint8_t { AUTO_LOGIN = 0x1, BOOT_TARGET = 0x2 };
 
+// Adds a target. `flags` is a combination of the values of TargetFlag.
 RM_STATUS RRM_Int_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t flags, const char* target,
                                   const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
                                   const _RM_ISCSI_AUTH_INFO* auth)
@@ -470,11 +472,11 @@ RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* tar
 }
 
 RM_STATUS RRM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* target,
-                                   const _RM_ISCSI_SESSION_ID* session, uint32_t boots)
+                                   const _RM_ISCSI_SESSION_ID* session, uint32_t isBootSession)
 {
-    constexpr uint32_t BOOTS = 8, SESSION = 12, TARGET_OF_SESSION = 44;  // offsets in the payload
+    constexpr uint32_t IS_BOOT_SESSION = 8, SESSION = 12, TARGET_OF_SESSION = 44;  // offsets in the payload
     return Request(SET_BOOT_SESSION, host, port)
-        .writeWord(BOOTS, boots)
+        .writeWord(IS_BOOT_SESSION, isBootSession)
         .writeRecord(SESSION, session, swap_iSCSI_SessionId)
         .writeText(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
         .send();

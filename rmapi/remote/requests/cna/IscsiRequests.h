@@ -13,8 +13,9 @@ RM_API RM_STATUS RRM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
                                                   const _RM_ISCSI_INITIATOR_PROPERTIES* properties);
 RM_API RM_STATUS RRM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_PORT_STATISTICS* statistics);
 RM_API RM_STATUS RRM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list);
-RM_API RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal, uint8_t flag,
-                                               const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
+RM_API RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
+                                               uint8_t isPermanent, const _RM_ISCSI_LOGIN_INFO* login,
+                                               const _RM_ISCSI_AUTH_INFO* auth);
 RM_API RM_STATUS RRM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal);
 RM_API RM_STATUS RRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
                                                          _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties);
@@ -50,7 +51,7 @@ RM_API RM_STATUS RRM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char*
 RM_API RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* target,
                                           const _RM_ISCSI_SESSION_ID* session, _RM_ISCSI_SESSION_INFO* info);
 RM_API RM_STATUS RRM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* target,
-                                          const _RM_ISCSI_SESSION_ID* session, uint32_t boots);
+                                          const _RM_ISCSI_SESSION_ID* session, uint32_t isBootSession);
 RM_API RM_STATUS RRM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_LUN_LIST* list);
 RM_API RM_STATUS RRM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,
                                             _RM_ISCSI_LUN_PROPERTIES* properties);

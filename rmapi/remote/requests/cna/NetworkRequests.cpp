@@ -77,7 +77,7 @@ static RM_STATUS readIpv4Settings(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* 
 
 RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config)
 {
-    constexpr uint32_t HAS_IPV6 = offsetof(_RM_NIC_CONFIG, Ipv6Available);
+    constexpr uint32_t HAS_IPV6 = offsetof(_RM_NIC_CONFIG, Ipv6Available);  // offset in the record
     Request request(GET_SETTINGS, host, port);
     uint8_t hasIpv6 = 0;
     // If the port has no IPv6 settings, the reply can be shorter. So first read the byte that says whether the port has
@@ -85,6 +85,7 @@ RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CON
     request.failUnless(config).readBytes(RECEIVED_RECORD_OFFSET + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
     request.readRecord(RECEIVED_RECORD_OFFSET, config, convertNetworkSettings,
                        hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
+    // Older agents support only the request for the IPv4 settings.
     return request.isUnknownCommand() ? readIpv4Settings(host, port, config, __func__) : request.status();
 }
 
@@ -148,8 +149,10 @@ RM_STATUS RRM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos)
         });
 }
 
+// Changes the bandwidth limits of an iSCSI port.
 RM_STATUS RRM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
 {
+    // swap_QoSInfo() also needs two fields in host byte order, which the caller's record already has.
     const auto convert = [](auto* wire, auto* from) { swap_QoSInfo(wire, from, from->valid, from->kind); };
     return Request(SET_QOS, host, port).writeRecord(RECORD_AFTER_PORT, qos, convert).send();
 }
@@ -159,12 +162,14 @@ RM_STATUS RRM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
 // At this offset in its payload, the reply contains the largest number of entries that the table can have.
 constexpr uint32_t MAX_ENTRIES = 12;
 
+// Reads the ARP table or the routing table.
 template <typename Table, typename Convert>
 static RM_STATUS readNetworkTable(Request& request, Table* table, Convert convert)
 {
     if (const RM_STATUS failed = request.failUnless(table).status())
         return failed;
-    request.writeWord(RECORD_AFTER_PORT, table->num_entries);
+    constexpr uint32_t CAPACITY = RECORD_AFTER_PORT;  // the request contains the capacity in place of a record
+    request.writeWord(CAPACITY, table->num_entries);
     readIscsiList(request, {.count = 8, .entries = 16, .neededCount = 8}, table, MAX_ENTRIES, &table->max_entries,
                   convert);
     // This trace line has always contained the same name, also for the routing table.
@@ -176,9 +181,10 @@ static RM_STATUS readNetworkTable(Request& request, Table* table, Convert conver
 static void convertArpEntry(_RM_ARP_TABLE_ENTRY* to, const _RM_ARP_TABLE_ENTRY* from)
 {
     swap_IpInfo(&to->IPAddress, &from->IPAddress);
-    to->MACAddress = from->MACAddress;
+    to->MACAddress = from->MACAddress;  // a sequence of bytes, which are not converted
 }
 
+// Reads the ARP table of an iSCSI initiator.
 RM_STATUS RRM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table)
 {
     Request request(GET_ARP_TABLE, host, port);
@@ -195,11 +201,12 @@ RM_STATUS RRM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_AR
     return Request(DELETE_ARP, host, port).writeRecord(RECORD_AFTER_PORT, entry, convertArpEntry).send();
 }
 
+// Reads the routing table of an iSCSI initiator.
 RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
 {
     Request request(GET_ROUTES, host, port);
     // readNetworkTable() stores table->max_entries only after a success. The caller also needs this number if its table
-    // is too small.
+    // is too small. In this case, the agent has accepted the request, and the reply contains the number.
     if (readNetworkTable(request, table, swap_RouteTableEntry) == RM_STATUS_ERROR_MORE_DATA && request.hasReply() &&
         request.exchange().isAccepted())
         table->max_entries = request.replyAt(MAX_ENTRIES).u32be();

@@ -40,6 +40,7 @@ RM_STATUS RRM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, HBA_NAM
         .readRecord(PROPERTIES, properties, convertByFields);
 }
 
+// Reads the counters of a COMSTAR target port. Such a port offers storage to other hosts.
 RM_STATUS RRM_GetComstarPortStatistics(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats* statistics)
 {
     constexpr uint32_t STATISTICS = 32;  // offset in the payload

@@ -7,8 +7,9 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
-// Returns the status of a reply. If the agent has rejected the request, the reply contains an error code only if the
-// reason in the header is CT_REASON_VENDOR. In all other cases, the function returns RM_STATUS_ERROR_INTERNAL_CALL.
+// Returns the status of the reply to RRM_SetAriFuncs(). If the agent has rejected the request, the reply contains an
+// error code only if the reason in the header is CT_REASON_VENDOR. In all other cases, the function returns
+// RM_STATUS_ERROR_INTERNAL_CALL.
 static RM_STATUS checkAriReply(const CtExchange& exchange)
 {
     const bool hasStatus = exchange.isAccepted() || (exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR);
@@ -64,8 +65,9 @@ static void convertProfile(RM_PROFILE_CONFIG& to, const RM_PROFILE_CONFIG& wire,
         convertFields(&port, &wire.PortList.Port[i], Port::FIELDS);
         port.functionCount = std::min<uint32_t>(port.functionCount, ADAPTER_CONFIG_MAX_FUNCTIONS);
         for (uint32_t j = 0; j < ADAPTER_CONFIG_MAX_FUNCTIONS; ++j) {
+            const uint8_t received = wire.PortList.Port[i].funcConfig.Function[j].flags;
             uint8_t& flags = port.funcConfig.Function[j].flags;
-            flags = (flags & ~validFlags) | (wire.PortList.Port[i].funcConfig.Function[j].flags & validFlags);
+            flags = (flags & ~validFlags) | (received & validFlags);
         }
     }
 }
@@ -111,7 +113,8 @@ RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONF
 {
     constexpr uint32_t RECORD = 8;  // offset in the payload
     Request request(GET_CONFIG, host, port);
-    // The reply may end after the last port. So first read the number of ports, to find the length of the record.
+    // The reply may end before the field `reserved` of the last port. So first read the number of ports, to find the
+    // smallest length that the record can have.
     uint32_t ports = 0;
     request.failUnless(config).readWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
     ports = std::min<uint32_t>(ports, ADAPTER_CONFIG_MAX_PORTS);
@@ -126,6 +129,7 @@ RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTE
     Request first(SET_CONFIG, host, port);
     if (const RM_STATUS failed = first.failUnless(config).status())
         return failed;
+    // This function writes a whole request. Only the record in network byte order is needed here.
     std::vector<uint8_t> prepared(SET_CONFIG.size);
     prep_CTRequest_SetAdaptrPortConfig(host, port, reinterpret_cast<CT_Req*>(prepared.data()), nullptr, config);
     const uint8_t* record = prepared.data() + CT_GS4_HEADER_SIZE + RECORD;
@@ -138,11 +142,13 @@ RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTE
     return Request(SET_CONFIG, host, port).writeBytes(RECORD, record, sizeof *config).send();
 }
 
+// Restores the factory settings of the adapter's PCI functions.
 RM_STATUS RRM_SetAdapterPortConfigDefaults(HBA_NAME host, HBA_NAME port)
 {
     return Request(RESTORE_CONFIG, host, port).send();
 }
 
+// Changes how many PCI functions the adapter has. The count -1 restores the default.
 RM_STATUS RRM_SetAriFuncs(HBA_NAME host, HBA_NAME port, int32_t count)
 {
     return Request(SET_ARI, host, port).writeWord(FIRST_FIELD, uint32_t(count)).send();
@@ -165,6 +171,7 @@ RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECO
     if (const RM_STATUS failed = request.failUnless(info).readRecord(HEADER, &head, convertByWords))
         return failed;
     const uint32_t count = std::min<uint32_t>(head.count, LINK_CONFIGS_OF_AN_ADAPTER);
+    // The length is known only now, because readRecord() has sent the request.
     request.failUnless(request.exchange().replyLength() != LENGTH_OF_OTHER_FORMAT, RM_STATUS_ERROR_BAD_DATA);
     const uint8_t* entries = request.fetchBytes(ENTRIES, count * sizeof(RM_LINK_CONFIG_ENTRY));
     if (!entries)
@@ -178,6 +185,7 @@ RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECO
     return RM_STATUS_OK;
 }
 
+// Selects a link configuration: the one with this ID, or the one of the factory settings.
 RM_STATUS RRM_SetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, uint32_t id, uint8_t factoryDefaults)
 {
     constexpr uint32_t ID = 24, FACTORY_DEFAULTS = 28;  // offsets in the payload
@@ -209,18 +217,19 @@ RM_STATUS RRM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
     return request.status();
 }
 
-RM_STATUS RRM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTOCOLS* mix, uint32_t profileId)
+RM_STATUS RRM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTOCOLS* protocols, uint32_t profileId)
 {
     constexpr uint32_t PROTOCOLS = 24, PROFILE_ID = 1116;  // offsets in the payload
     constexpr uint32_t NO_PROTOCOLS = 0xFFFFFFFF;
     Request request(SET_PROTOCOLS, host, port);
-    if (mix)
-        request.writeRecord(PROTOCOLS, mix, copyUnchanged);
+    if (protocols)
+        request.writeRecord(PROTOCOLS, protocols, copyUnchanged);  // agents expect little-endian numbers here
     else
         request.writeWord(PROTOCOLS, NO_PROTOCOLS);
     return request.writeWord(PROFILE_ID, profileId).send();
 }
 
+// Copies data whose format only agents know.
 RM_STATUS RRM_GetProtocolInfo(HBA_NAME host, HBA_NAME port, void* info)
 {
     constexpr uint32_t INFO = 8;  // offset in the payload
@@ -232,7 +241,7 @@ RM_STATUS RRM_GetProtocolInfo(HBA_NAME host, HBA_NAME port, void* info)
 static RM_STATUS readPersonalities(HBA_NAME host, HBA_NAME port, RM_PersonalityInfo* info, const char* callerName)
 {
     constexpr uint32_t FIRST_INDEX = 24, HEADER = 8, NAMES = 28;  // offsets in the payload
-    constexpr size_t NAME = sizeof info->names[0];
+    constexpr size_t NAME_SIZE = sizeof info->names[0];
     struct {
         uint32_t count, total, current, configured;
     } page;
@@ -251,11 +260,13 @@ static RM_STATUS readPersonalities(HBA_NAME host, HBA_NAME port, RM_PersonalityI
         if (page.total <= received)
             break;
         const uint32_t copied = std::min(page.count, page.total - received);
-        const auto* names = reinterpret_cast<const char*>(request.fetchBytes(NAMES, copied * NAME));
+        const auto* names = reinterpret_cast<const char*>(request.fetchBytes(NAMES, copied * NAME_SIZE));
         if (!names || copied == 0)
             return RM_STATUS_ERROR_BAD_DATA;
-        for (const char* name = names; name < names + copied * NAME; name += NAME)
-            copyText(info->names[received++], std::string_view(name, strnlen(name, NAME)));
+        for (const char* name = names; name < names + copied * NAME_SIZE; name += NAME_SIZE) {
+            copyText(info->names[received], std::string_view(name, strnlen(name, NAME_SIZE)));
+            ++received;
+        }
     } while (received < page.total);
     info->NumberOfEntries = page.total;
     info->CurrentPersonalityInd = page.current;

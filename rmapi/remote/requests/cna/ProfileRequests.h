@@ -11,7 +11,8 @@ RM_API RM_STATUS RRM_SetAriFuncs(HBA_NAME host, HBA_NAME port, int32_t count);
 RM_API RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECONFIG_INFO* info);
 RM_API RM_STATUS RRM_SetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, uint32_t id, uint8_t factoryDefaults);
 RM_API RM_STATUS RRM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list);
-RM_API RM_STATUS RRM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTOCOLS* mix, uint32_t profileId);
+RM_API RM_STATUS RRM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTOCOLS* protocols,
+                                      uint32_t profileId);
 RM_API RM_STATUS RRM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_PersonalityInfo* info);
 RM_API RM_STATUS RRM_ChangeAdapterPersonality(HBA_NAME host, HBA_NAME port, const char* name);
 

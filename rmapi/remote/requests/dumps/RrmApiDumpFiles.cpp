@@ -156,7 +156,7 @@ RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* lis
 
 RM_STATUS RRM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list)
 {
-    bool isRejected;
+    bool isRejected;  // needed only by other callers of readDumpFileNames()
     return readDumpFileNames(host, port, list, isRejected);
 }
 
@@ -213,6 +213,7 @@ static std::string makeTemporaryFileName()
     return "copy_" + hexText(&random, sizeof random) + UNFINISHED_EXTENSION;
 }
 
+// Copies a dump file of a remote host into the dump directory of this host.
 RM_STATUS RRM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name)
 {
     trace(TRACE_ENTRY, "RRM_GetDumpFile:");

@@ -35,6 +35,7 @@ RM_STATUS RRM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t attribu
     const bool fits = size <= UINT16_MAX && (!isNumber || size >= sizeof(uint32_t));
     Request request(ATTRIBUTE.withSize(ATTRIBUTE.size + (fits ? size : 0)), host, port);
     request.failUnless(fits).writeWord(TAG, tag).writeWord(VALUE_SIZE, size);
+    // A number is sent in network byte order, and any other value as bytes.
     return (isNumber ? request.writeWords(VALUE, value, 1) : request.writeBytes(VALUE, value, size)).send();
 }
 
@@ -63,6 +64,7 @@ RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo
 
 // ---- Settings for the log of the firmware
 
+// Reads what the firmware of a converged adapter logs, and where it writes the log.
 RM_STATUS RRM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)
 {
     constexpr uint32_t CONFIG = 8;  // offset in the payload of the reply
@@ -77,12 +79,14 @@ RM_STATUS RRM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVEN
     return RM_STATUS_OK;
 }
 
+// Changes what one module of the firmware logs.
 RM_STATUS RRM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, const RM_EVENTLOG_MODULE* module)
 {
     constexpr uint32_t MODULE = 24;  // offset in the payload
     return Request(SET_MODULE, host, port).writeRecord(MODULE, module, swap_BC_EventLogConfigDataModule).send();
 }
 
+// Sets which messages the modules of the firmware write to their log.
 RM_STATUS RRM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                         uint32_t nvram, uint32_t tftp)
 {
@@ -91,6 +95,7 @@ RM_STATUS RRM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t l
     return Request(SET_LEVEL, host, port).writeWords(LEVELS, words, std::size(words)).send();
 }
 
+// Restores the default settings for the log of the firmware.
 RM_STATUS RRM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port)
 {
     return Request(SET_DEFAULTS, host, port).send();

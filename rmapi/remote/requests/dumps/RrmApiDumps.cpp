@@ -31,6 +31,7 @@ RM_STATUS RRM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint3
     return Request(GENERATE, host, port).writeWord(KIND, EFD | uint8_t(mode)).send();
 }
 
+// Not supported: core dumps can only be written on this host (see RmDiag.h).
 RM_STATUS RRM_GenerateCoreDump(HBA_NAME, HBA_NAME, const char*)
 {
     return RM_STATUS_ERROR_LOCAL_ONLY;
@@ -40,6 +41,7 @@ RM_STATUS RRM_GenerateCoreDump(HBA_NAME, HBA_NAME, const char*)
 
 constexpr uint32_t LOG_STATE = 4, LOG_LEVEL = 5;  // offsets in the payload of requests and replies
 
+// Starts or stops the capture of the firmware log.
 RM_STATUS RRM_SetFWLog(HBA_NAME host, HBA_NAME port, uint8_t enable, uint8_t level)
 {
     return Request(SET_CAPTURE, host, port).writeByte(LOG_STATE, enable).writeByte(LOG_LEVEL, level).send();
@@ -52,6 +54,8 @@ RM_STATUS RRM_GetFWLog(HBA_NAME host, HBA_NAME port)
     return Request(SAVE_LOG, host, port).send();
 }
 
+// Reads whether a capture of the firmware log is running, and its level.
+//
 // The agent can accept the request, but report an error in the reply. Such a reply also contains both values.
 RM_STATUS RRM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_t* level)
 {

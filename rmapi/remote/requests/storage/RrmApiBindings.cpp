@@ -45,6 +45,7 @@ RM_STATUS RRM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support)
     return Request(SET_SUPPORT, host, port).writeWord(SUPPORT_VALUE, support).send();
 }
 
+// Reads which SCSI bus numbers and SCSI target numbers the bindings of a port can use.
 RM_STATUS RRM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range)
 {
     constexpr uint32_t RECORD = 4;  // offset in the payload
@@ -57,11 +58,13 @@ RM_STATUS RRM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range
     return RM_STATUS_OK;
 }
 
+// Reads whether the driver creates persistent bindings automatically.
 RM_STATUS RRM_AutoPBState(HBA_NAME host, HBA_NAME port, int32_t* state)
 {
     return Request(AUTOMATIC_STATE, host, port).readWord(FIRST_FIELD, state);
 }
 
+// Configures whether the driver creates persistent bindings automatically.
 RM_STATUS RRM_AutoPBConfigure(HBA_NAME host, HBA_NAME port, uint32_t value)
 {
     constexpr uint32_t VALUE = 8;  // offset in the payload
@@ -70,6 +73,7 @@ RM_STATUS RRM_AutoPBConfigure(HBA_NAME host, HBA_NAME port, uint32_t value)
 
 // ---- Bindings
 
+// Lists the stored bindings, or those of the running driver if `source` is BINDINGS_CURRENT.
 RM_STATUS RRM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_BindingList* list)
 {
     constexpr uint32_t OF_RUNNING_DRIVER = 0x2;
@@ -81,8 +85,9 @@ RM_STATUS RRM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_
 
 // Sends the entries of the list, and replaces them with the entries of the reply, which contain a status for each
 // binding.
-static RM_STATUS changeBindings(const RequestFormat& format, const HBA_NAME& host, const HBA_NAME& port, uint32_t mode,
-                                RM_BindingList* list, const char* callerName = __builtin_FUNCTION())
+static RM_STATUS sendAndReceiveBindings(const RequestFormat& format, const HBA_NAME& host, const HBA_NAME& port,
+                                        uint32_t mode, RM_BindingList* list,
+                                        const char* callerName = __builtin_FUNCTION())
 {
     constexpr uint32_t MODE = 4, COUNT = 24, ENTRIES = 32, RECEIVED_ENTRIES = 12;  // offsets in the payload
     constexpr uint32_t MAX_ENTRIES = 114;  // the largest number of entries that fit into a request
@@ -118,13 +123,13 @@ RM_STATUS RRM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, 
     // An unknown mode is not an error here. In its place, the agent receives the mode 0, and decides how to handle it.
     constexpr uint32_t NO_MODE = 0;
     const bool isKnownMode = mode <= (BIND_STORED | BIND_NOW);
-    return changeBindings(SET, host, port, isKnownMode ? mode : NO_MODE, list);
+    return sendAndReceiveBindings(SET, host, port, isKnownMode ? mode : NO_MODE, list);
 }
 
 RM_STATUS RRM_RemovePersistentBinding(HBA_NAME host, HBA_NAME port, RM_BindingList* list)
 {
     constexpr uint32_t NO_MODE = 0;
-    return changeBindings(REMOVE, host, port, NO_MODE, list);
+    return sendAndReceiveBindings(REMOVE, host, port, NO_MODE, list);
 }
 
 RM_STATUS RRM_RemoveAllPersistentBindings(HBA_NAME host, HBA_NAME port)

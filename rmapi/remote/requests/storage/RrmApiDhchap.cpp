@@ -59,6 +59,8 @@ constexpr RequestFormat ANY_COMMAND = {DHCHAP, 0, 704, 696, {4, NO_OFFSET}};
 constexpr uint32_t RECORDS = 12;          // offset in the payload of a request
 constexpr uint32_t STATUS = 4, DATA = 8;  // offsets in the payload of a reply
 
+// Writes a copy of the record in network byte order into the request. Then erases the copy, because it can contain
+// secrets. Does nothing if the request has no such record.
 void writeRecord(Request& request, uint32_t offset, const void* record, const RecordFormat& format)
 {
     if (format.size == 0 || request.failUnless(record, RM_STATUS_ERROR).status())

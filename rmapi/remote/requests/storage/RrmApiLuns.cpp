@@ -20,6 +20,7 @@ constexpr RequestFormat SET_PRIORITY = {LUNS, 0x1EB, 156, CT_REPLY_SIZE, {20, NO
 
 // ---- Masks
 
+// Lists the LUNs of a target, and which of them are masked. `selector` is the list of masks to read, 0 or 1.
 RM_STATUS RRM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list)
 {
     constexpr uint32_t SELECTOR = 4, TARGET = 24, LIST = 8;  // offsets in the payload
@@ -55,11 +56,13 @@ RM_STATUS RRM_SetLunMask(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t
         .send();
 }
 
+// Reads whether the LUNs behind a port are unmasked. `selector` is the list of masks to read, 0 or 1.
 RM_STATUS RRM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t selector, int32_t* unmasked)
 {
     return Request(PORT_UNMASKED, host, port).writeWord(FIRST_FIELD, selector).readWord(FIRST_FIELD, unmasked);
 }
 
+// Like RRM_GetLunUnMaskByHba(), but for the LUNs of one target.
 RM_STATUS RRM_GetLunUnMaskByTarget(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, int32_t* unmasked)
 {
     constexpr uint32_t TARGET = 24;  // offset in the payload
@@ -77,6 +80,7 @@ RM_STATUS RRM_RescanLuns(HBA_NAME host, HBA_NAME port, HBA_NAME target)
 
 // ---- Setting priorities
 
+// Gives priority to a LUN, or takes the priority away. `option` says when the change takes effect.
 RM_STATUS RRM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun,
                              uint32_t state, uint32_t option)
 {
@@ -92,6 +96,7 @@ RM_STATUS RRM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, H
 
 SENT_FIELDS(RM_OAS_LUN_INFO, FIELD(version), FIELD(priority), FIELD(lun), FIELD(state))
 
+// Like RRM_SetOASLunState(), but also sets the level of priority.
 RM_STATUS RRM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                             const RM_OAS_LUN_INFO* info)
 {
@@ -206,8 +211,8 @@ private:
 };
 
 template <typename List>
-RM_STATUS readPriorities(const ListVersion& version, const PriorityReader::ListRequest& request, List* list,
-                         const char* callerName = __builtin_FUNCTION())
+RM_STATUS readLunPriorities(const ListVersion& version, const PriorityReader::ListRequest& request, List* list,
+                            const char* callerName = __builtin_FUNCTION())
 {
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
@@ -220,14 +225,16 @@ RM_STATUS readPriorities(const ListVersion& version, const PriorityReader::ListR
 
 }  // namespace
 
+// Lists the LUNs of a target that have priority. `selector` selects the current or the configured priorities.
 RM_STATUS RRM_GetOASLunList(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                             RM_OAS_LUN_LIST* list)
 {
-    return readPriorities(FIRST_VERSION, {host, port, initiator, target, selector}, list);
+    return readLunPriorities(FIRST_VERSION, {host, port, initiator, target, selector}, list);
 }
 
+// Like RRM_GetOASLunList(), but also reads the level of priority of each LUN.
 RM_STATUS RRM_GetOASLunListV2(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                               RM_OAS_LUN_LIST_V2* list)
 {
-    return readPriorities(SECOND_VERSION, {host, port, initiator, target, selector}, list);
+    return readLunPriorities(SECOND_VERSION, {host, port, initiator, target, selector}, list);
 }

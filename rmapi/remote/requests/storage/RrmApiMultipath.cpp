@@ -41,6 +41,7 @@ constexpr uint32_t AFTER_SECOND_ID = AFTER_FIRST_ID + sizeof(mplIdentifier);
 // Pass this constant to remoteMpGetCount() in place of a device, to count the routes or paths of the whole host.
 constexpr const mplIdentifier* ALL_DEVICES = nullptr;
 
+// Counts routes or paths. `format` says what is counted, for example ROUTE_COUNT.
 static RM_STATUS remoteMpGetCount(const HBA_NAME& host, const HBA_NAME& port, int32_t* count,
                                   const mplIdentifier* device, const MultipathFormat& format)
 {
@@ -53,16 +54,19 @@ static RM_STATUS remoteMpGetCount(const HBA_NAME& host, const HBA_NAME& port, in
     return request.readReply(FIRST_FIELD, count);
 }
 
+// Counts the routes of a remote host.
 RM_STATUS RRM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 {
     return remoteMpGetCount(host, port, count, ALL_DEVICES, ROUTE_COUNT);
 }
 
+// Counts the paths that neither the multipath driver nor the operating system uses.
 RM_STATUS RRM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 {
     return remoteMpGetCount(host, port, count, ALL_DEVICES, FREE_PATH_COUNT);
 }
 
+// Counts the paths to a storage device: the exported paths if `selector` is 0, and otherwise the free paths.
 RM_STATUS RRM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* device, int32_t* count,
                                         int32_t selector)
 {
@@ -71,12 +75,13 @@ RM_STATUS RRM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, const _RM_
 
 // ---- Routes
 
-static size_t getSize(const mplPathList& list)
+static size_t getPathListSize(const mplPathList& list)
 {
     return sizeof list + list.pathCount * sizeof(mplPathEntry);
 }
 
-static MultipathFormat addPathsToSize(MultipathFormat format, uint32_t count)
+// Returns a copy of the format whose request has space for this number of paths.
+static MultipathFormat addPathsToRequestSize(MultipathFormat format, uint32_t count)
 {
     format.request.size += count * uint32_t(sizeof(mplPathEntry));
     return format;
@@ -91,7 +96,9 @@ static RM_STATUS checkPathsOfRoute(const mplPathList* list)
 
 constexpr uint32_t CONTROL_HEADER_SIZE = offsetof(mplRouteControl, primary);
 
-static uint32_t getControlSize(uint32_t type)
+// Returns the size of a route control record, which says how a route uses its paths. The record ends with one path,
+// with a set of paths, or after its header.
+static uint32_t getSizeOfControlType(uint32_t type)
 {
     if (type == MPL_CONTROL_ONE_PATH)
         return CONTROL_HEADER_SIZE + sizeof(mplPrimaryPath);
@@ -99,9 +106,9 @@ static uint32_t getControlSize(uint32_t type)
 }
 
 // Returns the size of the caller's record. It depends on the type of the record, and can be smaller than the struct.
-static size_t getSize(const mplRouteControl* control)
+static size_t getRouteControlSize(const mplRouteControl* control)
 {
-    return control ? getControlSize(loadLe<uint32_t>(control)) : 0;
+    return control ? getSizeOfControlType(loadLe<uint32_t>(control)) : 0;
 }
 
 static RM_STATUS changePathsOfRoute(const MultipathFormat& format, const HBA_NAME& host, const HBA_NAME& port,
@@ -109,8 +116,8 @@ static RM_STATUS changePathsOfRoute(const MultipathFormat& format, const HBA_NAM
 {
     if (const RM_STATUS failed = checkPathsOfRoute(list))
         return failed;
-    return MultipathRequest(addPathsToSize(format, list->pathCount), host, port)
-        .writeRecordAsWords(FIRST_FIELD, list, getSize(*list))
+    return MultipathRequest(addPathsToRequestSize(format, list->pathCount), host, port)
+        .writeRecordAsWords(FIRST_FIELD, list, getPathListSize(*list))
         .sendAndReadStatus();
 }
 
@@ -124,6 +131,7 @@ RM_STATUS RRM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, const _RM
     return changePathsOfRoute(REMOVE_PATHS, host, port, list);
 }
 
+// Creates a route, which combines several paths to the same storage device.
 RM_STATUS RRM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list,
                              const _RM_MPL_ROUTE_CONTROL* control)
 {
@@ -131,8 +139,8 @@ RM_STATUS RRM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LI
         return failed;
     constexpr uint32_t PATHS = 4, CONTROL = 8196;  // offsets in the payload
     return MultipathRequest(CREATE_ROUTE, host, port)
-        .writeRecordAsWords(PATHS, list, getSize(*list))
-        .writeRecordAsWords(CONTROL, control, getSize(control))
+        .writeRecordAsWords(PATHS, list, getPathListSize(*list))
+        .writeRecordAsWords(CONTROL, control, getRouteControlSize(control))
         .sendAndReadStatus();
 }
 
@@ -141,6 +149,7 @@ RM_STATUS RRM_mplDeleteRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_
     return MultipathRequest(DELETE_ROUTE, host, port).writeRecordAsWords(FIRST_ID, route).sendAndReadStatus();
 }
 
+// Reads how a route uses its paths.
 RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route,
                                  _RM_MPL_ROUTE_CONTROL* control, uint32_t size)
 {
@@ -150,21 +159,23 @@ RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
     // The size of the record depends on the type, which is the first word of the record.
     uint32_t type = 0;
     request.writeRecordAsWords(FIRST_ID, route).readReply(FIRST_FIELD, &type);
-    request.failUnless(getControlSize(type) <= size, RM_STATUS_ERROR_BAD_DATA);
-    return request.readReply(FIRST_FIELD, control, getControlSize(type));
+    request.failUnless(getSizeOfControlType(type) <= size, RM_STATUS_ERROR_BAD_DATA);
+    return request.readReply(FIRST_FIELD, control, getSizeOfControlType(type));
 }
 
+// Changes how a route uses its paths.
 RM_STATUS RRM_mplSetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route,
                                  const _RM_MPL_ROUTE_CONTROL* control)
 {
     return MultipathRequest(SET_CONTROL, host, port)
         .writeRecordAsWords(FIRST_ID, route)
-        .writeRecordAsWords(AFTER_FIRST_ID, control, getSize(control))
+        .writeRecordAsWords(AFTER_FIRST_ID, control, getRouteControlSize(control))
         .sendAndReadStatus();
 }
 
 // ---- Paths
 
+// Reads the state and the counters of a path.
 RM_STATUS RRM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* path,
                                const _RM_MPL_DEVICE_ID* device, _RM_MPL_PATH_STATUS* status)
 {
@@ -174,6 +185,7 @@ RM_STATUS RRM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVIC
         .readReply(FIRST_FIELD, status);
 }
 
+// Enables or disables a path, or resets one of its counters.
 RM_STATUS RRM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* path,
                                const _RM_MPL_DEVICE_ID* device, const _RM_MPL_PATH_STATUS* status)
 {
@@ -184,6 +196,7 @@ RM_STATUS RRM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVIC
         .sendAndReadStatus();
 }
 
+// Reads a description of a path.
 RM_STATUS RRM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* path,
                              const _RM_MPL_DEVICE_ID* device, _RM_MPL_PATH_INFO* info)
 {
@@ -204,16 +217,18 @@ static RM_STATUS remoteMpImportExportPath(const HBA_NAME& host, const HBA_NAME& 
     if (list->pathCount > (MAX_REQUEST_SIZE - format.request.size) / sizeof(mplPathEntry))
         return RM_STATUS_ERROR_BAD_DATA;
     // Even if the list is empty, the request has space for one entry.
-    return MultipathRequest(addPathsToSize(format, std::max(list->pathCount, 1u)), host, port)
-        .writeRecordAsWords(LIST, list, getSize(*list))
+    return MultipathRequest(addPathsToRequestSize(format, std::max(list->pathCount, 1u)), host, port)
+        .writeRecordAsWords(LIST, list, getPathListSize(*list))
         .sendAndReadStatus();
 }
 
+// Gives free paths to the operating system, which then uses them without the multipath driver.
 RM_STATUS RRM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
 {
     return remoteMpImportExportPath(host, port, list, EXPORT_PATHS);
 }
 
+// Takes exported paths away from the operating system, so that the multipath driver can use them.
 RM_STATUS RRM_mplImportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
 {
     return remoteMpImportExportPath(host, port, list, IMPORT_PATHS);
@@ -236,6 +251,7 @@ static RM_STATUS readStatusAndValue(MultipathRequest& request, Value* value)
     return request.sendAndReadStatus();
 }
 
+// Reads the number that a driver has given to a port.
 RM_STATUS RRM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME port, int32_t* instance)
 {
     // The constructor does not write the port into requests to the multipath driver. But this request needs the port.
@@ -243,11 +259,13 @@ RM_STATUS RRM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME port, in
                               instance);
 }
 
+// Finds the port to which a driver has given the number `instance`.
 RM_STATUS RRM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name)
 {
     return readStatusAndValue(MultipathRequest(PORT_NAME, host, port).writeRecordAsWords(FIRST_FIELD, &instance), name);
 }
 
+// Reads whether the remote host has a multipath driver, and the version of this driver.
 RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enabled, char* version)
 {
     constexpr uint32_t VERSION = 12;  // offset in the payload of the reply
@@ -296,6 +314,7 @@ RM_STATUS RRM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device
     return request.status();
 }
 
+// Reads the parameters of the multipath driver.
 RM_STATUS RRM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* params, uint32_t* count)
 {
     const auto isValidCount = [](uint32_t number) { return number >= 1 && number <= MPL_MAX_CFG_PARAMS; };
@@ -313,6 +332,7 @@ RM_STATUS RRM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* pa
     return request.status();
 }
 
+// Changes the two heartbeat parameters of the multipath driver.
 RM_STATUS RRM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first, uint32_t second)
 {
     if (first > UINT8_MAX || second > UINT8_MAX) {
@@ -321,9 +341,9 @@ RM_STATUS RRM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first, uint3
               int(second));
         return RM_STATUS_ERROR;
     }
-    constexpr uint32_t FIRST_INTERVAL = 4, SECOND_INTERVAL = 8;  // offsets in the payload
+    constexpr uint32_t FIRST_PARAMETER = 4, SECOND_PARAMETER = 8;  // offsets in the payload
     return MultipathRequest(SET_HEARTBEAT, host, port)
-        .writeRecordAsWords(FIRST_INTERVAL, &first)
-        .writeRecordAsWords(SECOND_INTERVAL, &second)
+        .writeRecordAsWords(FIRST_PARAMETER, &first)
+        .writeRecordAsWords(SECOND_PARAMETER, &second)
         .sendAndReadStatus();
 }

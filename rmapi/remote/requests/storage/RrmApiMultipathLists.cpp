@@ -72,27 +72,27 @@ private:
 
 constexpr uint32_t CHUNK_OFFSET = 4, CHUNK_DATA = 8;  // offsets in the payload
 
-constexpr MultipathFormat makeChunkedFormat(const char* name, uint16_t opcode, uint32_t size)
+constexpr MultipathFormat makeFormatForListInChunks(const char* name, uint16_t opcode, uint32_t size)
 {
     MultipathFormat format = makeFormatWithMaxReply(name, opcode, size, CT_REPLY_SIZE, QUICK);
-    format.request.style.traceFormats.badLength = nullptr;  // readChunk() writes a more detailed trace line instead
+    format.request.style.traceFormats.badLength = nullptr;  // readListChunk() writes a more detailed trace line instead
     return format;
 }
 
-constexpr MultipathFormat ROUTES = makeChunkedFormat("RRM_MpGetRouteList", 0x190, 268);
+constexpr MultipathFormat ROUTES = makeFormatForListInChunks("RRM_MpGetRouteList", 0x190, 268);
 constexpr uint16_t NO_OPCODE = 0;  // remoteMpGetPathList() sets the opcode
-constexpr MultipathFormat PATHS = makeChunkedFormat("RRM_MpGetPathList", NO_OPCODE, 344);
+constexpr MultipathFormat PATHS = makeFormatForListInChunks("RRM_MpGetPathList", NO_OPCODE, 344);
 
 // Returns a copy of the format whose reply can contain `size` bytes of data after this offset of the payload. But no
 // reply can be longer than CT_REPLY_SIZE.
-MultipathFormat withReplyCapacityFor(MultipathFormat format, uint32_t offset, uint64_t size)
+MultipathFormat makeFormatWithReplyCapacity(MultipathFormat format, uint32_t offset, uint64_t size)
 {
     format.request.replyCapacity = format.maxReplyLength =
         uint32_t(std::min<uint64_t>(CT_GS3_HEADER_SIZE + offset + size, CT_REPLY_SIZE));
     return format;
 }
 
-RM_STATUS readChunk(MultipathRequest& request, const MultipathFormat& format, uint64_t offset)
+RM_STATUS readListChunk(MultipathRequest& request, const MultipathFormat& format, uint64_t offset)
 {
     request.writeWord(CHUNK_OFFSET, uint32_t(offset));
     if (const RM_STATUS failed = request.send())
@@ -113,14 +113,14 @@ bool hasRequestedChunk(const MultipathRequest& request, uint64_t offset)
 }
 
 // Reads all chunks after the first one. A chunk can end in the middle of an entry.
-RM_STATUS readFurtherChunks(const MultipathFormat& chunks, const HBA_NAME& host, const HBA_NAME& port,
-                            CallersList& list, uint64_t received)
+RM_STATUS readFurtherListChunks(const MultipathFormat& chunks, const HBA_NAME& host, const HBA_NAME& port,
+                                CallersList& list, uint64_t received)
 {
     const uint64_t total = list.getWireSizeForEntries(list.count());
     while (received < total) {
-        const MultipathFormat format = withReplyCapacityFor(chunks, CHUNK_DATA, total - received);
+        const MultipathFormat format = makeFormatWithReplyCapacity(chunks, CHUNK_DATA, total - received);
         MultipathRequest request(format, host, port);
-        if (const RM_STATUS failed = readChunk(request, format, received))
+        if (const RM_STATUS failed = readListChunk(request, format, received))
             return failed;
         const size_t size =
             hasRequestedChunk(request, received) ? list.copyWords(request.replyAt(CHUNK_DATA), received) : 0;
@@ -131,20 +131,20 @@ RM_STATUS readFurtherChunks(const MultipathFormat& chunks, const HBA_NAME& host,
     return received == total ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
 }
 
-// Reads a whole list. If the caller's list is too small, the driver rejects the request. rejectHasCount says whether
+// Reads a whole list. If the caller's list is too small, the driver rejects the request. rejectionHasCount says whether
 // the reply to the rejected request contains the header of the list, with the needed capacity, and the first entry.
-RM_STATUS readChunks(const MultipathFormat& chunks, const HBA_NAME& host, const HBA_NAME& port, CallersList list,
-                     bool rejectHasCount)
+RM_STATUS readListInChunks(const MultipathFormat& chunks, const HBA_NAME& host, const HBA_NAME& port, CallersList list,
+                           bool rejectionHasCount)
 {
     const MultipathFormat format =
-        withReplyCapacityFor(chunks, CHUNK_DATA, list.getWireSizeForEntries(list.capacity()));
+        makeFormatWithReplyCapacity(chunks, CHUNK_DATA, list.getWireSizeForEntries(list.capacity()));
     MultipathRequest request(format, host, port);
     // The header of the caller's list says what to read, for example the paths of which route.
     list.writeHeaderAndFirstEntry(request, CHUNK_DATA);
-    const RM_STATUS failed = readChunk(request, format, 0);
+    const RM_STATUS failed = readListChunk(request, format, 0);
     const ByteReader data = request.replyAt(CHUNK_DATA);
     const bool hasHeader = data.remaining() >= list.getSizeForEntries(0);
-    if (failed == MPL_BUFFER_TOO_SMALL && rejectHasCount && hasHeader) {
+    if (failed == MPL_BUFFER_TOO_SMALL && rejectionHasCount && hasHeader) {
         const auto sizeWithFirstEntry = size_t(list.getSizeForEntries(1));
         list.copyWords(data, 0, sizeWithFirstEntry);
     }
@@ -156,18 +156,19 @@ RM_STATUS readChunks(const MultipathFormat& chunks, const HBA_NAME& host, const 
     const size_t received = list.copyWords(data, 0);
     if (list.count() > list.capacity())
         return MPL_BUFFER_TOO_SMALL;
-    return hasRequestedChunk(request, 0) ? readFurtherChunks(chunks, host, port, list, received)
+    return hasRequestedChunk(request, 0) ? readFurtherListChunks(chunks, host, port, list, received)
                                          : RM_STATUS_ERROR_BAD_DATA;
 }
 
+// Reads a list of paths. The opcode says which paths, for example FREE_PATHS.
 RM_STATUS remoteMpGetPathList(const HBA_NAME& host, const HBA_NAME& port, _RM_MPL_PATH_LIST* list, uint16_t opcode)
 {
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     MultipathFormat format = PATHS;
     format.request.opcode = opcode;
-    constexpr bool REJECT_HAS_COUNT = true;
-    return readChunks(format, host, port, {*list, &_RM_MPL_PATH_LIST::pathCount}, REJECT_HAS_COUNT);
+    constexpr bool REJECTION_HAS_COUNT = true;
+    return readListInChunks(format, host, port, {*list, &_RM_MPL_PATH_LIST::pathCount}, REJECTION_HAS_COUNT);
 }
 
 enum : uint16_t {
@@ -180,29 +181,34 @@ enum : uint16_t {
 
 }  // namespace
 
+// Lists the routes of a remote host.
 RM_STATUS RRM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list)
 {
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
-    constexpr bool REJECT_HAS_COUNT = false;
-    return readChunks(ROUTES, host, port, {*list, &_RM_MPL_ROUTE_LIST::routeCount}, REJECT_HAS_COUNT);
+    constexpr bool REJECTION_HAS_COUNT = false;
+    return readListInChunks(ROUTES, host, port, {*list, &_RM_MPL_ROUTE_LIST::routeCount}, REJECTION_HAS_COUNT);
 }
 
+// Lists the paths of a route. The field list->routeId selects the route.
 RM_STATUS RRM_mplGetPathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list)
 {
     return remoteMpGetPathList(host, port, list, PATHS_OF_ROUTE);
 }
 
+// Lists the paths to a storage device: the exported paths if `selector` is 0, and otherwise the free paths.
 RM_STATUS RRM_mplGetDevicePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list, int32_t selector)
 {
     return remoteMpGetPathList(host, port, list, selector ? FREE_PATHS_OF_DEVICE : EXPORTED_PATHS_OF_DEVICE);
 }
 
+// Lists the paths that neither the multipath driver nor the operating system uses.
 RM_STATUS RRM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list)
 {
     return remoteMpGetPathList(host, port, list, FREE_PATHS);
 }
 
+// Lists the paths that the operating system uses without the multipath driver.
 RM_STATUS RRM_mplGetExportedPaths(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list)
 {
     return remoteMpGetPathList(host, port, list, EXPORTED_PATHS);
@@ -216,22 +222,27 @@ static RM_STATUS readListInOneReply(const MultipathFormat& format, const HBA_NAM
                                     CallersList& list)
 {
     MultipathRequest request(format, host, port);
+    // The header contains the capacity of the list. Agents expect an entry after the header.
     list.writeHeaderAndFirstEntry(request, LIST);
     const RM_STATUS failed = request.sendAndReadStatus();
     return failed ? failed : list.copyWholeList(request.replyAt(LIST));
 }
 
+// Lists the routes that are free. Only the documentation of the multipath driver says when a route is free.
 RM_STATUS RRM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list)
 {
+    // The numbers are the opcode and the size of the request.
     constexpr MultipathFormat FREE_ROUTES =
         makeFormatWithMaxReply("RRM_MpGetFreeRouteList", 0x192, 264, CT_REPLY_SIZE, QUICK);
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     CallersList routes(*list, &_RM_MPL_ROUTE_LIST::routeCount);
-    return readListInOneReply(withReplyCapacityFor(FREE_ROUTES, LIST, routes.getWireSizeForEntries(routes.capacity())),
-                              host, port, routes);
+    return readListInOneReply(
+        makeFormatWithReplyCapacity(FREE_ROUTES, LIST, routes.getWireSizeForEntries(routes.capacity())), host, port,
+        routes);
 }
 
+// Lists the ports that the multipath driver uses.
 RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* list)
 {
     constexpr uint32_t MIN_REPLY_LENGTH = 112, MAX_REPLY_LENGTH = 16384;
@@ -243,12 +254,17 @@ RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* li
         trace(TRACE_MULTIPATH, "\nRRM_mplGetPortList: bad port count; =%d", int(list->count));
         return RM_STATUS_ERROR;
     }
-    MultipathFormat format = makeFormatWithMaxReply("RRM_mplGetPortList", 0x1A6, 196, uint32_t(capacity), SLOW);
+    constexpr uint16_t OPCODE = 0x1A6;
+    constexpr uint32_t REQUEST_SIZE = 196;
+    MultipathFormat format =
+        makeFormatWithMaxReply("RRM_mplGetPortList", OPCODE, REQUEST_SIZE, uint32_t(capacity), SLOW);
     format.minReplyLength = MIN_REPLY_LENGTH;
     format.maxReplyLength = MAX_REPLY_LENGTH;
     return readListInOneReply(format, host, port, ports);
 }
 
+// Lists the control types, which say how a route can use its paths.
+//
 // The other requests for lists contain the capacity of the caller's list. This request always contains
 // MPL_MAX_CONTROL_TYPES instead.
 RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONTROL_TYPES* types)

@@ -38,7 +38,7 @@ RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapp
 namespace {
 
 // Returns the status of a reply. RM_STATUS_ERROR_CHECK_CONDITION means that the reply contains sense data.
-RM_STATUS checkCommandReply(const CtExchange& exchange)
+RM_STATUS checkScsiReply(const CtExchange& exchange)
 {
     constexpr uint8_t CHECK_CONDITION = 0x11;
     if (exchange.replyLength() <= CT_GS3_REPLY_DATA)
@@ -48,14 +48,14 @@ RM_STATUS checkCommandReply(const CtExchange& exchange)
     return rule::okOrError(exchange);
 }
 
-// Like checkCommandReply(), but returns RM_STATUS_ERROR_CHECK_CONDITION only if the reason in the header is
+// Like checkScsiReply(), but returns RM_STATUS_ERROR_CHECK_CONDITION only if the reason in the header is
 // CT_REASON_VENDOR and the explanation byte is 0.
-RM_STATUS checkCommandReplyStrictly(const CtExchange& exchange)
+RM_STATUS checkScsiReplyStrictly(const CtExchange& exchange)
 {
-    const RM_STATUS status = checkCommandReply(exchange);
-    const bool isCheckCondition =
+    const RM_STATUS status = checkScsiReply(exchange);
+    const bool mayBeCheckCondition =
         exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR && exchange.explanation() == 0;
-    return status == RM_STATUS_ERROR_CHECK_CONDITION && !isCheckCondition ? RM_STATUS_ERROR : status;
+    return status == RM_STATUS_ERROR_CHECK_CONDITION && !mayBeCheckCondition ? RM_STATUS_ERROR : status;
 }
 
 // A SCSI command, and the request that makes a remote host send it.
@@ -69,7 +69,7 @@ struct Command {
     bool truncatesSense = true;
 };
 
-constexpr RequestStyle ANY = {.rule = checkCommandReply}, STRICT = {.rule = checkCommandReplyStrictly};
+constexpr RequestStyle ANY = {.rule = checkScsiReply}, STRICT = {.rule = checkScsiReplyStrictly};
 constexpr uint32_t SHORT_REPLY = CT_GS3_REPLY_DATA + 255;
 
 // REPORT_LUNS has the truncatedStatus RM_STATUS_OK: the command succeeds even if the list of LUNs does not fit into the
@@ -93,34 +93,38 @@ struct Destination {
 constexpr std::optional<HBA_NAME> NO_VIRTUAL_PORT;
 constexpr std::optional<uint64_t> ALL_LUNS;
 
-ReceivedScsiData getReceivedData(const Request& request)
+// Returns the data in the reply. If the reply did not fit into its buffer, the end of the data is missing. Then the
+// received length is less than the whole length.
+ReceivedScsiData getReceivedScsiData(const Request& request)
 {
     ByteReader data = request.replyAt(FIRST_FIELD);
     const size_t arrived = data.remaining();
     return {data.take(arrived), arrived, request.exchange().replyLength() - CT_GS3_REPLY_DATA};
 }
 
-RM_STATUS sendCommand(const Command& command, const Destination& to, const ScsiBuffer& response,
-                      const ScsiBuffer& sense, const char* callerName = __builtin_FUNCTION())
+RM_STATUS sendScsiCommand(const Command& command, const Destination& to, const ScsiBuffer& response,
+                          const ScsiBuffer& sense, const char* callerName = __builtin_FUNCTION())
 {
     Request request(command.format, to.host, to.port, callerName);
     if (const RM_STATUS failed =
             checkScsiBuffers(response.bytes, response.size, command.minResponseSize, sense.bytes, sense.size))
         return failed;
     constexpr uint32_t LUN = 8;  // offset in the payload
-    const uint32_t afterHost = command.format.nameOffsets.host + sizeof(HBA_NAME);
+    const uint32_t offsetAfterHost = command.format.nameOffsets.host + sizeof(HBA_NAME);
     if (to.lun)
         request.writeBytes(LUN, &*to.lun, sizeof *to.lun);
+    // The name of the target follows that of the host, or that of the virtual port if there is one.
     if (to.virtualPort)
-        request.writeName(afterHost, *to.virtualPort);
-    const uint32_t targetOffset = afterHost + (to.virtualPort ? sizeof(HBA_NAME) : 0);
+        request.writeName(offsetAfterHost, *to.virtualPort);
+    const uint32_t targetOffset = offsetAfterHost + (to.virtualPort ? sizeof(HBA_NAME) : 0);
     const RM_STATUS status = request.writeName(targetOffset, to.target).send();
 
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_CHECK_CONDITION)
         return status;
-    const ReceivedScsiData received = getReceivedData(request);
+    const ReceivedScsiData received = getReceivedScsiData(request);
     if (status == RM_STATUS_OK)
         return copyScsiData(command.data, received, response, status, command.truncatedStatus);
+    // The reply contains sense data.
     return command.truncatesSense || received.length <= sense.size
                ? copyScsiData(ScsiData::Sense, received, sense, status)
                : RM_STATUS_ERROR;
@@ -131,37 +135,39 @@ RM_STATUS sendCommand(const Command& command, const Destination& to, const ScsiB
 RM_STATUS RRM_ScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
                           void* sense, uint32_t senseSize)
 {
-    return sendCommand(INQUIRY, {host, port, NO_VIRTUAL_PORT, target, lun}, {response, size}, {sense, senseSize});
+    return sendScsiCommand(INQUIRY, {host, port, NO_VIRTUAL_PORT, target, lun}, {response, size}, {sense, senseSize});
 }
 
 RM_STATUS RRM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
                                uint32_t size, void* sense, uint32_t senseSize)
 {
-    return sendCommand(CAPACITY, {host, port, NO_VIRTUAL_PORT, target, lun}, {response, size}, {sense, senseSize});
+    return sendScsiCommand(CAPACITY, {host, port, NO_VIRTUAL_PORT, target, lun}, {response, size}, {sense, senseSize});
 }
 
 RM_STATUS RRM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,
                              uint32_t senseSize)
 {
-    return sendCommand(REPORT_LUNS, {host, port, NO_VIRTUAL_PORT, target, ALL_LUNS}, {response, toUnsignedSize(size)},
-                       {sense, senseSize});
+    return sendScsiCommand(REPORT_LUNS, {host, port, NO_VIRTUAL_PORT, target, ALL_LUNS},
+                           {response, toUnsignedSize(size)}, {sense, senseSize});
 }
 
 RM_STATUS RRM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
                             void* response, uint32_t size, void* sense, uint32_t senseSize)
 {
-    return sendCommand(VIRTUAL_INQUIRY, {host, port, virtualPort, target, lun}, {response, size}, {sense, senseSize});
+    return sendScsiCommand(VIRTUAL_INQUIRY, {host, port, virtualPort, target, lun}, {response, size},
+                           {sense, senseSize});
 }
 
 RM_STATUS RRM_VpScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
                                  void* response, uint32_t size, void* sense, uint32_t senseSize)
 {
-    return sendCommand(VIRTUAL_CAPACITY, {host, port, virtualPort, target, lun}, {response, size}, {sense, senseSize});
+    return sendScsiCommand(VIRTUAL_CAPACITY, {host, port, virtualPort, target, lun}, {response, size},
+                           {sense, senseSize});
 }
 
 RM_STATUS RRM_VpScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, void* response,
                                int32_t size, void* sense, uint32_t senseSize)
 {
-    return sendCommand(VIRTUAL_REPORT_LUNS, {host, port, virtualPort, target, ALL_LUNS},
-                       {response, toUnsignedSize(size)}, {sense, senseSize});
+    return sendScsiCommand(VIRTUAL_REPORT_LUNS, {host, port, virtualPort, target, ALL_LUNS},
+                           {response, toUnsignedSize(size)}, {sense, senseSize});
 }

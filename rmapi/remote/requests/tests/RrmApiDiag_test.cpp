@@ -234,10 +234,11 @@ TEST_F(DiagRequests, CopiesOnlyTheValidFieldsOfDPortResults)
     const std::string roundTrip = formatWord(1200), distance = formatWord(20), frameSize = "0840", buffers = "0008";
     const std::string firstPhase = "0102fe00" + formatWord(12) + formatWord(9);
     const std::string secondPhase = "0304ff00" + formatWord(1) + formatWord(3);
+    constexpr size_t SIZE_OF_OTHER_PHASES = 424;
     agent.sendOrder(formatAcceptOrder(opcodes::DPORT_RESULTS, formatZeros(12) + state + formatZeros(40) +
                                                                   overallResult + phaseCount + "0000" + roundTrip +
                                                                   distance + frameSize + buffers + firstPhase +
-                                                                  secondPhase + formatZeros(424)));
+                                                                  secondPhase + formatZeros(SIZE_OF_OTHER_PHASES)));
     memset(&dport, 0x5A, sizeof dport);  // fields that are not copied keep this value
     ASSERT_EQ(RRM_DiagGetResultsDPort(host, PORT, 1, &dport), RM_STATUS_OK);
     EXPECT_EQ(dport.results.DiagState, 5u);
@@ -271,10 +272,10 @@ TEST_F(DiagRequests, LimitsReceivedCountsToTheSizeOfTheRecord)
 
     // The agent reports 255 (0xff) D_Port phases, but a test has at most 32. Zeros fill the rest of the record.
     const std::string commonResults = formatZeros(sizeof(rm_diag_results));
-    const std::string resultAndPhaseCount = "01ff0000";
+    const std::string overallResult = "01", phaseCount = "ff", unused = "0000";
     constexpr size_t REST_OF_DPORT = sizeof(_RM_DIAG_RESULTS_DPORT) - sizeof(rm_diag_results) - 4;
-    agent.sendOrder(formatAcceptOrder(
-        opcodes::DPORT_RESULTS, formatZeros(8) + commonResults + resultAndPhaseCount + formatZeros(REST_OF_DPORT)));
+    agent.sendOrder(formatAcceptOrder(opcodes::DPORT_RESULTS, formatZeros(8) + commonResults + overallResult +
+                                                                  phaseCount + unused + formatZeros(REST_OF_DPORT)));
     EXPECT_EQ(RRM_DiagGetResultsDPort(host, PORT, HANDLE, &dport), RM_STATUS_OK);
     EXPECT_EQ(dport.NumPhases, 32);
 
@@ -299,6 +300,8 @@ TEST_F(DiagRequests, LimitsReceivedCountsToTheSizeOfTheRecord)
     agent.sendOrder(
         formatAcceptOrder(opcodes::FLASH_PROGRAMS, formatZeros(4) + formatWord(2) + formatZeros(PROGRAM_SIZE)));
     EXPECT_EQ(RRM_DiagGetLoadListParams(host, PORT, &list), RM_STATUS_ERROR_BAD_DATA);
+
+    // The rejected replies have not changed the records.
     EXPECT_EQ(map.count, 0u);
     EXPECT_EQ(list.count, 0u);
 }
@@ -316,7 +319,7 @@ TEST_F(DiagRequests, ReadsRegistersOfAnOlderAgentWithTheOlderRequest)
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.words[0], FIRST_REGISTER);
     EXPECT_EQ(registers.words[LAST_REGISTER], 0u) << "registers that were not read must be 0";
-    EXPECT_EQ(registers.expressKind, 0);
+    EXPECT_EQ(registers.expressKind, 0) << "the kind of PCI Express must be unknown";
 }
 
 TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
@@ -332,7 +335,7 @@ TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
                                       .payload = formatZeros(4) + formatWord(2) + diagVersion + deviceId}));
     // The agent also reports that the adapter supports the request for registers, and sends 79 registers.
     agent.sendOrder(formatAcceptOrder(opcodes::FEATURE, formatZeros(4) + formatWord(1)));
-    agent.sendOrder(formatAcceptOrder(opcodes::PCI_REGISTERS, formatZeros(4) + "f100fd0f" + formatZeros(312)));
+    agent.sendOrder(formatAcceptOrder(opcodes::PCI_REGISTERS, formatZeros(4) + "f100fd0f" + formatZeros(78 * 4)));
     constexpr int32_t KIND_OF_PELLIX = 5;  // the family of adapters with this device id
     RM_PCI_REGISTERS_V2 registers;
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_OK);

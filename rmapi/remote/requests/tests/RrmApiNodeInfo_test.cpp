@@ -20,8 +20,8 @@ constexpr uint32_t TARGETS = 40;                      // the number of targets t
 constexpr size_t ENTRY_SIZE = 568, ENTRY_NAME = 284;  // the size of an entry, and the offset of the target's name
 
 using NodeCall = std::function<RM_STATUS(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)>;
-const NodeCall FIRST_VERSION = RRM_GetAllNodeInfo;
-const NodeCall SECOND_VERSION = [](HBA_NAME host, HBA_NAME port, RM_NodeInfo* list) {
+const NodeCall READ_NODES = RRM_GetAllNodeInfo;
+const NodeCall READ_NODES_V2 = [](HBA_NAME host, HBA_NAME port, RM_NodeInfo* list) {
     constexpr int TARGET_KIND = 0x103;  // only the last byte is sent
     return RRM_GetAllNodeInfoV2(host, port, TARGET_KIND, list);
 };
@@ -50,6 +50,7 @@ public:
 private:
     static size_t countWords(uint32_t capacity)
     {
+        // Both sizes are multiples of 8.
         return (sizeof(RM_NodeInfo) + capacity * sizeof(RM_NodeInfoEntry)) / 8;
     }
 
@@ -76,8 +77,8 @@ protected:
 TEST_F(RemoteNodes, ReadsTheListInPages)
 {
     // The port has 40 targets, and a page contains up to 16. Both versions of the function must return the same list.
-    const std::pair<const char*, NodeCall> versions[] = {{"first version", FIRST_VERSION},
-                                                         {"second version", SECOND_VERSION}};
+    const std::pair<const char*, NodeCall> versions[] = {{"first version", READ_NODES},
+                                                         {"second version", READ_NODES_V2}};
     for (const auto& [title, call] : versions) {
         SCOPED_TRACE(title);
         agent.replyNormally();
@@ -119,12 +120,12 @@ TEST_F(RemoteNodes, ReturnsTheNeededCapacityIfTheListIsTooSmall)
 TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
 {
     // The port has 40 targets, and a page contains up to 16. The first request reads the number of targets. In these
-    // rows, the pages that follow do not match this number. SECOND_VERSION calls RRM_GetAllNodeInfoV2().
+    // rows, the pages that follow do not match this number. READ_NODES_V2 calls RRM_GetAllNodeInfoV2().
     //
     // The texts in the log are fixed. Some of them are not logical: for an empty page, "< 0" means that the length must
     // be above 0.
     const auto formatPageOfSize = [](size_t size) { return formatPageOrder(std::string(2 * size, '1')); };
-    constexpr size_t TOO_LONG_FOR_A_REPLY = 9097;
+    constexpr size_t TOO_LONG_FOR_A_REPLY = 9097;  // with the 120 bytes before the page, the reply has 9217 bytes
     const std::string hostInLog = " for host 10.46.0.2, adapter 10:00:02:d0:f0:20:00:00";
     const struct {
         const char* scenario;
@@ -169,7 +170,7 @@ TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
         agent.replyNormally();
         agent.sendOrder(row.order);
         NodeList list(45);
-        const std::string log = captureLog(0, [&] { EXPECT_EQ(SECOND_VERSION(host, portName, list), row.status); });
+        const std::string log = captureLog(0, [&] { EXPECT_EQ(READ_NODES_V2(host, portName, list), row.status); });
         EXPECT_EQ(list.countPorts(), row.ports);
         if (row.log.empty())
             EXPECT_EQ(log, "");
@@ -186,7 +187,7 @@ TEST_F(RemoteNodes, ReadsTheRestAfterAShortPage)
     agent.sendOrder(formatPageOrder(entry));
     agent.sendOrder(formatLimitOrder(opcodes::TARGETS, 1));  // the agent sends this short page only once
     NodeList list(TARGETS);
-    EXPECT_EQ(SECOND_VERSION(host, portName, list), RM_STATUS_OK);
+    EXPECT_EQ(READ_NODES_V2(host, portName, list), RM_STATUS_OK);
     EXPECT_EQ(list.countPorts(), TARGETS);
     EXPECT_EQ(agent.receivedRequests().size(), 1 + 1 + 3u) << "the count, the short page, and three further pages";
 }
@@ -231,7 +232,7 @@ TEST_F(RemoteNodes, SendsRequestsInTheAgreedFormat)
     // Each call sends a request for the count, and then three requests for pages.
     NodeList list(TARGETS);
     RRM_GetAllNodeInfo(host, portName, list);
-    SECOND_VERSION(host, portName, list);
+    READ_NODES_V2(host, portName, list);
     const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 8u);
     const auto formatPayload = [&](size_t index) { return formatHex(received[index].substr(CT_GS3_HEADER_SIZE)); };

@@ -88,7 +88,7 @@ TEST_F(RemoteParams, LeavesOutAuthenticationParametersOfTheDriver)
 
 TEST_F(RemoteParams, KeepsTheCallersStatusInFirmwareParameters)
 {
-    // The agent sends the status 0xFB with each parameter, but the functions do not use this status.
+    // The agent sends the status 0xFB with each parameter, but the function must keep the caller's status: 13 and 14.
     agent.sendOrder(formatAcceptOrder(opcodes::FIRMWARE_PARAMETERS, beginOfReply + formatFirmwareParameter("CGN-BS") +
                                                                         formatFirmwareParameter("CGN-BW")));
     RM_FwParam params[2] = {{.status = 13}, {.status = 14}};

@@ -37,6 +37,7 @@ TEST_F(RemotePortControl, SendsRequestsInTheAgreedFormat)
         size_t headerSize = CT_GS3_HEADER_SIZE;
     } rows[] = {
         {[&] { return RRM_ResetHBA(host, PORT, 1); }, opcodes::RESET, formatWord(1) + portAndHost},
+        // This request contains only a value for the agent, and no names.
         {[&] { return RRM_GetStatus(host, PORT, 0x01020304); }, READ_STATUS, none + formatWord(0x01020304)},
         // Only the lowest byte of 0x101 is sent.
         {[&] { return RRM_SetPortEnabled(host, PORT, 0x101, &activation); }, opcodes::SET_PORT_ENABLED,

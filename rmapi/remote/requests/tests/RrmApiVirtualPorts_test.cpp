@@ -23,6 +23,7 @@ constexpr char SETUP[] =
 template <typename List, typename Entry>
 class ListWithGuard {
 public:
+    // Allocates the list in whole words of 8 bytes, and one more word for the guard value.
     explicit ListWithGuard(uint32_t capacity) : m_words((sizeof(List) + capacity * sizeof(Entry) + 7) / 8 + 1, GUARD)
     {
         list()->count = capacity;
@@ -59,7 +60,7 @@ TEST_F(RemoteVirtualPorts, ListsVirtualPorts)
     EXPECT_EQ(ports[0].wwpn, FIRST_VIRTUAL_PORT);
     EXPECT_EQ(ports[1].wwpn, SECOND_VIRTUAL_PORT);
     EXPECT_EQ(ports[1].wwnn, SECOND_VIRTUAL_PORT);
-    EXPECT_EQ(ports[1].fcId, 0x2B2C2D01u);
+    EXPECT_EQ(ports[1].fcId, 0x2B2C2D01u);  // the simulated driver invents this address
 
     // The list is too small. With the order "normal", the agent sends the entries that fit. With the order "tight", it
     // refuses the request, and sends only the needed capacity.
@@ -121,7 +122,8 @@ TEST_F(RemoteVirtualPorts, ListsTargetsInPages)
 
 TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
 {
-    // Virtual ports: two words that are not used, the number of entries, and the entries.
+    // Virtual ports: two words that are not used, the number of entries, and the entries. An entry has 24 bytes, whose
+    // values do not matter.
     const std::string twoPorts = "00000000 00000000 00000002", port(2 * 24, '5'), halfPort(2 * 2, '5');
     const struct {
         const char* scenario;
@@ -147,7 +149,8 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
     }
 
     // Targets are sent in pages: two words that are not used, the number of entries in this page, another word, and the
-    // entries. If the highest bit of the number is set, another page follows. The agent sends the same page each time.
+    // entries, which have 304 bytes each. If the highest bit of the number is set, another page follows. The agent
+    // sends the same page each time.
     const std::string unused = "00000000 00000000 ", target(2 * 304, '5');
     const std::string lastPage = unused + "00000002 00000000", pageWithSuccessor = unused + "80000002 00000000";
     constexpr uint32_t CAPACITY = 5;
@@ -252,7 +255,7 @@ TEST_F(RemoteVirtualPorts, ListsVirtualFunctions)
 TEST_F(RemoteVirtualPorts, AcceptsAReplyWithOnlyTheFunctionsThatFit)
 {
     // The reply has a long header, and reports six functions. It contains only the four functions that fit into the
-    // list, or all six.
+    // list, or all six. formatAcceptOrder() writes a short header, so zeros make this header longer.
     constexpr size_t CAPACITY = 4;
     constexpr uint32_t FUNCTIONS = 6;
     for (const size_t sent : {CAPACITY, size_t(FUNCTIONS)}) {

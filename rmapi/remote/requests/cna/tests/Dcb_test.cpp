@@ -78,7 +78,8 @@ TEST_F(ManagedDcb, OneRecordContainsAllSettings)
 
 TEST_F(ManagedDcb, OneRecordCanChangeAllSettings)
 {
-    // Read all settings, change some of them, and write them back.
+    // Read all settings, change some of them, and write them back. Among others, give the protocol FIP the priority 2.
+    constexpr uint32_t FIP_PROTOCOL = 0x8914, ORGANIZATION = 0x1B21;
     RM_CEE_PARAMS wanted = readAll();
     wanted.lldp.SystemNameTLV = 1;
     wanted.dcbx.DCBXMode = 0;
@@ -88,7 +89,7 @@ TEST_F(ManagedDcb, OneRecordCanChangeAllSettings)
         .Bandwidth = {55, 45},
         .PriorityMembership = {0x0F, 0xF0}};
     wanted.tlvAdministered.entries[1] = {
-        .ProtocolSelector = 0, .ProtocolID = 0x8914, .OUI = 0x1B21, .PriorityBitMap = 0x04};
+        .ProtocolSelector = 0, .ProtocolID = FIP_PROTOCOL, .OUI = ORGANIZATION, .PriorityBitMap = 0x04};
     ASSERT_EQ(RM_CNA_SetCEE_Params(host, FUNCTION, &wanted), RM_STATUS_OK);
 
     // Read each setting with its own function. The expected values that this test has not set are those of the
@@ -163,6 +164,7 @@ TEST_F(ManagedDcb, ReadsForwardersAndFipParametersFromReplies)
     connections->numberOfEntries = 0;
     EXPECT_EQ(RM_CNA_FCOE_SetFCFConnectList(host, FCOE_FUNCTION, connections), RM_STATUS_ERROR_NO_FCF_ENTRY);
 
+    // Read the FIP parameters: a version, the beginning of MAC addresses (0efc02), a flag, and the VLAN 0x304.
     RM_FCOE_FIP_PARAMS fip{};
     agent.sendOrder(
         formatAcceptOrder(opcodes::FIP_SETTINGS, PAYLOAD_MARK + std::string("01000000 0efc02 01 0304 0000")));

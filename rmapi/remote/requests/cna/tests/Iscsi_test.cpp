@@ -241,7 +241,7 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
     _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults;
     _RM_ISCSI_AUTH_INFO auth = MUTUAL;
     const std::string log = captureLog(UINT32_MAX, [&] {
-        for (int twice = 0; twice < 2; ++twice)
+        for (int twice = 0; twice < 2; ++twice)  // the two requests are compared below
             EXPECT_EQ(RM_iSCSI_SetTargetLoginAuthProperties(host, FUNCTION, ARCHIVE_TARGET, &auth, nullptr),
                       RM_STATUS_OK);
         EXPECT_EQ(RM_iSCSI_SetInitiatorProperties(host, FUNCTION, &initiator), RM_STATUS_OK);

@@ -106,6 +106,7 @@ TEST_F(ManagedProfiles, ActivatesANewModeAfterTheReboot)
     RM_CHANNEL_CNA_INFO mode{.reserved = {UNCHANGED}};
     ASSERT_EQ(RM_SetChannelMgmtCNAInfo(host, FCOE_FUNCTION, &wanted), RM_STATUS_OK);
     ASSERT_EQ(RM_GetChannelMgmtCNAInfo(host, ISCSI_FUNCTION, &mode), RM_STATUS_OK);
+    // The current mode and the supported modes are those of the simulated adapter.
     const RM_CHANNEL_CNA_INFO expectedMode{.currentMode = CHANNEL_MODE_QEV,
                                            .currentEnabled = 1,
                                            .configuredEnabled = 1,
@@ -269,7 +270,7 @@ TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
         info.Configured.PortList.Port[0].funcConfig.Function[0].protocol = PROTOCOL_NIC;
         agent.sendOrder("forget");  // clears the list of received requests
         agent.sendOrder(refuseChange);
-        agent.sendOrder(formatLimitOrder(opcodes::SET_PORT_CONFIGURATION, 1));
+        agent.sendOrder(formatLimitOrder(opcodes::SET_PORT_CONFIGURATION, 1));  // refuse only one request
         EXPECT_EQ(RM_SetAdapterPortConfig(host, ROCE_NIC, &info),
                   isNew ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK);
         EXPECT_EQ(agent.query("opcodes"), isNew ? "704\n" : "704\n704\n");
@@ -283,7 +284,7 @@ TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
     RM_ADAPTER_CONFIG_INFO old{.version = 2};
     agent.replyNormallyTo(opcodes::SET_PORT_CONFIGURATION);
     agent.sendOrder(refuseChange);
-    agent.sendOrder(formatSkipOrder(opcodes::SET_PORT_CONFIGURATION, 1));
+    agent.sendOrder(formatSkipOrder(opcodes::SET_PORT_CONFIGURATION, 1));  // accept the first request
     EXPECT_EQ(RM_SetAdapterPortConfig(host, ROCE_NIC, &old), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
@@ -407,7 +408,7 @@ TEST_F(ManagedProfiles, SetsTheSpeedAndReadsVirtualFunctions)
     EXPECT_EQ(RM_SetPhyPortSpeedSettings(host, FIRST_NIC, nullptr, PHY_SPEED_DEFAULT, NO_CABLE_LENGTH),
               RM_STATUS_ERROR_REBOOT_REQUIRED);
 
-    // Read the properties of the third virtual function.
+    // Read the properties of the third virtual function. The expected values are those of the simulated adapter.
     const SizedList list(&RM_VF_LIST::count, 3, &RM_VF_LIST::entries);
     RM_VF_PROPERTIES properties{.version = 1};
     ASSERT_EQ(RM_GetVirtualFunctionList(host, SRIOV_NIC, list), RM_STATUS_OK);

@@ -384,7 +384,8 @@ TEST_F(CnaWire, ChecksShortAndLongRepliesToChanges)
         };
         const size_t header = getHeaderSize(row);
 
-        // The agent accepts the request.
+        // The agent accepts the request. These words are the beginning of the two kinds of headers. Zeros fill the
+        // rest.
         const std::string accept =
             header == CT_GS3_HEADER_SIZE ? "02000000 0a102000 80024000" : "03000000 0a102400 80024000";
         agent.replyNormally();
@@ -414,10 +415,12 @@ TEST_F(CnaWire, LimitsCountsThatAreTooLarge)
             if (!readsData(row))
                 continue;
             const Result result = call(row);
-            // Only lists have an input above 1: their capacity. The same field contains the count after the call.
-            const bool readsList = row.out.input > 1;
+            // Only for lists, the number in the record is above 1: it is the capacity before the call, and the count
+            // after the call.
+            const uint32_t capacity = row.out.input;
+            const bool readsList = capacity > 1;
             if (result.status == RM_STATUS_OK && readsList) {
-                EXPECT_LE(loadLe<uint32_t>(&result.out[row.out.inputOffset]), row.out.input)
+                EXPECT_LE(loadLe<uint32_t>(&result.out[row.out.inputOffset]), capacity)
                     << row.functionName << ", with " << surplus << " entries too many";
             }
         }
@@ -448,7 +451,7 @@ TEST_F(CnaWire, RejectsNullPointersWithoutARequest)
         const RM_STATUS status = row.call(host, row.port, {nullptr});
         // Some functions for lists return RM_STATUS_ERROR_NULL_BUFFER, and all other functions return
         // RM_STATUS_ERROR_INVALID_ARG.
-        const bool mayBeList = row.out.input != 0;
+        const bool mayBeList = row.out.input != 0;  // the record of a list contains its capacity
         EXPECT_TRUE(status == RM_STATUS_ERROR_INVALID_ARG || (status == RM_STATUS_ERROR_NULL_BUFFER && mayBeList))
             << row.functionName << " returns the status " << status;
     }

@@ -14,7 +14,8 @@
 
 constexpr uint32_t SIZE = 64 << 20, PIECE = 9100;
 
-static HBA_NAME getRemoteHost()
+// Returns the remote host. The first call starts this host, which has the dump file "big" of 64 MB.
+static HBA_NAME getOrStartRemoteHost()
 {
     static const sim::TestAgent agent = [] {
         getOptDirPath(gOptDir);
@@ -28,7 +29,7 @@ static HBA_NAME getRemoteHost()
 
 static void copyRemoteDumpFile(benchmark::State& state)
 {
-    const HBA_NAME remoteHost = getRemoteHost();
+    const HBA_NAME remoteHost = getOrStartRemoteHost();
     for (auto _ : state)
         if (RM_GetDumpFile(remoteHost, {}, "big") != RM_STATUS_OK)
             state.SkipWithError("the file did not come");
@@ -42,7 +43,7 @@ BENCHMARK(copyRemoteDumpFile)->Iterations(1)->UseRealTime()->Unit(benchmark::kMi
 // local file that copyRemoteDumpFile() has written.
 static void sendRequestsAndCopyLocalFile(benchmark::State& state)
 {
-    const HBA_NAME remoteHost = getRemoteHost();
+    const HBA_NAME remoteHost = getOrStartRemoteHost();
     const std::string fetched = std::string(DUMP_PATH_DEFAULT) + "/big";
     for (auto _ : state) {
         for (uint32_t offset = 0; offset < SIZE; offset += PIECE) {

@@ -90,8 +90,8 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
         {[&] { return RM_GetFWLog(host, PORT); }, SAVE_LOG, onlyNames, CT_GS4_HEADER_SIZE},
         {[&] { return RM_GetFWLogConfig(host, PORT, &state, &level); }, opcodes::LOG_CAPTURE, "07080000" + portAndHost},
 
-        // These requests contain the tag, the size and the value of an attribute. PfcThrottleState is sent as a number,
-        // and SriovState as bytes in the order of this host.
+        // These requests contain the tag, the size and the value of an attribute. PfcThrottleState (823) is sent as a
+        // number, and SriovState (853) as bytes in the order of this host.
         {[&] { return RM_SetAdapterAttribute(host, PORT, PfcThrottleState, &NUMBER, sizeof NUMBER); },
          opcodes::SET_ADAPTER_ATTRIBUTE, onlyNames + formatWord(823) + formatWord(sizeof NUMBER) + "01020304",
          CT_GS4_HEADER_SIZE},

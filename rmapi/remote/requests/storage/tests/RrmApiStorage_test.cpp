@@ -206,7 +206,15 @@ TEST_F(RemoteStorage, SendsDhchapRequestsInTheAgreedFormat)
     constexpr size_t SIZE = 704;
 
     // The settings for a pair of ports
-    _RM_DHCHAP_CONFIG config{virtualPort, target, 300, 2, 1, {1}, {2, 1}, {5, 4}, 1000};
+    _RM_DHCHAP_CONFIG config{.localEntity = virtualPort,
+                             .remoteEntity = target,
+                             .timeout = 300,
+                             .mode = 2,
+                             .flags = 1,
+                             .typePriority = {1},
+                             .hashPriority = {2, 1},
+                             .groupPriority = {5, 4},
+                             .reauthInterval = 1000};
     const std::string timeout = "012c", modeAndFlags = "0201", lists = "01000000 02010000 0504000000000000";
     const std::string sentConfig = virtualPortAndTarget + timeout + modeAndFlags + lists + formatWord(1000);
 
@@ -249,9 +257,11 @@ TEST_F(RemoteStorage, RejectsSecretsThatAreLongerThanTheirField)
     // Returns the order to reply with two secrets of these lengths.
     const auto formatPasswordReply = [&](uint16_t localLength, uint16_t remoteLength) {
         const auto formatSecret = [](uint16_t length) {
-            return formatWord(uint32_t(length) << 16 | 1) + formatZeros(FIELD_SIZE);
+            constexpr uint32_t KIND = 1;  // the length and the kind have 16 bits each
+            return formatWord(uint32_t(length) << 16 | KIND) + formatZeros(FIELD_SIZE);
         };
-        constexpr size_t NEW_SECRETS = 2 * (4 + FIELD_SIZE);
+        constexpr size_t SECRET_SIZE = 4 + FIELD_SIZE;
+        constexpr size_t NEW_SECRETS = 2 * SECRET_SIZE;  // at the end of the record
         return formatAcceptOrder(opcodes::DHCHAP_SECRETS, PAYLOAD_MARK + formatWord(RM_STATUS_OK) +
                                                               virtualPortAndTarget + formatSecret(localLength) +
                                                               formatSecret(remoteLength) + formatZeros(NEW_SECRETS));
@@ -328,7 +338,7 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
         {[&] { return RRM_mplSetRouteControl(host, PORT, &route, &control); }, "19e", 1420, sentRoute + sentControl},
     });
 
-    // Single paths
+    // Single paths. The status of a path begins with three numbers, which can have any value here.
     mplPathStatus status{48, 1, 5};
     mplPathInfo info;
     expectRequests({

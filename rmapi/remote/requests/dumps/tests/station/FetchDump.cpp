@@ -13,6 +13,7 @@ int main(int, char** arguments)
     constexpr HBA_NAME ANY_PORT = {{0x10, 0x00, 0x02, 0xD0, 0xF0, 0x01, 0x02, 0x03}};
     if (RM_InitLib() != RM_STATUS_OK)
         abort();
+    // The first two digits are the first byte of the name, so the number must be big-endian.
     const auto host = std::bit_cast<HBA_NAME>(htobe64(strtoull(arguments[1], nullptr, 16)));
     const RM_STATUS status = RM_GetDumpFile(host, ANY_PORT, arguments[2]);
     RM_ExitLib();
