@@ -40,6 +40,7 @@ struct Attribute {
 // Adds attributes to the end of the caller's block.
 class Block {
 public:
+    // *used is the length of the block. It is 0 for an empty block, and otherwise includes the count at the beginning.
     Block(RM_AttributeBlock* block, uint32_t* count, uint16_t* used, uint16_t capacity)
         : m_count(count),
           m_used(used),
@@ -221,7 +222,7 @@ RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* 
                              uint16_t capacity)
 {
     const bool isFcoe = from.kind == FUNCTION_TYPE_FCOE;
-    *count = *used = 0;
+    *count = *used = 0;  // the new block replaces the old content of the buffer
     Block block(to, count, used, capacity);
     // Some attributes in this list have a condition after their value. They are added only if the condition is true.
     block.add({
@@ -257,7 +258,7 @@ RM_STATUS FillPortStatistics(const PORTSTATISTICS* from, RM_AttributeBlock* to, 
     // Only CIM servers report these two counters. Their meaning is unknown.
     constexpr uint16_t Stat1049 = 1049, Stat1056 = 1056;
     const HBA_PORTSTATISTICS& standard = from->standard;
-    *count = *used = 0;
+    *count = *used = 0;  // the new block replaces the old content of the buffer
     Block block(to, count, used, capacity);
     block.add({
         {TxFrames, standard.TxFrames},

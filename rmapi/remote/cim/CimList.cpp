@@ -63,7 +63,7 @@ RM_STATUS ClearCimLookupTable()
 {
     return runWithLockedTable([](CimHosts& hosts) {
         hosts.clear();
-        return true;
+        return true;  // becomes RM_STATUS_OK
     });
 }
 
@@ -154,6 +154,7 @@ RM_STATUS GetCimHostEntryByIpAddr(CIMCredentials* credentials, RM_IP_INFO info)
 
 RM_STATUS GetHostCredentials(HBA_NAME host, CIMCredentials* credentials)
 {
+    // `host` contains either an IPv4 address, or the id of an address in the table of IP addresses.
     if (host.wwn[1] != HOST_IN_TABLE)
         return GetCimHostEntryByProxyAddr(host, credentials);
     RM_IP_INFO info;

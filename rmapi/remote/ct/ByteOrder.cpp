@@ -65,7 +65,7 @@ struct NumberTags {
 };
 }  // namespace
 
-static constexpr NumberTags NUMBERS[] = {
+static constexpr NumberTags NUMBER_TAGS[] = {
     {ServerOsType, ServerAttr263, 4},
     {ServerLocalPortCount, ServerLocalPortCount, 4},
     {VendorId, NumberOfPorts, 4},
@@ -96,9 +96,9 @@ static constexpr NumberTags NUMBERS[] = {
 };
 
 // The tags of numbers in attribute blocks of version 2. A tag has a different meaning in each kind of block.
-static constexpr NumberTags ADAPTER_NUMBERS[] = {{0x1003, 0x1006, 4}, {0x100B, 0x100B, 4}, {0x1011, 0x1011, 4}};
-static constexpr NumberTags PORT_NUMBERS[] = {{2, 4, 4}, {0x1004, 0x1007, 4}, {0x1009, 0x1009, 4}};
-static constexpr NumberTags STATISTICS[] = {{0, UINT16_MAX, 8}};
+static constexpr NumberTags ADAPTER_NUMBER_TAGS[] = {{0x1003, 0x1006, 4}, {0x100B, 0x100B, 4}, {0x1011, 0x1011, 4}};
+static constexpr NumberTags PORT_NUMBER_TAGS[] = {{2, 4, 4}, {0x1004, 0x1007, 4}, {0x1009, 0x1009, 4}};
+static constexpr NumberTags STATISTICS_TAGS[] = {{0, UINT16_MAX, 8}};
 
 // Returns the size of the number that belongs to a tag, or 0 if the value is not a number.
 static size_t findNumberWidth(std::span<const NumberTags> numbers, uint16_t tag)
@@ -147,24 +147,29 @@ static uint32_t swapNumbersInBlock(RM_AttributeBlock* block, size_t size, int di
 // Returns the number of converted attributes. direction is SWAP_TO_SEND or SWAP_RECEIVED.
 uint32_t swapAttrBlock(RM_AttributeBlock* block, uint32_t size, int direction)
 {
-    return swapNumbersInBlock(block, size, direction, NUMBERS);
+    return swapNumbersInBlock(block, size, direction, NUMBER_TAGS);
 }
 
+// Like swapAttrBlock(), for a block of version 2. In these blocks, the kind of the block decides which tags belong to
+// numbers.
 uint32_t swapAttrBlock2(RM_AttributeBlock* block, uint32_t size, int direction, uint32_t kind)
 {
     switch (kind) {
         case SWAP_ADAPTER_ATTRIBUTES:
-            return swapNumbersInBlock(block, size, direction, ADAPTER_NUMBERS);
+            return swapNumbersInBlock(block, size, direction, ADAPTER_NUMBER_TAGS);
         case SWAP_PORT_ATTRIBUTES:
-            return swapNumbersInBlock(block, size, direction, PORT_NUMBERS);
+            return swapNumbersInBlock(block, size, direction, PORT_NUMBER_TAGS);
         case SWAP_PORT_STATISTICS:
-            return swapNumbersInBlock(block, size, direction, STATISTICS);
+            return swapNumbersInBlock(block, size, direction, STATISTICS_TAGS);
         default:
             return swapNumbersInBlock(block, size, direction, {});
     }
 }
 
 // ---- Target mappings
+
+constexpr uint32_t LITTLE_ENDIAN_HOST = 0;  // a value of gHostEndian
+constexpr int FAILURE = 0, SUCCESS = 1;     // results of the two functions below
 
 SENT_FIELDS(RM_FcpScsiEntry, FIELD(OSDeviceName), FIELDS_TO(ScsiBusNumber, ScsiOSLun), FIELD(FcId), FIELD(NodeWWN),
             FIELD(PortWWN), FIELD(FcpLun))
@@ -176,12 +181,12 @@ int SwapRcvdGftmData(RM_FcpScsiEntry* to, const RM_FcpScsiEntry* from, uint32_t 
     trace(TRACE_ENTRY, "\n\nSwapRcvdGftmData:");
     if (size % sizeof *from != 0) {
         rm_printf("\nSwapGftmData: Bad Buffer Length. Aborting");
-        return 0;
+        return FAILURE;
     }
-    const bool isLittleEndian = gHostEndian == 0;
+    const bool isLittleEndian = gHostEndian == LITTLE_ENDIAN_HOST;
     for (size_t entry = 0; entry < size / sizeof *from; ++entry)
         convertFields(to + entry, from + entry, SentFields<RM_FcpScsiEntry>::FIELDS, isLittleEndian);
-    return 1;
+    return SUCCESS;
 }
 
 // ---- Targets and bindings
@@ -201,10 +206,10 @@ static void logNode(const char* position, const RM_NodeInfoEntry& node)
     LogMessage2(LogFp, "\nSwapBindingData(%s): wwnn= %s:", position, formatWwn(node.wwnn).c_str());
 }
 
-// Always returns 1, which means success.
+// Converts a list of targets or bindings into network order, or back. Always returns SUCCESS.
 int SwapBindingData(RM_NodeInfoEntry* to, const RM_NodeInfoEntry* from, uint32_t size)
 {
-    const bool isLittleEndian = gHostEndian == 0;
+    const bool isLittleEndian = gHostEndian == LITTLE_ENDIAN_HOST;
     const size_t count = size / sizeof *from;
     trace(TRACE_DETAIL, "\nSwapBindingData: nLength = %08x, NumEntries=%08zx", size, count);
     for (size_t entry = 0; entry < count; ++entry) {
@@ -212,5 +217,5 @@ int SwapBindingData(RM_NodeInfoEntry* to, const RM_NodeInfoEntry* from, uint32_t
         convertFields(to + entry, from + entry, SentFields<RM_NodeInfoEntry>::FIELDS, isLittleEndian);
         logNode("DEST", to[entry]);
     }
-    return 1;
+    return SUCCESS;
 }

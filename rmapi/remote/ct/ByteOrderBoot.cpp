@@ -38,23 +38,28 @@ static void copyAndConvertRecord(void* to, const void* from)
     convertFields(to, to, SentFields<Record>::FIELDS);
 }
 
+// Defines a function that converts the byte order of one boot parameter.
 SWAP_RECORD(BFS_SwapHbaParam, RM_BOOT_PARAM)
 
+// Copies the boot settings for an x86 BIOS, and converts their byte order. "Xfr" stands for "transfer".
 void BFS_XfrBootParamsX86(void* to, const void* from)
 {
     copyAndConvertRecord<RM_BOOT_PARAMS_X86>(to, from);
 }
 
+// Copies the boot settings for Open Boot, and converts their byte order.
 void BFS_XfrBootParamsOB(void* to, const void* from)
 {
     copyAndConvertRecord<RM_BOOT_PARAMS_OB>(to, from);
 }
 
+// Copies the boot settings for EFI, and converts their byte order.
 void BFS_XfrBootParamsEFI(void* to, const void* from)
 {
     copyAndConvertRecord<RM_BOOT_PARAMS_EFI>(to, from);
 }
 
+// Copies the second version of the boot settings for EFI, and converts their byte order.
 void BFS_XfrBootParamsEFI_V2(void* to, const void* from)
 {
     printEntry(" \n pDst=%p, pSrc=%p", to, from);
@@ -89,6 +94,8 @@ static BootRecord findBootRecord(uint32_t type, bool secondVersion)
     }
 }
 
+// Returns the size of the settings record of a boot type, or 0 for an unknown type. Only the record for EFI has a
+// second version.
 size_t getBootRecordSize(uint32_t type, bool secondVersion)
 {
     return findBootRecord(type, secondVersion).size;
@@ -106,11 +113,14 @@ static RM_STATUS copyBootRecord(void* to, const void* from, const BootRecord& re
     return RM_STATUS_OK;
 }
 
+// Copies the settings record of a boot type ("Xfr" stands for "transfer"), and also converts its byte order if swap
+// is 1.
 RM_STATUS BFS_XfrBootParams(void* to, const void* from, uint32_t type, uint32_t swap)
 {
     return copyBootRecord(to, from, findBootRecord(type, FIRST_VERSION), swap);
 }
 
+// Like BFS_XfrBootParams(), with the second version of the record for EFI.
 RM_STATUS BFS_XfrBootParams_V2(void* to, const void* from, uint32_t type, uint32_t swap)
 {
     printEntry(" \n pDst=%p, pSrc=%p, Type=%u, SwapFlag=%u", to, from, type, swap);

@@ -3,18 +3,21 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/ct/RecordFields.h"
 
+// Writes a big-endian number, and moves the position to the next byte after the number.
 void PackData16(uint8_t** position, uint16_t value)
 {
     storeBe(*position, value);
     *position += sizeof value;
 }
 
+// Like PackData16(), for a number of 32 bits: also moves the position.
 void PackData32(uint8_t** position, uint32_t value)
 {
     storeBe(*position, value);
     *position += sizeof value;
 }
 
+// Reads a big-endian number, and moves the position to the next byte after the number.
 uint16_t UnpackData16(const uint8_t** position)
 {
     const auto value = loadBe<uint16_t>(*position);
@@ -22,6 +25,7 @@ uint16_t UnpackData16(const uint8_t** position)
     return value;
 }
 
+// Like UnpackData16(), for a number of 32 bits: also moves the position.
 uint32_t UnpackData32(const uint8_t** position)
 {
     const auto value = loadBe<uint32_t>(*position);
@@ -54,31 +58,37 @@ FIELD_LIST(ChipFcfHead, RM_CHIP_FCF_LIST, FIELD(count), FIELD(value))
 SENT_FIELDS(RM_CHIP_FCF_ENTRY, FIELD(Mac), FIELD(value), FIELD(name), FIELD(name2), FIELD(value2), FIELD(value3),
             FIELD(value4), FIELD(value5), zeros(2), FIELD(value7), FIELD(value6))
 
+// Packs the settings for priority flow control and DCBX ("additional CEE parameters").
 void PackAddlCeeParams(const RM_CEE_ADDL_PARAMS* record, uint8_t* wire)
 {
     packFields(wire, record, SentFields<RM_CEE_ADDL_PARAMS>::FIELDS);
 }
 
+// Unpacks the settings for priority flow control and DCBX ("additional CEE parameters").
 void UnpackAddlCeeParams(const uint8_t* wire, RM_CEE_ADDL_PARAMS* record)
 {
     unpackFields(wire, record, SentFields<RM_CEE_ADDL_PARAMS>::FIELDS);
 }
 
+// Packs a set of priority groups ("PG"). Returns the position after the packed record.
 uint8_t* PackEtsPg(const RM_ETS_PG* record, uint8_t* wire)
 {
     return packFields(wire, record, SentFields<RM_ETS_PG>::FIELDS);
 }
 
+// Unpacks a set of priority groups ("PG"). Returns the position after the packed record.
 const uint8_t* UnpackEtsPg(const uint8_t* wire, RM_ETS_PG* record)
 {
     return unpackFields(wire, record, SentFields<RM_ETS_PG>::FIELDS);
 }
 
+// Packs the record that contains the priority groups in force and the configured ones.
 void PackEtsGetPgInfo(const RM_ETS_PG_INFO* record, uint8_t* wire)
 {
     packFields(wire, record, SentFields<RM_ETS_PG_INFO>::FIELDS);
 }
 
+// Unpacks the record that contains the priority groups in force and the configured ones.
 void UnpackEtsGetPgInfo(const uint8_t* wire, RM_ETS_PG_INFO* record)
 {
     unpackFields(wire, record, SentFields<RM_ETS_PG_INFO>::FIELDS);
@@ -92,18 +102,21 @@ static std::span<const RecordField> findFipFields(const RM_CHIP_FIP_PARAMS& reco
     return ChipFipOff::FIELDS;
 }
 
+// Packs the settings for FIP, the protocol by which a port finds the switches that support FCoE.
 void PackFCoEFIPParams(const RM_CHIP_FIP_PARAMS* record, uint8_t* wire)
 {
     wire = packFields(wire, record, ChipFip::FIELDS);
     packFields(wire, record, findFipFields(*record));
 }
 
+// Unpacks the settings for FIP, the protocol by which a port finds the switches that support FCoE.
 void UnpackFCoEFIPParams(const uint8_t* wire, RM_CHIP_FIP_PARAMS* record)
 {
     wire = unpackFields(wire, record, ChipFip::FIELDS);
     unpackFields(wire, record, findFipFields(*record));
 }
 
+// Packs a list of FCoE forwarders (FCF).
 void PackFcfList(const RM_CHIP_FCF_LIST* list, uint8_t* wire)
 {
     wire = packFields(wire, list, ChipFcfHead::FIELDS);
@@ -111,6 +124,7 @@ void PackFcfList(const RM_CHIP_FCF_LIST* list, uint8_t* wire)
         wire = packFields(wire, &list->entries[entry], SentFields<RM_CHIP_FCF_ENTRY>::FIELDS);
 }
 
+// Unpacks a list of FCoE forwarders (FCF).
 void UnpackFcfList(const uint8_t* wire, RM_CHIP_FCF_LIST* list)
 {
     wire = unpackFields(wire, list, ChipFcfHead::FIELDS);

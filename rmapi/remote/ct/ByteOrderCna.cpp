@@ -25,6 +25,7 @@ void swap_CnaCeePgBandwidth(uint32_t* to, const uint32_t* from)
     convertFields(to, from, GROUPS);
 }
 
+// Converts the bitmaps ("Bmp") of priorities, one for each priority group.
 void swap_CnaCeePriorityBmp(uint32_t* to, const uint32_t* from)
 {
     swap_CnaCeePgBandwidth(to, from);  // both arrays consist of one 32-bit word for each priority group
@@ -61,6 +62,7 @@ SENT_FIELDS(RM_FCF_CONNECT_ENTRY, FIELD(flags), FIELD(vlan_id), FIELD(spare), FI
 SENT_FIELDS(RM_FCF_ENTRY, FIELD(fabric_name), FIELD(switch_name), FIELD(Mac), FIELD(State), FIELD(data), FIELD(FCMap),
             FIELD(spare), FIELD(LKA_Period), FIELD(spare2), FIELD(Priority), FIELD(spare3))
 
+// Converts a list of FCoE forwarders (FCF).
 void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* to, const RM_FCF_CONNECT_LIST* from)
 {
     // Always copy the header of the list together with the first entry. If the list is empty, the loop below does not
@@ -102,15 +104,18 @@ struct SetConfigRequest {
 static_assert(sizeof(SetConfigRequest) == 11196);
 }  // namespace
 
+// Writes a request that sets the profile of an adapter: the opcode and the payload. The rest of the header must already
+// be in the buffer.
 void prep_CTRequest_SetAdaptrPortConfig(HBA_NAME host, HBA_NAME adapter, CT_Req* request, const void*,
                                         const RM_ADAPTER_CONFIG_INFO* config)
 {
     SetConfigRequest& to = *reinterpret_cast<SetConfigRequest*>(request);
     to.header.preamble.command = SET_ADAPTER_PORT_CONFIG;
-    to.mark = CT_REQUEST_MARK;
+    to.mark = CT_REQUEST_MARK;  // all payloads begin with this word
     to.adapter = adapter;
     to.host = host;
     convertFields(&to.config, config, ConfigToSet::FIELDS);
+    // The caller can pass a number of ports that is larger than the list in its record.
     const uint32_t ports = std::min<uint32_t>(config->portCount, ADAPTER_CONFIG_MAX_PORTS);
     for (uint32_t port = 0; port < ports; ++port)
         convertFields(&to.config.Configured.PortList.Port[port], &config->Configured.PortList.Port[port],

@@ -346,6 +346,8 @@ RM_STATUS sendCtCommand(const CtCommand& command)
     return outcome;
 }
 
+// Sends a management request, and waits for its reply. For the caller, the headers and the first words of the payloads
+// are in host order.
 RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t requestSize, CT_Rsp* reply,
                        uint32_t* replySize, uint32_t timeoutSeconds)
 {

@@ -22,6 +22,7 @@ CtExchange::CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize
     uint8_t* message = reinterpret_cast<uint8_t*>(m_request);
     storeLe(message + offsetof(CtPreamble, command), opcode);
     m_writer = ByteWriter(message + m_headerSize, std::max(requestSize, m_headerSize) - m_headerSize);
+    // Agents expect this mark. Requests of all other types go to the fabric.
     if (type == CT_GS3 || type == CT_GS4)
         writePayloadFrom(0).u32be(CT_REQUEST_MARK);
 }
@@ -29,17 +30,20 @@ CtExchange::CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize
 CtExchange::~CtExchange()
 {
     if (m_request) {
+        // The request and the reply can contain passwords.
         explicit_bzero(m_request, m_requestSize);
         explicit_bzero(m_reply, m_replyCapacity);
     }
     CT_Cleanup(m_request, m_reply);
 }
 
+// Returns the size of a reply that contains this much data after its header, but never more than CT_REPLY_SIZE.
 uint32_t CtExchange::getReplyCapacity(uint32_t dataSize)
 {
     return std::min(dataSize, CT_REPLY_SIZE - CT_GS3_REPLY_DATA) + CT_GS3_REPLY_DATA;
 }
 
+// Writes the fields that most payloads begin with: a parameter, the port and the host.
 void CtExchange::writeAddress(HBA_NAME host, HBA_NAME port, uint32_t parameter)
 {
     constexpr uint32_t PARAMETER = 4;  // offset in the payload; the port and the host follow
@@ -49,6 +53,7 @@ void CtExchange::writeAddress(HBA_NAME host, HBA_NAME port, uint32_t parameter)
     head.raw(host);
 }
 
+// Returns a writer for the payload. The next field that the caller writes begins at this offset.
 ByteWriter& CtExchange::writePayloadFrom(uint32_t offset)
 {
     m_writer.seek(offset);
@@ -89,6 +94,8 @@ CtPreamble CtExchange::preamble() const
     return parseCtPreamble(m_reply);
 }
 
+// Returns RM_STATUS_OK if the agent accepted the request, and otherwise the error code that the caller has found in the
+// reply. Without an error code, the reason in the header decides which error is returned.
 RM_STATUS CtExchange::checkStatus(RM_STATUS errorCode) const
 {
     if (isAccepted())
@@ -98,15 +105,19 @@ RM_STATUS CtExchange::checkStatus(RM_STATUS errorCode) const
     return reason() == CT_REASON_UNKNOWN_COMMAND ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
 }
 
+// Returns RM_STATUS_OK if the agent accepted the request, and otherwise the vendor byte of the reply. This byte is an
+// error code only if the reason in the header is CT_REASON_VENDOR.
 RM_STATUS CtExchange::checkVendorByte() const
 {
     const bool hasErrorCode = reason() == CT_REASON_VENDOR && vendorByte() != 0;
     return checkStatus(hasErrorCode ? vendorByte() : RM_STATUS_ERROR);
 }
 
+// Returns RM_STATUS_OK if the agent accepted the request, and otherwise the status word of the reply. The reply has
+// this word only if the reason in the header is CT_REASON_VENDOR.
 RM_STATUS CtExchange::checkStatusWord() const
 {
-    constexpr uint32_t STATUS_POSITION = 112;
+    constexpr uint32_t STATUS_POSITION = 112;  // in bytes from the beginning of the reply
     return checkStatus(reason() == CT_REASON_VENDOR ? readReplyFrom(STATUS_POSITION).u32be() : CT_NO_ERROR_CODE);
 }
 

@@ -12,29 +12,30 @@ namespace {
 
 // Contains all HostTurn objects in the order in which they were created. The objects with the same host and purpose
 // form a queue: the first object has its turn, and the other objects wait.
-struct Queues {
+struct TurnQueues {
     std::mutex mutex;  // guards the list `turns`, and the members of the objects in this list
     std::vector<HostTurn*> turns;
 };
 
-Queues& queues()
+TurnQueues& turnQueues()
 {
-    static auto& queues = *new Queues;  // never deleted, because other threads can still run when main() has returned
+    static auto& queues =
+        *new TurnQueues;  // never deleted, because other threads can still run when main() has returned
     return queues;
 }
 
 // Called in a forked child. The forking thread has locked the mutex before the fork.
 void clearQueuesInChild()
 {
-    queues().turns.clear();
-    queues().mutex.unlock();
+    turnQueues().turns.clear();
+    turnQueues().mutex.unlock();
 }
 
 // A forked child must clear the queues, because the threads that are waiting in them exist only in the parent. The
 // handlers are installed when the library is loaded. If they were installed at the first use of the queues, another
 // thread could fork before they exist.
 const int gForkHandlers =
-    pthread_atfork([] { queues().mutex.lock(); }, [] { queues().mutex.unlock(); }, clearQueuesInChild);
+    pthread_atfork([] { turnQueues().mutex.lock(); }, [] { turnQueues().mutex.unlock(); }, clearQueuesInChild);
 
 }  // namespace
 
@@ -42,11 +43,11 @@ HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit, Purpose p
     : m_host(host), m_purpose(purpose)
 {
     m_host.port = 0;
-    std::unique_lock lock(queues().mutex);
-    queues().turns.push_back(this);
+    std::unique_lock lock(turnQueues().mutex);
+    turnQueues().turns.push_back(this);
     m_waitOrTurnStart = std::chrono::steady_clock::now();
     // Each thread before this one in the queue may use the whole limit. So the deadline depends on when the current
-    // turn began.
+    // turn began. For the head of the queue, m_waitOrTurnStart contains this time.
     for (const HostTurn* head = findQueueHead(); head != this; head = findQueueHead()) {
         const auto deadline = std::max(m_waitOrTurnStart, head->m_waitOrTurnStart) + limit;
         if (deadline <= std::chrono::steady_clock::now())
@@ -58,12 +59,13 @@ HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit, Purpose p
 
 HostTurn::~HostTurn()
 {
-    std::lock_guard lock(queues().mutex);
+    std::lock_guard lock(turnQueues().mutex);
     const bool wasHead = findQueueHead() == this;
-    std::erase(queues().turns, this);
+    std::erase(turnQueues().turns, this);
     HostTurn* const next = findQueueHead();
     if (!wasHead || !next)
         return;
+    // This object had its turn. Now the turn of the next object in the queue begins.
     next->m_waitOrTurnStart = std::chrono::steady_clock::now();
     next->m_becameHead.notify_one();
 }
@@ -71,8 +73,8 @@ HostTurn::~HostTurn()
 // Returns the first object in the list that has the same host and purpose as this object, or null if there is none.
 HostTurn* HostTurn::findQueueHead() const
 {
-    const auto head = std::ranges::find_if(queues().turns, [this](const HostTurn* turn) {
+    const auto head = std::ranges::find_if(turnQueues().turns, [this](const HostTurn* turn) {
         return turn->m_purpose == m_purpose && OOB_RizIpInfoEqual(&turn->m_host, &m_host);
     });
-    return head == queues().turns.end() ? nullptr : *head;
+    return head == turnQueues().turns.end() ? nullptr : *head;
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+constexpr bool SWAPS_BYTES = true;  // for packed records, which are always in network order
+
 static void convertField(uint8_t* to, const uint8_t* from, const RecordField& field, bool swapsBytes)
 {
     switch (field.kind) {
@@ -43,12 +45,12 @@ uint8_t* packFields(uint8_t* wire, const void* record, std::span<const RecordFie
 {
     for (const RecordField& field : fields) {
         const uint8_t* const from = static_cast<const uint8_t*>(record) + field.offset;
-        if (field.kind == RecordField::RECORDS) {
+        if (field.kind == RecordField::RECORDS) {  // field.unit is the size of one record
             for (size_t offset = 0; offset < field.size; offset += field.unit)
                 wire = packFields(wire, from + offset, {field.fields, field.fieldCount});
             continue;
         }
-        convertField(wire, from, field, true);
+        convertField(wire, from, field, SWAPS_BYTES);
         wire += field.size;
     }
     return wire;
@@ -65,7 +67,7 @@ const uint8_t* unpackFields(const uint8_t* wire, void* record, std::span<const R
         }
         // Zeros are only in the packed form. The record itself has no field for them.
         if (field.kind != RecordField::ZEROS)
-            convertField(to, wire, field, true);
+            convertField(to, wire, field, SWAPS_BYTES);
         wire += field.size;
     }
     return wire;

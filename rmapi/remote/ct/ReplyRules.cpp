@@ -8,6 +8,7 @@ static RM_STATUS replaceOkByError(RM_STATUS errorCode)
     return errorCode == RM_STATUS_OK ? RM_STATUS_ERROR : errorCode;
 }
 
+// Returns RM_STATUS_OK for an accepted request, and RM_STATUS_ERROR for a rejected one.
 RM_STATUS okOrError(const CtExchange& exchange)
 {
     return exchange.checkStatus(RM_STATUS_ERROR);
@@ -19,6 +20,8 @@ RM_STATUS explanationAsStatus(const CtExchange& exchange)
     return exchange.checkStatus(replaceOkByError(exchange.explanation()));
 }
 
+// Returns RM_STATUS_OK for an accepted request. For a rejected one, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent
+// does not support the command, and otherwise the explanation byte of the reply.
 RM_STATUS explanationOrNotSupported(const CtExchange& exchange)
 {
     // With CT_NO_ERROR_CODE, checkStatus() returns RM_STATUS_ERROR_NOT_SUPPORTED for an unknown command.
@@ -32,26 +35,37 @@ RM_STATUS vendorByteAsStatus(const CtExchange& exchange)
     return exchange.checkStatus(replaceOkByError(exchange.vendorByte()));
 }
 
+// Returns RM_STATUS_OK for an accepted request, and the vendor byte of the reply for a rejected one.
 RM_STATUS vendorByteOrNotSupported(const CtExchange& exchange)
 {
+    // If the vendor byte is 0 (CT_NO_ERROR_CODE), checkStatus() finds out whether the agent supports the command.
     return exchange.checkStatus(exchange.vendorByte());
 }
 
+// Returns RM_STATUS_OK for an accepted request. For a rejected one, returns the vendor byte of the reply, or
+// RM_STATUS_ERROR if this byte contains no error code.
 RM_STATUS vendorByteOrError(const CtExchange& exchange)
 {
     return exchange.checkVendorByte();
 }
 
+// Returns RM_STATUS_OK for an accepted request. For a rejected one, returns the status word of the reply, or
+// RM_STATUS_ERROR if the reply has none.
 RM_STATUS statusWord(const CtExchange& exchange)
 {
+    // checkStatusWord() alone would return RM_STATUS_ERROR_NOT_SUPPORTED for a command that the agent does not support.
     return exchange.reason() == CT_REASON_VENDOR ? exchange.checkStatusWord() : okOrError(exchange);
 }
 
+// Returns RM_STATUS_OK for an accepted request. For a rejected one, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent
+// does not support the command, and otherwise the status word of the reply, or RM_STATUS_ERROR if the reply has none.
 RM_STATUS statusWordOrNotSupported(const CtExchange& exchange)
 {
     return exchange.checkStatusWord();
 }
 
+// Returns the status of a request whose reply must have a GS4 header. The status word of the reply contains the error
+// code of a rejected request.
 RM_STATUS gs4StatusWord(const CtExchange& exchange)
 {
     // Agents that do not support the request reply with the short GS3 header.
@@ -61,6 +75,8 @@ RM_STATUS gs4StatusWord(const CtExchange& exchange)
     return exchange.checkStatusWord();
 }
 
+// Returns RM_STATUS_ERROR_REBOOT_REQUIRED if the agent accepted the request, but the remote host must be restarted. For
+// a rejected request, returns the status word of the reply.
 RM_STATUS statusWordOrReboot(const CtExchange& exchange)
 {
     if (exchange.isAccepted() && exchange.reason() == CT_REASON_VENDOR &&

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+// Writes a line to the trace. The format is null if requests of this style do not write this line.
 template <typename... Numbers>
 void Request::traceLine(uint32_t traceFlags, const char* format, Numbers... numbers) const
 {
@@ -40,7 +41,8 @@ Request& Request::failUnless(bool condition, RM_STATUS failureStatus)
 
 Request& Request::writeBytes(uint32_t offset, const void* from, size_t size)
 {
-    if (failUnless(from).status())
+    failUnless(from);
+    if (m_status != RM_STATUS_OK)
         return *this;
     ByteWriter& payload = m_exchange.writePayloadFrom(offset);
     payload.bytes(from, size);
@@ -49,9 +51,11 @@ Request& Request::writeBytes(uint32_t offset, const void* from, size_t size)
 
 Request& Request::writeWords(uint32_t offset, const void* from, size_t count)
 {
-    if (failUnless(from).status())
+    failUnless(from);
+    if (m_status != RM_STATUS_OK)
         return *this;
     ByteWriter& payload = m_exchange.writePayloadFrom(offset);
+    // The words of the caller are in host order.
     for (size_t i = 0; i < count && payload.ok(); ++i)
         payload.u32be(loadLe<uint32_t>(static_cast<const uint8_t*>(from) + i * sizeof(uint32_t)));
     return failUnless(payload.ok());
@@ -59,7 +63,8 @@ Request& Request::writeWords(uint32_t offset, const void* from, size_t count)
 
 Request& Request::writeText(uint32_t offset, const char* text, size_t width)
 {
-    if (failUnless(text).status())
+    failUnless(text);
+    if (m_status != RM_STATUS_OK)
         return *this;
     ByteWriter& payload = m_exchange.writePayloadFrom(offset);
     payload.text({text, strnlen(text, width)}, width);
@@ -77,6 +82,7 @@ RM_STATUS Request::issue()
     m_hasReply = status == RM_STATUS_OK;
     if (m_hasReply)
         return evaluateReply();
+    // Some styles define one status for all requests without a reply.
     return m_format.style.noReplyStatus != RM_STATUS_OK ? m_format.style.noReplyStatus : status;
 }
 
@@ -119,6 +125,7 @@ bool Request::isUnknownCommand() const
     return m_hasReply && !m_exchange.isAccepted() && m_exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
 }
 
+// Returns a reader for the payload of the reply, from this offset on. The reader is empty if there is no reply.
 ByteReader Request::replyAt(uint32_t offset) const
 {
     constexpr uint32_t AFTER_END = UINT32_MAX;  // readReplyFrom() returns an empty reader for this position
@@ -139,7 +146,8 @@ const uint8_t* Request::fetchBytes(uint32_t offset, size_t size)
 
 RM_STATUS Request::readBytes(uint32_t offset, void* to, size_t size)
 {
-    if (const uint8_t* wire = failUnless(to).fetchBytes(offset, size))
+    failUnless(to);
+    if (const uint8_t* wire = fetchBytes(offset, size))
         memcpy(to, wire, size);
     return m_status;
 }
@@ -148,7 +156,8 @@ RM_STATUS Request::readWords(uint32_t offset, void* to, size_t count)
 {
     // The limit prevents an overflow of the multiplication.
     const size_t size = std::min(count, SIZE_MAX / sizeof(uint32_t)) * sizeof(uint32_t);
-    const uint8_t* wire = failUnless(to).fetchBytes(offset, size);
+    failUnless(to);
+    const uint8_t* wire = fetchBytes(offset, size);
     // storeLe() copies each word in host order, because all supported hosts are little-endian.
     for (size_t at = 0; wire && at < size; at += sizeof(uint32_t))
         storeLe(static_cast<uint8_t*>(to) + at, loadBe<uint32_t>(wire + at));

@@ -58,12 +58,16 @@ int CRizIPAddrTable::installForkHandlers()
 // thread could fork before they exist.
 static const int gForkHandlers = CRizIPAddrTable::installForkHandlers();
 
+// Returns the id of the address. An address that is already in the table keeps its id.
 uint32_t CRizIPAddrTable::AddIPAddress(const RM_IP_INFO& info)
 {
     std::lock_guard lock(m_mutex);
-    const auto [entry, isNew] = m_ids.try_emplace(makeKey(info), m_lastId + 1);
-    if (isNew)
-        m_addresses[++m_lastId] = info;
+    const uint32_t newId = m_lastId + 1;
+    const auto [entry, isNew] = m_ids.try_emplace(makeKey(info), newId);
+    if (isNew) {
+        m_lastId = newId;
+        m_addresses[newId] = info;
+    }
     return entry->second;
 }
 

@@ -31,7 +31,7 @@ public:
     int release(uint32_t handle, bool hasFailed);
     int stop();  // also stops the client, and so closes all connections
 
-    int setControl(int value);
+    int setFlags(int flags);
 
 private:
     struct Entry {
@@ -59,7 +59,7 @@ private:
     static constexpr int MAX_IN_USE = 16;
     static constexpr int MAX_USERS = 16;  // largest number of requests that share a connection; agents accept up to 20
 
-    bool keepsIdleConnectionsOpen() const { return m_control & OOB_CACHE_KEEP_OPEN; }
+    bool keepsIdleConnectionsOpen() const { return m_flags & OOB_CACHE_KEEP_OPEN; }
     // reserveIdleConnection() and shareConnection() return null if there is no suitable connection.
     Entry* reserveIdleConnection(const RM_IP_INFO& peer, uint16_t localPort);
     Entry* shareConnection(const RM_IP_INFO& peer, uint16_t localPort);
@@ -82,7 +82,7 @@ private:
     std::deque<Entry> m_entries;
     int m_idleCount = 0;
     OobClock::time_point m_nextSurplusCheck;
-    int m_control = OOB_CACHE_KEEP_OPEN;
+    int m_flags = OOB_CACHE_KEEP_OPEN;
 };
 
 HandleCache& cache()
@@ -117,7 +117,7 @@ int HandleCache::installForkHandlers()
     const auto inChild = [] {
         for (Entry& entry : cache().m_entries)
             if (std::exchange(entry.users, 0) > 0)
-                entry.handle = 0;
+                entry.handle = 0;  // an entry without users and handle is free
         unlockClient();
         cache().m_mutex.unlock();
     };
@@ -313,19 +313,20 @@ int HandleCache::stop()
     return RizOBTcpSockUninit();
 }
 
-// Changes the flags of the cache, and returns the previous flags. If value is -1, the flags do not change.
-int HandleCache::setControl(int value)
+// Changes the flags of the cache, and returns the previous flags. If `flags` is -1, the flags do not change. Closes all
+// idle connections if the caller requests this with OOB_CACHE_FLUSH, or if idle connections may no longer stay open.
+int HandleCache::setFlags(int flags)
 {
     std::unique_lock lock(m_mutex);
     constexpr int ONLY_READ = -1;
-    if (value == ONLY_READ)
-        return m_control;
-    const int oldControl = std::exchange(m_control, value & ~OOB_CACHE_FLUSH);
+    if (flags == ONLY_READ)
+        return m_flags;
+    const int oldFlags = std::exchange(m_flags, flags & ~OOB_CACHE_FLUSH);
     lock.unlock();
-    if (value & OOB_CACHE_FLUSH || !(value & OOB_CACHE_KEEP_OPEN))
+    if (flags & OOB_CACHE_FLUSH || !(flags & OOB_CACHE_KEEP_OPEN))
         while (closeLongestIdleConnection())
             continue;
-    return oldControl;
+    return oldFlags;
 }
 
 // ---- Client
@@ -357,9 +358,10 @@ int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle)
     return cache().release(handle, HAS_NOT_FAILED);
 }
 
+// Changes the flags of the cache, and returns the previous flags.
 int OOB_RizOBTcpSockOpenCacheControl(int control)
 {
-    return cache().setControl(control);
+    return cache().setFlags(control);
 }
 
 int OOB_RizIpInfoEqual(const RM_IP_INFO* a, const RM_IP_INFO* b)
@@ -378,12 +380,14 @@ int OOB_SendMgmtCommand(uint32_t handle, const HBA_NAME*, const void* request, u
 
 // ---- Agent
 
+// Sends the response to a request that the server has received.
 int OOB_SendMgmtResponseCommandFunc(int, const void* response, uint32_t length, uint32_t tag, uint32_t handle)
 {
     constexpr uint32_t TIMEOUT = 60;  // in seconds
     return RizOBTcpSockSendResp(handle, tag, response, length, TIMEOUT);
 }
 
+// Starts the server, which then calls the callback for each request ("CT event").
 int OOB_RegisterForCTEventsFunc(uint32_t port, uint16_t, void*, OobServerCallback callback, int32_t* status)
 {
     constexpr uint32_t LAST_RESERVED_PORT = 1023;  // Linux reserves the TCP ports up to this one for system services
@@ -393,6 +397,7 @@ int OOB_RegisterForCTEventsFunc(uint32_t port, uint16_t, void*, OobServerCallbac
     return OOB_OK;  // also after a failure, which only *status reports
 }
 
+// Stops the server, so that it receives no more requests ("CT events").
 int OOB_UnregisterForCTEventsFunc()
 {
     RizOBTcpSockStopServer();

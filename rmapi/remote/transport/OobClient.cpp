@@ -19,6 +19,7 @@ public:
 private:
     bool acceptFrame(const OobFrameHeader& header) override
     {
+        // A reply has the same tag as its request. A request that was not sent yet cannot have a reply.
         const auto message = std::find_if(m_messages.begin(), m_messages.end(), [&](const OobMessage* candidate) {
             return candidate->isPartlySent && candidate->tag == header.tag;
         });

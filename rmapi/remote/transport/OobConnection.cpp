@@ -27,7 +27,7 @@ int OobConnection::submit(OobMessage& message)
     if (countUnfinishedMessages() >= OOB_MAX_REQUESTS)
         return OOB_TOO_MANY_REQUESTS;
     m_messages.push_back(&message);
-    write();
+    write();  // sends as many bytes as the socket accepts
     return OOB_QUEUED;
 }
 
@@ -91,7 +91,7 @@ void OobConnection::finishExpiredMessages()
         if (m_messages[i]->deadline <= now)
             finish(*m_messages[i], OOB_TIMED_OUT);
     if (m_messages.size() < count)
-        handleExpiredMessages();
+        handleExpiredMessages();  // closes a connection of the server; does nothing on the client
 }
 
 void OobConnection::closeAndFinishMessages()

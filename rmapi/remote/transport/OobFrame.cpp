@@ -54,6 +54,7 @@ std::optional<OobFrameHeader> OobReceiveBuffer::findHeader()
     return OobFrameHeader{loadBe<uint32_t>(header + LENGTH_OFFSET), loadBe<uint32_t>(header + TAG_OFFSET)};
 }
 
+// Removes up to `count` bytes from the buffer, and copies them to `to`. Discards them if `to` is null.
 size_t OobReceiveBuffer::take(uint8_t* to, uint64_t count)
 {
     const size_t available = std::min<uint64_t>(count, m_end - m_begin);

@@ -5,17 +5,20 @@
 #include "common/HostAddress.h"
 #include "rmapi/remote/transport/OobSocket.h"
 
+// Converts the name of a host into an IPv4 address.
 int RizOBHostStr2Net(const char* host, uint8_t address[4])
 {
     int isIpv6;  // not needed, because this buffer can only receive an IPv4 address
     return RIZ_HostAddrStrToIPAddr(host, address, sizeof(in_addr), &isIpv6) ? OOB_OK : OOB_UNRESOLVED;
 }
 
+// Converts the name of a host into an IPv4 address.
 int OOB_RizOBHostStr2Net(const char* host, uint8_t address[4])
 {
     return RizOBHostStr2Net(host, address);
 }
 
+// Converts the name of a host into an IPv4 or IPv6 address.
 int RizOBHostStr2Net6(const char* host, RM_IP_INFO* info)
 {
     *info = {};
@@ -26,6 +29,7 @@ int RizOBHostStr2Net6(const char* host, RM_IP_INFO* info)
     return OOB_OK;
 }
 
+// Finds the IP addresses of the local host, and returns their number. The first parameter has no effect.
 int RizGetLocalHostAddrs(int, RM_IP_INFO* addresses)
 {
     utsname host;

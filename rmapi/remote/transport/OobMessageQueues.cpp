@@ -28,6 +28,8 @@ int CreateMsgQueue(int* key, int* queue)
     return *queue;
 }
 
+// Returns the length of the next message whose type is AWAITED_TYPE, or -1 after a failure. Discards all other
+// messages.
 int WaitForMessage(int queue)
 {
     struct {

@@ -15,7 +15,7 @@ int OobRequest::send(uint32_t handle, const void* request, uint32_t length, void
         return status;
     cancel();
     m_connection = std::move(connection);
-    m_message.reset(new OobMessage{.tag = 0,
+    m_message.reset(new OobMessage{.tag = 0,  // submit() chooses the tag
                                    .payload = static_cast<const uint8_t*>(request),
                                    .length = length,
                                    .deadline = OobClock::now() + std::chrono::seconds(timeoutSeconds),
@@ -29,6 +29,7 @@ int OobRequest::send(uint32_t handle, const void* request, uint32_t length, void
     return status;
 }
 
+// Waits for the reply. Returns OOB_FAILED if no request was sent.
 int OobRequest::wait()
 {
     return m_message ? m_connection->wait(*m_message) : OOB_FAILED;

@@ -150,7 +150,7 @@ void Server::handleEvent(uint64_t key)
         if (m_stopped)
             m_poller.reportEventsAgain(m_stopEvent.get(), STOP);
     } else if (key == TIMER) {
-        handleAllConnections();
+        handleAllConnections();  // the deadline of a connection may have passed
     } else if (key == IPV4_LISTENER) {
         acceptConnection(m_ipv4.get(), IPV4_LISTENER);
     } else if (key == IPV6_LISTENER) {
@@ -205,14 +205,14 @@ bool Server::makePlaceForConnection()
         // no longer idle.
         handleConnection(longestIdle);
         if (longestIdle->startClosingIfIdle())
-            setTimer(longestIdle->deadline());
+            setTimer(longestIdle->getNextDeadline());
     }
 }
 
 void Server::addConnection(Descriptor socket, const SocketAddress& address)
 try {
     RizSockSetOpMode(socket.get());
-    enableShortKeepAlive(socket.get());
+    enableShortKeepAlive(socket.get());  // ends the connection soon if the client does not respond any more
     RM_IP_INFO peer = toIpInfo(&address.any);
     peer.port = peer.flags & RM_IP_V6 ? address.ipv6.sin6_port : address.ipv4.sin_port;  // in network order
     const auto connection = std::make_shared<OobServerConnection>(std::move(socket), peer);
@@ -248,7 +248,7 @@ void Server::handleAllConnections()
         if (!connection)
             continue;
         handleConnection(connection);
-        setTimer(connection->deadline());
+        setTimer(connection->getNextDeadline());
     }
 }
 
@@ -275,7 +275,7 @@ int Server::respond(uint32_t handle, std::unique_ptr<OobMessage> response)
         connection->isOwnedByThisProcess() ? connection->sendResponse(std::move(response)) : OOB_CONNECTION_LOST;
     if (status != OOB_PENDING)
         return status;
-    setTimer(connection->deadline());
+    setTimer(connection->getNextDeadline());
     return OOB_OK;
 }
 
@@ -318,6 +318,7 @@ int RizOBTcpSockSendResp(uint32_t handle, uint32_t tag, const void* response, ui
     const auto server = serverInstance().get();
     if (!server)
         return OOB_NOT_RUNNING;
+    // respond() copies the part of the response that cannot be sent at once. So the caller can then release its buffer.
     return server->respond(handle, std::unique_ptr<OobMessage>(new OobMessage{
                                        .tag = tag,
                                        .payload = static_cast<const uint8_t*>(response),

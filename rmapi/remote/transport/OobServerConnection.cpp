@@ -8,6 +8,7 @@ using namespace std::chrono_literals;
 
 size_t OobServerConnection::countUnfinishedMessages() const
 {
+    // The request that the callback is handling is no longer in m_requests, but it is not finished either.
     return m_messages.size() + m_requests.size() + (m_incoming.payload ? 1 : 0) + (m_isInCallback ? 1 : 0);
 }
 
@@ -31,26 +32,30 @@ bool OobServerConnection::acceptFrame(const OobFrameHeader& header)
     return true;
 }
 
+// Called when the request m_incoming is complete. Adds this request to those that wait for the callback.
 void OobServerConnection::handlePayload()
 {
     if (m_isClosing)
-        return;
+        return;  // the client sends the request again on a new connection
     m_lastUse = OobClock::now();
     m_requests.push_back(std::move(m_incoming));
 }
 
+// Called when all bytes of a response were sent. Then the response is finished.
 void OobServerConnection::handleWrittenFrame(OobMessage& message)
 {
     m_lastUse = OobClock::now();
     finish(message, OOB_OK);
 }
 
+// Called when the connection was closed. Releases the requests that the callback has not received yet.
 void OobServerConnection::handleClosedConnection()
 {
     m_incoming.payload.reset();
     m_requests.clear();
 }
 
+// Writes and reads until the socket would block. Returns the new state of the connection.
 OobServerConnection::State OobServerConnection::handleSocketEvent(OobPoller& poller)
 {
     std::lock_guard lock(m_mutex);
@@ -63,6 +68,7 @@ OobServerConnection::State OobServerConnection::handleSocketEvent(OobPoller& pol
     return m_requests.empty() ? State::NO_REQUEST : State::HAS_REQUEST;
 }
 
+// Passes the oldest request to the callback.
 void OobServerConnection::reportRequest(OobServerCallback callback)
 {
     constexpr int MAX_CALLS = 3;
@@ -77,6 +83,7 @@ void OobServerConnection::reportRequest(OobServerCallback callback)
     ++m_unanswered;
     lock.unlock();
 
+    // The callback returns OOB_NO_MEMORY if it cannot handle the request at the moment.
     for (int calls = 1; calls <= MAX_CALLS; ++calls) {
         const int status = callback(request.payload.get(), request.length, request.tag, handle);
         if (status != OOB_NO_MEMORY || calls == MAX_CALLS)
@@ -111,7 +118,9 @@ int OobServerConnection::sendResponse(std::unique_ptr<OobMessage> response)
     return OOB_PENDING;
 }
 
-OobClock::time_point OobServerConnection::deadline()
+// Returns the time at which the first response times out, or at which this connection must be completely closed.
+// Returns OobClock::time_point::max() if there is no such time.
+OobClock::time_point OobServerConnection::getNextDeadline()
 {
     std::lock_guard lock(m_mutex);
     auto first = m_isClosing ? m_lastUse + CLOSING_TIME : OobClock::time_point::max();
@@ -130,6 +139,7 @@ bool OobServerConnection::isIdle() const
            (!hasUnfinishedRequest || OobClock::now() > m_lastUse + LONGEST_WAIT);
 }
 
+// Returns the time of the last message if the connection is idle, and OobClock::time_point::max() if it is not.
 OobClock::time_point OobServerConnection::getIdleStart()
 {
     std::lock_guard lock(m_mutex);

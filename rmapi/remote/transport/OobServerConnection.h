@@ -18,7 +18,7 @@ public:
     int sendResponse(std::unique_ptr<OobMessage> response);
     // Returns the time at which handleSocketEvent() must be called even if the socket has no event. At this time, a
     // response times out, or the server must finish closing the connection (see startClosingIfIdle()).
-    OobClock::time_point deadline();
+    OobClock::time_point getNextDeadline();
 
     // Returns the time of the last message if the connection is idle, and OobClock::time_point::max() if it is not.
     OobClock::time_point getIdleStart();

@@ -12,11 +12,14 @@
 
 #include "common/Log.h"
 
+// Handles the signal SIGPIPE, which the kernel sends when the process writes to a broken connection. Nothing needs to
+// be done, because the write also fails.
 void pipehandler(int signal)
 {
     trace(TRACE_DETAIL, "Thread %#lx received signal %d\n", pthread_self(), signal);
 }
 
+// Installs pipehandler(). Without a handler, the signal SIGPIPE would end the process.
 int RizSockInit()
 {
     struct sigaction action {};
@@ -82,7 +85,8 @@ void enableLongKeepAlive(int socket)
 
 void shutDownOutput(int socket)
 {
-    // RizSockSetOpMode() has set this option so that close() resets the connection. Restore the default.
+    // RizSockSetOpMode() has set this option so that close() resets the connection. Restore the default, so that the
+    // peer reads a normal end of the connection.
     setOption(socket, SOL_SOCKET, SO_LINGER, linger{});
     shutdown(socket, SHUT_WR);
 }
@@ -206,5 +210,6 @@ bool OobPoller::watch(int socket, uint64_t key)
 void OobPoller::reportEventsAgain(int socket, uint64_t key)
 {
     epoll_event events = makeEvents(key);
+    // epoll then checks the state of the socket again, although the events are the same as before.
     epoll_ctl(m_epoll.get(), EPOLL_CTL_MOD, socket, &events);
 }

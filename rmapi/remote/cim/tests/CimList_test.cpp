@@ -23,7 +23,8 @@ CIMCredentials makeCredentials(const std::string& address, const char* user = "m
     return credentials;
 }
 
-RM_STATUS changeTable(const CIMCredentials& credentials, RM_CimOperation operation)
+// Adds, replaces or removes a host in the table of CIM hosts.
+RM_STATUS changeHostTable(const CIMCredentials& credentials, RM_CimOperation operation)
 {
     return RM_HandleCimHostEntry(&credentials, operation);
 }
@@ -47,28 +48,28 @@ TEST_F(CimHosts, AreIdentifiedByTheirAddress)
 {
     // A host can be added only once. makeCredentials() uses the user name "manager", unless the test passes another
     // name. findUser() returns "none" for a host that is not in the table.
-    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_ADD), RM_STATUS_OK);
-    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1", "other"), CIM_HOST_ADD), RM_STATUS_ERROR);
+    EXPECT_EQ(changeHostTable(makeCredentials("10.0.0.1"), CIM_HOST_ADD), RM_STATUS_OK);
+    EXPECT_EQ(changeHostTable(makeCredentials("10.0.0.1", "other"), CIM_HOST_ADD), RM_STATUS_ERROR);
     EXPECT_EQ(findUser("10.0.0.1"), "manager");
 
-    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1", "other"), CIM_HOST_REPLACE), RM_STATUS_OK);
+    EXPECT_EQ(changeHostTable(makeCredentials("10.0.0.1", "other"), CIM_HOST_REPLACE), RM_STATUS_OK);
     EXPECT_EQ(findUser("10.0.0.1"), "other");
 
     // Remove the host. It cannot be removed twice.
-    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_REMOVE), RM_STATUS_OK);
-    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_REMOVE), RM_STATUS_ERROR);
+    EXPECT_EQ(changeHostTable(makeCredentials("10.0.0.1"), CIM_HOST_REMOVE), RM_STATUS_OK);
+    EXPECT_EQ(changeHostTable(makeCredentials("10.0.0.1"), CIM_HOST_REMOVE), RM_STATUS_ERROR);
     EXPECT_EQ(findUser("10.0.0.1"), "none");
 
     constexpr auto UNKNOWN_OPERATION = RM_CimOperation(3);
-    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), UNKNOWN_OPERATION), RM_STATUS_ERROR);
+    EXPECT_EQ(changeHostTable(makeCredentials("10.0.0.1"), UNKNOWN_OPERATION), RM_STATUS_ERROR);
 
     // If an address fills its whole field, its last character is ignored. So the second address is the same as the
     // first, and cannot be added. The same holds for an address that is longer than the field.
     CIMCredentials full = makeCredentials("");
     memset(full.address, 'a', sizeof full.address);
-    EXPECT_EQ(changeTable(full, CIM_HOST_REPLACE), RM_STATUS_OK);
+    EXPECT_EQ(changeHostTable(full, CIM_HOST_REPLACE), RM_STATUS_OK);
     full.address[sizeof full.address - 1] = 'b';
-    EXPECT_EQ(changeTable(full, CIM_HOST_ADD), RM_STATUS_ERROR);
+    EXPECT_EQ(changeHostTable(full, CIM_HOST_ADD), RM_STATUS_ERROR);
     EXPECT_EQ(findUser(std::string(80, 'a').c_str()), "manager");
 }
 
@@ -76,7 +77,7 @@ TEST_F(CimHosts, AreListedInTheOrderOfTheirAddresses)
 {
     // The table sorts its hosts by address. So add them in a different order.
     for (const char* address : {"c", "a", "b"})
-        EXPECT_EQ(changeTable(makeCredentials(address), CIM_HOST_ADD), RM_STATUS_OK);
+        EXPECT_EQ(changeHostTable(makeCredentials(address), CIM_HOST_ADD), RM_STATUS_OK);
     uint32_t count = 0;
     EXPECT_EQ(RM_GetCimCount(&count), RM_STATUS_OK);
     EXPECT_EQ(count, 3u);
@@ -106,8 +107,8 @@ TEST_F(CimHosts, AreListedInTheOrderOfTheirAddresses)
 TEST_F(CimHosts, AreFoundByBothFormsOfHostAddresses)
 {
     // The user names show which of the two hosts was found.
-    ASSERT_EQ(changeTable(makeCredentials("10.0.0.1", "ipv4"), CIM_HOST_ADD), RM_STATUS_OK);
-    ASSERT_EQ(changeTable(makeCredentials("fd00::7", "ipv6"), CIM_HOST_ADD), RM_STATUS_OK);
+    ASSERT_EQ(changeHostTable(makeCredentials("10.0.0.1", "ipv4"), CIM_HOST_ADD), RM_STATUS_OK);
+    ASSERT_EQ(changeHostTable(makeCredentials("fd00::7", "ipv6"), CIM_HOST_ADD), RM_STATUS_OK);
 
     // `direct` contains an IPv4 address. `inTable` contains the id of an IPv6 address in the table of IP addresses.
     const HBA_NAME direct = {{HOST_CIM, 0, 0, 0, 10, 0, 0, 1}};
@@ -132,7 +133,7 @@ TEST_F(CimHosts, CannotBeUsedWithoutATable)
     CIMCredentials entry = makeCredentials("a");
     CIMCredentials* entries = &entry;
     uint32_t count;
-    EXPECT_EQ(changeTable(entry, CIM_HOST_ADD), RM_STATUS_ERROR);
+    EXPECT_EQ(changeHostTable(entry, CIM_HOST_ADD), RM_STATUS_ERROR);
     EXPECT_EQ(RM_GetCimHostEntry("a", &entry), RM_STATUS_ERROR);
     EXPECT_EQ(RM_GetCimCount(&count), RM_STATUS_ERROR);
     EXPECT_EQ(RM_GetCimEntries(1, &entries), RM_STATUS_ERROR);
@@ -143,7 +144,7 @@ TEST_F(CimHosts, AreFoundInAForkedChild)
 {
     // Another thread uses the table all the time, also during the forks. Each forked child must still be able to use
     // the table.
-    ASSERT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_ADD), RM_STATUS_OK);
+    ASSERT_EQ(changeHostTable(makeCredentials("10.0.0.1"), CIM_HOST_ADD), RM_STATUS_OK);
     std::atomic<bool> mustStop = false;
     std::jthread other([&] {
         while (!mustStop)

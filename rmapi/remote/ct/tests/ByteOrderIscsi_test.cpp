@@ -137,7 +137,7 @@ TEST(ByteOrderIscsi, ConvertsSessions)
     const WireParts login = {"00000101 00000102 00000103 00000104 05 06 07 08 09 0A 0B 0C"};
     expectOnWire(swap_SessionLoginOptions, session.login, login);
 
-    session.statistics = {0x201, 0x202, 0x203, 0x204, 0x205, 0x206, {}, 0x207};
+    session.statistics = {0x201, 0x202, 0x203, 0x204, 0x205, 0x206, {}, 0x207};  // {} is the alias
     setText(session.statistics.SessionTargetAlias, "alias");
     const WireParts statistics = {"00000201 00000202 00000203 00000204 00000205 00000206", textField("alias", 256),
                                   "00000207"};
@@ -148,7 +148,7 @@ TEST(ByteOrderIscsi, ConvertsSessions)
                                   "00000301 00000302 00000303 0304 05 06 00000307 00000308"};
     expectOnWire(swap_ConnectionInfo, session.connection, connection);
 
-    // The whole session: the three parts, and then its own fields
+    // The whole session: the three parts, and then its own fields. The meanings of `value` and `value2` are not known.
     session.value = 0x0102030405060708;
     session.SessionISID = 0x401;
     session.value2 = 0x402;
@@ -274,7 +274,8 @@ TEST(ByteOrderIscsi, ConvertsLists)
 {
     // Each list consists of its header and two equal entries, which are converted like single records.
     expectListOnWire(swap_SendTargetPortalList, ADDRESS, {ADDRESS_WIRE});
-    expectListOnWire(swap_TargetPortalList, _RM_ISCSI_TARGET_PORTAL{ADDRESS, 0x0102, 3, 4},
+    expectListOnWire(swap_TargetPortalList,
+                     _RM_ISCSI_TARGET_PORTAL{.portal = ADDRESS, .group_tag = 0x0102, .persistent = 3, .value = 4},
                      {ADDRESS_WIRE, "0102 03 04"});
     expectListOnWire(swap_LunList, RM_IscsiLun{0x01020304, 5}, {"01020304 00000005"});
     expectListOnWire(swap_SessionList, makeSessionId(), SESSION_ID_WIRE);

@@ -137,30 +137,30 @@ TEST(AttributeBlocks, AreConvertedUpToTheLastCompleteAttribute)
     const std::vector<size_t> ends = {COUNT_SIZE, 16, 24, 36, 44, 56, 63, 71};
     ASSERT_EQ(ends.back(), SENT_BLOCK.size());
 
-    // Shorten the block to each size from 0 to its whole size.
+    // Shorten the block to each size from 0 to its whole size. The count in the header of the block stays 7.
     for (size_t size = 0; size <= SENT_BLOCK.size(); ++size) {
         SCOPED_TRACE(testing::Message() << "a block of " << size << " bytes");
-        Bytes cut(SENT_BLOCK.begin(), SENT_BLOCK.begin() + ptrdiff_t(size));
+        Bytes shortened(SENT_BLOCK.begin(), SENT_BLOCK.begin() + ptrdiff_t(size));
         if (size < COUNT_SIZE) {
-            EXPECT_EQ(swapAttrBlock(toBlock(cut), uint32_t(size), SWAP_RECEIVED), 0u);
+            EXPECT_EQ(swapAttrBlock(toBlock(shortened), uint32_t(size), SWAP_RECEIVED), 0u);
             continue;
         }
 
         // Complete attributes are converted and counted. The bytes after them do not change.
         const size_t completeCount = size_t(std::ranges::upper_bound(ends, size) - ends.begin()) - 1;
-        EXPECT_EQ(swapAttrBlock(toBlock(cut), uint32_t(size), SWAP_RECEIVED), completeCount);
-        EXPECT_EQ(countCompleteAttributes(cut.data(), size), completeCount);
-        EXPECT_EQ(cut[0], completeCount) << "the first byte of the count in host order";
+        EXPECT_EQ(swapAttrBlock(toBlock(shortened), uint32_t(size), SWAP_RECEIVED), completeCount);
+        EXPECT_EQ(countCompleteAttributes(shortened.data(), size), completeCount);
+        EXPECT_EQ(shortened[0], completeCount) << "the first byte of the count in host order";
         const ptrdiff_t end = ptrdiff_t(ends[completeCount]);
-        EXPECT_EQ(Bytes(cut.begin() + end, cut.end()),
+        EXPECT_EQ(Bytes(shortened.begin() + end, shortened.end()),
                   Bytes(SENT_BLOCK.begin() + end, SENT_BLOCK.begin() + ptrdiff_t(size)))
             << "an incomplete attribute must not change";
 
         // Convert the block back, with a count that is too large. The function must correct the count.
-        cut[0] = 0xFF;
-        EXPECT_EQ(swapAttrBlock(toBlock(cut), uint32_t(size), SWAP_TO_SEND), completeCount);
-        EXPECT_EQ(cut[3], completeCount) << "the last byte of the count in network order";
-        EXPECT_EQ(Bytes(cut.begin() + COUNT_SIZE, cut.end()),
+        shortened[0] = 0xFF;
+        EXPECT_EQ(swapAttrBlock(toBlock(shortened), uint32_t(size), SWAP_TO_SEND), completeCount);
+        EXPECT_EQ(shortened[3], completeCount) << "the last byte of the count in network order";
+        EXPECT_EQ(Bytes(shortened.begin() + COUNT_SIZE, shortened.end()),
                   Bytes(SENT_BLOCK.begin() + COUNT_SIZE, SENT_BLOCK.begin() + ptrdiff_t(size)));
     }
 }

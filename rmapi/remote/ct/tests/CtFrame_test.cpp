@@ -23,6 +23,7 @@ protected:
 TEST(CtPreparation, WritesThePreambleOfEachRequestType)
 {
     constexpr uint8_t UNKNOWN_TYPE = 0;
+    constexpr uint32_t ANY_REQUEST_SIZE = 109, ANY_REPLY_SIZE = 112;
     // The preamble consists of three words. The test does not set the opcode, which would be in the last word.
     const struct {
         uint8_t type;
@@ -37,7 +38,7 @@ TEST(CtPreparation, WritesThePreambleOfEachRequestType)
         SCOPED_TRACE(testing::Message() << "request type " << int(row.type));
         CT_Req* request;
         CT_Rsp* reply;
-        ASSERT_EQ(CT_Prep(&request, &reply, 109, 112, row.type), RM_STATUS_OK);  // the test can use any sizes
+        ASSERT_EQ(CT_Prep(&request, &reply, ANY_REQUEST_SIZE, ANY_REPLY_SIZE, row.type), RM_STATUS_OK);
         const auto* words = reinterpret_cast<uint32_t*>(request);
         EXPECT_EQ(formatWord(words[0]) + " " + formatWord(words[1]) + " " + formatWord(words[2]), row.preamble);
         EXPECT_EQ(CT_Cleanup(request, reply), RM_STATUS_OK);

@@ -123,13 +123,14 @@ TEST_F(SecuredRequest, IsRejectedIfAnAttackerSendsItAgain)
     std::string reply(200, 0);
     uint32_t size = uint32_t(reply.size());
     constexpr uint32_t TIMEOUT_SECONDS = 10;
-    EXPECT_EQ(OOB_SendMgmtCommand(handle, nullptr, recordedRequest.data(), uint32_t(recordedRequest.size()),
+    constexpr const HBA_NAME* UNUSED = nullptr;
+    EXPECT_EQ(OOB_SendMgmtCommand(handle, UNUSED, recordedRequest.data(), uint32_t(recordedRequest.size()),
                                   reply.data(), &size, TIMEOUT_SECONDS),
               OOB_OK);
     OOB_RizOBTcpSockCloseRemoteHost(handle);
 
     // The agent must refuse the request, because each key is valid only once.
-    constexpr size_t RESPONSE_POSITION = 8, RESPONSE_SIZE = 8;
+    constexpr size_t RESPONSE_POSITION = 8, RESPONSE_SIZE = 8;  // fields of the header
     const std::string reject = std::string("8001") + MAXIMUM_SIZE, wrongDigest = "00ff0022";
     EXPECT_EQ(formatHex(reply.substr(RESPONSE_POSITION, RESPONSE_SIZE)), reject + wrongDigest);
 }
@@ -228,8 +229,8 @@ TEST_F(SecuredRequest, LeavesNoConnectionOpenIfItFails)
 {
     // Before a request with a login, the library requests a key from the agent. In each row below, the agent does not
     // send this key. So the echo request fails.
-    constexpr uint8_t LOGIN_NOT_SUPPORTED = 0x8F;  // the status in the reply of the first row
-    const std::string acceptWithoutKey = "03000000 00000000 80024000 0000";
+    constexpr uint8_t LOGIN_NOT_SUPPORTED = 0x8F;                            // the status in the reply of the first row
+    const std::string acceptWithoutKey = "03000000 00000000 80024000 0000";  // the first 14 bytes of an accepting reply
     const struct {
         const char* scenario;
         std::string order;
@@ -312,9 +313,12 @@ TEST_F(SecuredRequest, IsLoggedWithoutPasswordsInItsPayload)
             SCOPED_TRACE(command + (", with the reply " + reply));
             agent.sendOrder(std::string("reply ") + opcode + " " +
                             formatHex(parseHex(reply) + restOfHeader + passwords));
-            const std::string log = captureLog(~0u, [&] {
-                CtExchange exchange(parseOpcode(opcode), 2000, CT_REPLY_SIZE);
-                exchange.writePayloadFrom(4).bytes(passwords.data(), passwords.size());
+            constexpr uint32_t ALL_TRACE_FLAGS = ~0u;
+            const std::string log = captureLog(ALL_TRACE_FLAGS, [&] {
+                constexpr uint32_t REQUEST_SIZE = 2000;  // sufficient for the header and the passwords
+                constexpr uint32_t AFTER_MARK = 4;       // offset after the word with which each payload begins
+                CtExchange exchange(parseOpcode(opcode), REQUEST_SIZE, CT_REPLY_SIZE);
+                exchange.writePayloadFrom(AFTER_MARK).bytes(passwords.data(), passwords.size());
                 EXPECT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
             });
             // The log contains words of 32 bits. This word of the header consists of the opcode and the maximum size of

@@ -155,7 +155,7 @@ TEST_F(CtTimeouts, StartAgainWithEachTurnInAQueue)
     EXPECT_FALSE(HostTurn(host, 30s));
 }
 
-TEST_F(CtTimeouts, DoNotPassBeforeAForkedChildGetsItsTurn)
+TEST_F(CtTimeouts, DoNotDelayTheTurnOfAForkedChild)
 {
     // Four threads of the parent enter and leave the queue for the host all the time, also during the forks. These
     // threads do not exist in the child. So the child must get its turn at once.

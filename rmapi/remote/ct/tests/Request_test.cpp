@@ -40,10 +40,11 @@ TEST_F(RequestObject, WritesFieldsAtTheirOffsets)
 {
     // Write a field with each function, and compare the payload with the expected bytes. A Pair has a gap of two bytes
     // after its number.
-    const Pair pair{.number = 0x0102, .word = 0x03040506}, *none = nullptr;
+    const Pair pair{.number = 0x0102, .word = 0x03040506};
+    const Pair* none = nullptr;
     constexpr RequestFormat FORMAT_WITHOUT_HOST = {
         .style = STYLE, .opcode = OPCODE, .size = 160, .replyCapacity = 108, .nameOffsets = {4, NO_OFFSET}};
-    agent.sendOrder(formatAcceptOrder(TEST_COMMAND, ""));
+    agent.sendOrder(formatAcceptOrder(TEST_COMMAND, ""));  // the agent accepts the request with an empty reply
 
     // The first argument of each function is the offset of the field. At the second offset of an optional record, the
     // request says whether it contains this record.
@@ -165,7 +166,8 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
 TEST_F(RequestObject, ReadsAReplyInStepsUpToItsEnd)
 {
     // The payload contains two statuses, and a record of 8 bytes.
-    constexpr uint32_t FIRST_STATUS = 0, SECOND_STATUS = 4, RECORD = 8, REPLY_SIZE = HEADER_SIZE + RECORD + 8;
+    constexpr uint32_t FIRST_STATUS = 0, SECOND_STATUS = 4, RECORD = 8;  // offsets in the payload
+    constexpr uint32_t RECORD_SIZE = 8, REPLY_SIZE = HEADER_SIZE + RECORD + RECORD_SIZE;
     const std::string record = "0102 ffff 03040506";  // the number, the gap and the word
     agent.sendOrder(
         formatAcceptOrder(TEST_COMMAND, formatWord(RM_STATUS_OK) + formatWord(RM_STATUS_ERROR_HBA_BUSY) + record));

@@ -108,9 +108,10 @@ TEST_F(OobClientTest, ReceivesLongReplies)
     }
 }
 
+// Returns how many pages of the memory this process is using.
 static size_t countResidentPages()
 {
-    size_t whole, resident = 0;
+    size_t whole, resident = 0;  // the first two numbers in the file
     std::ifstream("/proc/self/statm") >> whole >> resident;
     return resident;
 }
@@ -342,6 +343,7 @@ TEST_F(OobClientTest, GivesEachThreadItsReplyOnASharedConnection)
 TEST_F(OobClientTest, RefusesTheConnectionsOfItsParentInAForkedChild)
 {
     // The child has copies of the parent's sockets. It must not use them, but it can open a connection of its own.
+    // runInOtherProcess() returns the result of the function that the child has run.
     Exchange before(handle, "0");
     EXPECT_TRUE(runInOtherProcess([this] {
         const bool refused = Exchange(handle, "1").sendStatus == OOB_CONNECTION_LOST;

@@ -13,6 +13,7 @@ static uint32_t open()
     return handle;
 }
 
+// Returns whether the client can still send a request on this connection.
 static bool isOpen(uint32_t handle)
 {
     return Exchange(handle, "?").sendStatus == OOB_QUEUED;

@@ -23,9 +23,13 @@ static int storeHandle(void* payload, uint32_t length, uint32_t, uint32_t handle
 // Waits until the server has received this request. Returns the handle of the connection.
 static uint32_t waitForHandle(const std::string& request)
 {
-    for (;; std::this_thread::sleep_for(1s))
-        if (std::lock_guard guard(lock); handles.contains(request))
+    for (;;) {
+        std::unique_lock guard(lock);
+        if (handles.contains(request))
             return handles[request];
+        guard.unlock();
+        std::this_thread::sleep_for(1s);
+    }
 }
 
 static bool isOpen(uint32_t handle)
@@ -37,7 +41,7 @@ static bool isOpen(uint32_t handle)
 // Returns the arguments for a simulated host that opens two connections to the server. On the first connection, it
 // sends the request "half ADDRESS" and the first half of another request. On the second connection, it sends the
 // request "whole ADDRESS".
-static std::vector<std::string> makeClientHost(const std::string& address)
+static std::vector<std::string> makeClientHostArguments(const std::string& address)
 {
     const auto quoteForPrintf = [](const std::string& bytes) {
         std::string text;
@@ -68,7 +72,8 @@ TEST_F(OobGone, ServerClosesTheConnectionsOfAnUnpluggedClient)
 {
     // Two hosts have two connections each. On the first connection, the host has sent a complete request and an
     // incomplete one. On the second connection, it has sent only a complete request.
-    const sim::AdditionalHost unplugged(makeClientHost("10.88.0.2")), other(makeClientHost("10.88.0.3"));
+    const sim::AdditionalHost unplugged(makeClientHostArguments("10.88.0.2")),
+        other(makeClientHostArguments("10.88.0.3"));
     const uint32_t ofUnplugged[] = {waitForHandle("half 10.88.0.2"), waitForHandle("whole 10.88.0.2")};
     const uint32_t ofOther[] = {waitForHandle("half 10.88.0.3"), waitForHandle("whole 10.88.0.3")};
 
@@ -102,6 +107,7 @@ static void checkThatAConnectionIsClosedAfterAMinute(const std::string& request)
         clients.push_back(connectToLocalServer());
         clients.back().write(request);
     }
+    // storeHandle() has stored a handle for each request that the server has received.
     const auto isNextClientServed = [] {
         std::lock_guard guard(lock);
         return handles.contains("next");

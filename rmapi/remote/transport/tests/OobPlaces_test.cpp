@@ -183,6 +183,7 @@ public:
     }
 
 private:
+    // Sends the request once. Returns true if the server has sent it back as its reply.
     bool trySending(const std::string& text)
     {
         constexpr uint32_t REPLY_CAPACITY = 100, TIMEOUT_SECONDS = 60;

@@ -37,7 +37,7 @@ protected:
     ~OobServerTest() override { RizOBTcpSockStopServer(); }
 };
 
-// Makes a thread wait in pass() until another thread calls open().
+// Makes a thread wait in waitUntilOpen() until another thread calls open().
 class Gate {
 public:
     void open()
@@ -46,7 +46,7 @@ public:
         m_open = true;
         m_change.notify_all();
     }
-    void pass()
+    void waitUntilOpen()
     {
         std::unique_lock lock(m_mutex);
         m_change.wait(lock, [this] { return m_open; });
@@ -105,7 +105,7 @@ TEST_F(OobServerTest, KeepsManyRequestsWhileTheCallbackIsBusy)
     // only the first few requests. All other requests wait in the buffers of the sockets.
     Gate gate;
     handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
-        gate.pass();
+        gate.waitUntilOpen();
         return respond(handle, tag, payload);
     };
     constexpr uint32_t REQUESTS = 100;
@@ -194,7 +194,8 @@ TEST_F(OobServerTest, ReportsTheAddressOfAClient)
     const RM_IP_INFO expected{.address = {127, 0, 0, 1}, .port = own.sin_port};
     EXPECT_TRUE(OOB_RizIpInfoEqual(&peers[0], &expected)) << "wrong IPv4 address or port";
 
-    // A client with an IPv6 address. Its second request has the tag 1.
+    // A client with an IPv6 address. Its two requests have the tags 0 and 1. So peers[1] contains its address after the
+    // second request.
     ASSERT_EQ(RizOBTcpSockInit(), OOB_OK);
     uint32_t handle = 0;
     RM_IP_INFO loopback{.port = TEST_PORT, .flags = RM_IP_V6};
@@ -227,7 +228,7 @@ TEST_F(OobServerTest, KeepsTheHandleUntilTheCallbackReturns)
     // read the address of the client.
     Gate clientHasLeft, callbackIsDone;
     handleRequest = [&](const std::string&, uint32_t tag, uint32_t handle) {
-        clientHasLeft.pass();
+        clientHasLeft.waitUntilOpen();
         // Send responses until the server has noticed that the client has disconnected.
         int status = respond(handle, tag, "");
         for (int i = 0; i < 60000 && status == OOB_OK; ++i) {
@@ -247,7 +248,7 @@ TEST_F(OobServerTest, KeepsTheHandleUntilTheCallbackReturns)
     std::this_thread::sleep_for(20ms);
     client.close();
     clientHasLeft.open();
-    callbackIsDone.pass();
+    callbackIsDone.waitUntilOpen();
 }
 
 TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
@@ -256,7 +257,7 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
     // requests with a secret, and disconnects before the callback gets them.
     Gate clientHasLeft;
     handleRequest = [&](const std::string& payload, uint32_t, uint32_t) {
-        clientHasLeft.pass();
+        clientHasLeft.waitUntilOpen();
         // Erase this payload, because it is a copy that callHandleRequest() has made, and not the server.
         explicit_bzero(const_cast<char*>(payload.data()), payload.size());
         return 0;
@@ -397,13 +398,15 @@ TEST_F(OobServerTest, StopsWhileAResponseIsNotCompletelySent)
         return respond(handle, tag, longResponse);
     };
     const PlainSocket client = connectToLocalServer();
-    client.write(makeFrame(1, "") + makeFrame(2, "half", 100));
+    constexpr uint32_t ANNOUNCED_LENGTH = 100;  // of the second request, which only contains the word "half"
+    client.write(makeFrame(1, "") + makeFrame(2, "half", ANNOUNCED_LENGTH));
     ASSERT_EQ(client.read(1).size(), 1u);  // the server has begun to send the response
 
     // The server stops, and closes the connection.
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_OK);
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_NOT_RUNNING);
-    EXPECT_EQ(respond(1, 1, ""), OOB_NOT_RUNNING);
+    constexpr uint32_t ANY_HANDLE = 1, ANY_TAG = 1;
+    EXPECT_EQ(respond(ANY_HANDLE, ANY_TAG, ""), OOB_NOT_RUNNING);
     EXPECT_TRUE(client.waitUntilClosed()) << "the connection is still open";
 }
 

@@ -19,7 +19,7 @@ constexpr uint32_t TIMEOUT = 10;  // in seconds
 
 // The server calls this function for each request. If the request has SIZE bytes, the reply consists of the same bytes.
 // For any other request, the reply is 16 MB long.
-static int sendReply(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
+static int sendShortOrLongReply(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
     constexpr int UNUSED_ARGUMENT = 0;
     static const std::string longReply(16 << 20, 'x');
@@ -36,11 +36,11 @@ static void exchangeOverTransport(benchmark::State& state)
 {
     const size_t atOnce = size_t(state.range(0));
     uint32_t handle = 0;
-    if (RizOBTcpSockInit() != OOB_OK || RizOBTcpSockStartServer(PORT, sendReply) != OOB_OK ||
+    if (RizOBTcpSockInit() != OOB_OK || RizOBTcpSockStartServer(PORT, sendShortOrLongReply) != OOB_OK ||
         RizOBTcpSockOpenRemoteHost(&handle, 0, {{127, 0, 0, 1}, PORT}) != OOB_OK)
         state.SkipWithError("no connection");
 
-    // The server sends a long reply to each request that does not have SIZE bytes (see sendReply()).
+    // The server sends a long reply to each request that does not have SIZE bytes (see sendShortOrLongReply()).
     uint32_t unreadHandle = 0, unreadLength = 0;
     OobRequest unread;
     if (state.range(1) && (RizOBTcpSockOpenRemoteHost(&unreadHandle, 0, {{127, 0, 0, 1}, PORT}) != OOB_OK ||

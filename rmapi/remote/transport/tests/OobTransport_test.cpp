@@ -60,6 +60,7 @@ public:
     }
 
 private:
+    // Copies the data of one direction. After `bytesBefore` bytes, makes a pause or closes the connection.
     static void forward(const PlainSocket& from, const PlainSocket& to, size_t bytesBefore, Interruption interruption)
     {
         char bytes[1000];
@@ -120,7 +121,7 @@ TEST_F(OobTransportTest, DeliversAllRepliesIfAllConnectionsAreUsed)
     constexpr int CONNECTIONS = OOB_MAX_SERVER_CONNECTIONS + 2;
     const PlainListener other(OTHER_PORT);
     std::vector<uint32_t> handles;
-    std::vector<std::thread> otherServer;
+    std::vector<std::thread> otherServer;  // one thread for each connection to the other server
     for (int i = 0; i < CONNECTIONS; ++i) {
         const bool isOther = i >= OOB_MAX_SERVER_CONNECTIONS;
         handles.push_back(open(isOther ? OTHER_PORT : TEST_PORT));
@@ -141,6 +142,8 @@ TEST_F(OobTransportTest, DeliversAllRepliesIfAllConnectionsAreUsed)
             constexpr uint32_t REPLY_CAPACITY = 10000, TIMEOUT_SECONDS = 60;
             for (int round = 0; round < ROUNDS; ++round) {
                 std::deque<Exchange> exchanges;
+                // Each text contains a different number, because a connection has at most 20 requests
+                // (OOB_MAX_REQUESTS).
                 const auto text = [=](int i) { return std::string(i * 500, 'x') + std::to_string(handle * 20 + i); };
                 for (int i = 0; i < OOB_MAX_REQUESTS; ++i)
                     ASSERT_EQ(exchanges.emplace_back(handle, text(i), REPLY_CAPACITY, TIMEOUT_SECONDS).sendStatus,
