@@ -33,7 +33,8 @@ static Kind& addPort(Record& parent, List list, const HBA_info_v3& info)
     Kind& port = parent.add<Kind>(list);
     port.name = info.wwpn;
     port.physicalPort = info.physicalPort;
-    port.set(portWwn, list == List::fcPorts ? wwnText(info.wwpn) : macText(info.wwpn));
+    // Fibre Channel and FCoE ports have a WWN. The name of an iSCSI or NIC function contains its MAC address.
+    port.set(portWwn, list == List::fcPorts ? formatNameAsWwn(info.wwpn) : formatNameAsMac(info.wwpn));
     port.set(pciFunction, std::to_string(info.pciFunction));
     return port;
 }
@@ -53,6 +54,7 @@ void CreateFCPort(sAdapter& adapter, const HBA_info_v3& info)
     addPort(adapter, List::fcPorts, info);
 }
 
+// Adds a function of an FCoE adapter: an FCoE port, or a NIC function of such a port.
 void CreateFCoEPort(sAdapter& adapter, const HBA_info_v3& info)
 {
     if (getPortKind(info) == PortKind::fcoe)
@@ -66,6 +68,7 @@ void CreateNICPort(sAdapter& adapter, const HBA_info_v3& info)
     addPort<_NICPORT>(adapter, List::nicPorts, info);
 }
 
+// Adds a further logical HBA to an iSCSI port. Returns false if the adapter does not contain this port yet.
 bool AddiScsiLogicalHBA(sAdapter& adapter, const HBA_NAME& function, uint16_t physicalPort)
 {
     // The name of an iSCSI function consists of the MAC address of its port and the number of the logical HBA.
@@ -81,6 +84,8 @@ bool AddiScsiLogicalHBA(sAdapter& adapter, const HBA_NAME& function, uint16_t ph
     return false;
 }
 
+// Adds a function of an iSCSI adapter: a NIC function, a further logical HBA of a port, or a new port with its first
+// logical HBA.
 void CreateiScsiPort(sAdapter& adapter, const HBA_info_v3& info)
 {
     if (getPortKind(info) != PortKind::iscsi)
@@ -89,6 +94,7 @@ void CreateiScsiPort(sAdapter& adapter, const HBA_info_v3& info)
         addPort(adapter, List::iscsiPorts, info).add<iSCSI_LOGICAL_HBA>(List::logicalHbas).name = info.wwpn;
 }
 
+// A Quostin adapter is a Fibre Channel adapter that also has NIC ports.
 void CreateQuostinPort(sAdapter& adapter, const HBA_info_v3& info)
 {
     adapter.quostinAdapter = true;
@@ -100,8 +106,8 @@ void CreateQuostinPort(sAdapter& adapter, const HBA_info_v3& info)
 
 void CreatePort(sAdapter& adapter, const HBA_info_v3& info)
 {
-    // The first port decides the kind of the adapter. Later ports do not change it. isJX() returns whether the adapter
-    // is already known as converged.
+    // The first port decides the kind of the adapter, and later ports do not change it. At first, the adapter has no
+    // kind (isJX() returns whether it is converged) and no Fibre Channel ports.
     const bool isFirstPort = !adapter.isJX() && !adapter.quostinAdapter && !adapter.count(List::fcPorts);
     if (isFirstPort) {
         adapter.iscsiAdapter = getPortKind(info) == PortKind::iscsi;
@@ -151,7 +157,7 @@ static void addPortAndAdapterValues(sAdapter& adapter, const FoundPort& port)
         adapter.vnTagFeature = *port.vnTagFeature;
         adapter.set(adapterName, port.adapterName);
     }
-    adapter.set(deviceId, printed("%04X", info.adapterType & ADAPTER_TYPE_CODE));
+    adapter.set(deviceId, formatText("%04X", info.adapterType & ADAPTER_TYPE_CODE));
     adapter.set({ADAPTER, "Manufacturer"}, Value(info.manufacturer, sizeof info.manufacturer).text());
     adapter.set({ADAPTER, "SerialNumber"}, info.serialNumber[0] ? getSerialNumber(info) : NA);
 }
@@ -167,7 +173,7 @@ static Ports extractPortsOfOtherStorageKind(Ports& ports)
     if (firstKind != PortKind::fcoe && firstKind != PortKind::iscsi)
         return {};
     const PortKind otherKind = firstKind == PortKind::fcoe ? PortKind::iscsi : PortKind::fcoe;
-    const auto sharesPhysicalPortWith = [&](const FoundPort* port, PortKind kind) {
+    const auto hasKindOnSamePhysicalPort = [&](const FoundPort* port, PortKind kind) {
         return std::ranges::any_of(ports, [&](const FoundPort* each) {
             return getPortKind(each->info) == kind && each->info.physicalPort == port->info.physicalPort;
         });
@@ -175,8 +181,9 @@ static Ports extractPortsOfOtherStorageKind(Ports& ports)
     Ports remaining, extracted;
     for (const FoundPort* port : ports) {
         const PortKind kind = getPortKind(port->info);
-        const bool isOther = kind == otherKind || (kind == PortKind::nic && sharesPhysicalPortWith(port, otherKind) &&
-                                                   !sharesPhysicalPortWith(port, firstKind));
+        const bool isOther =
+            kind == otherKind || (kind == PortKind::nic && hasKindOnSamePhysicalPort(port, otherKind) &&
+                                  !hasKindOnSamePhysicalPort(port, firstKind));
         (isOther ? extracted : remaining).push_back(port);
     }
     ports = remaining;
@@ -186,7 +193,7 @@ static Ports extractPortsOfOtherStorageKind(Ports& ports)
 static void addAdapter(_HOSTINFO& host, const Ports& ports)
 {
     auto& adapter = host.add<sAdapter>(List::adapters);
-    adapter.set({ADAPTER, "NumberofPersonalities"}, "0");
+    adapter.set({ADAPTER, "NumberofPersonalities"}, "0");  // unless personalities are read later
     for (const FoundPort* port : ports)
         addPortAndAdapterValues(adapter, *port);
 }
@@ -211,6 +218,8 @@ void createAdapters(_HOSTINFO& host)
         std::ranges::stable_sort(ports, {}, [](const FoundPort* port) {
             return std::pair(getPortKind(port->info) == PortKind::nic, getPortKind(port->info) != PortKind::fc);
         });
+        // An adapter record can contain FCoE or iSCSI ports, but not both. So the ports of the other kind get a record
+        // of their own.
         const Ports otherStorage = extractPortsOfOtherStorageKind(ports);
         addAdapter(host, ports);
         if (!otherStorage.empty())

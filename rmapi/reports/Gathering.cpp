@@ -21,6 +21,7 @@ PortCounter gPortCount;
 
 // ---- Ports
 
+// Reads a Fibre Channel or FCoE port.
 void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host)
 {
     reportTrace("GetPortDetails(): for host " SHORT_NAME_29, host.hostName.c_str());
@@ -37,7 +38,7 @@ void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host)
         HBA_INFOGetCNACEEDetails(port, adapter, host);
         HBA_INFOGetFIPDetails(port, host);
     } else {
-        HBAINFO_GetZozoviParams(port, host);
+        HBAINFO_GetZozoviParams(port, host);  // some Fibre Channel adapters have an FCoE chip
     }
     HBAINFO_GetLoopMap(port, host);
     HBAINFO_ReadWWN(port, host);
@@ -45,6 +46,7 @@ void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host)
     HBAINFO_ListVports(port, host);
 }
 
+// Reads an iSCSI port with its logical HBAs, and the attributes of its host.
 void GetiScsiPortDetails(iSCSI_PORT& port, const sAdapter& adapter, _HOSTINFO& host)
 {
     reportTrace("GetiScsiPortDetails(): for host " SHORT_NAME_30, host.hostName.c_str());
@@ -62,6 +64,7 @@ void GetiScsiPortDetails(iSCSI_PORT& port, const sAdapter& adapter, _HOSTINFO& h
     HBA_INFOGetCNACEEDetails(port, adapter, host);
 }
 
+// Reads a port that has only NIC functions. HBAINFO_GetServerAttributes() reads the attributes of its host.
 void GetNICPortDetails(_NICPORT& port, const sAdapter& adapter, _HOSTINFO& host)
 {
     reportTrace("GetNICPortDetails(): for host " SHORT_NAME_30, host.hostName.c_str());
@@ -72,6 +75,7 @@ void GetNICPortDetails(_NICPORT& port, const sAdapter& adapter, _HOSTINFO& host)
     HBA_INFOGetCNACEEDetails(port, adapter, host);
 }
 
+// Reads a NIC function, and the personality of its adapter.
 void GetNicDetails(CNA_NICONLY& function, sAdapter& adapter, _HOSTINFO& host)
 {
     GetAdapterPersonalityData(adapter, host, function.name);
@@ -90,10 +94,11 @@ static void readNicFunctionsAndUpdateProgress(Port& port, sAdapter& adapter, _HO
         GetNicDetails(function, adapter, host);
     if (adapter.fcoeAdapter)
         GetAdapterPersonalityData(adapter, host, port.name);
-    const bool hasNicFunctions = port.count(List::nicFunctions) != 0;
-    gPortCount.DecrPortCount(hasNicFunctions ? 2 : 1);
+    const int countedPorts = port.count(List::nicFunctions) != 0 ? 2 : 1;
+    gPortCount.DecrPortCount(countedPorts);
 }
 
+// Reads all ports of an adapter, and its channels and profiles.
 void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host)
 {
     constexpr std::string_view DEVICES_WITH_PROFILES[] = {"0720", "0722", "0724"};

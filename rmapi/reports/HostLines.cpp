@@ -15,7 +15,7 @@ static std::string_view extractTextUntil(std::string_view& text, const char* end
 }
 
 // Removes the character if the text starts with it. Returns whether the character was removed.
-static bool skipCharacter(std::string_view& text, char character)
+static bool skipIfNext(std::string_view& text, char character)
 {
     const bool found = text.starts_with(character);
     text.remove_prefix(found);
@@ -26,9 +26,9 @@ static bool skipCharacter(std::string_view& text, char character)
 // address.
 static std::string_view extractAddress(std::string_view& text)
 {
-    if (skipCharacter(text, '[')) {
+    if (skipIfNext(text, '[')) {
         const std::string_view address = extractTextUntil(text, "]");
-        return skipCharacter(text, ']') ? address : "";
+        return skipIfNext(text, ']') ? address : "";
     }
     // A line with an IPv4 address contains at most one ':', which precedes the port number. An IPv6 address itself
     // contains more.
@@ -36,11 +36,12 @@ static std::string_view extractAddress(std::string_view& text)
     const std::string_view address = extractTextUntil(text, isV6 ? " \t#" : " \t:#");
     // A '#' that touches the address only ends the address. The host name follows the next '#'. So the line
     // "10.1.2.3#one" contains no host name, but "10.1.2.3 #one" contains the name "one".
-    skipCharacter(text, '#');
+    skipIfNext(text, '#');
     const bool isV4 = address.find_first_not_of("0123456789.") == address.npos && std::ranges::count(address, '.') == 3;
     return isV6 || isV4 ? address : "";
 }
 
+// Parses a line such as "10.1.2.3:23334 # name". The port and the name can be missing.
 std::optional<HostLine> ParseHostNameAndIP(std::string_view line)
 {
     constexpr size_t SHORTEST_LINE = 7;  // "1.1.1.1"
@@ -51,10 +52,11 @@ std::optional<HostLine> ParseHostNameAndIP(std::string_view line)
     HostLine host{.address = std::string(extractAddress(text))};
     if (host.address.empty())
         return std::nullopt;
-    if (skipCharacter(text, ':'))
+    if (skipIfNext(text, ':'))
         host.port = strtoll(std::string(extractTextUntil(text, " \t#")).c_str(), nullptr, 0);
+    // The name follows the next '#'.
     extractTextUntil(text, "#");
-    skipCharacter(text, '#');
+    skipIfNext(text, '#');
     text = withoutLeadingBlanks(text);
     host.hostName = extractTextUntil(text, BLANKS);
     return host;
@@ -67,13 +69,14 @@ std::optional<CIMCredentials> NewParseCimHostEntry(std::string_view line)
     return ParseCimHostEntry(line);
 }
 
+// Returns the name, the address and the port from a line of the list of CIM hosts.
 std::optional<HostLine> ParseCIMHostNameAndIP(std::string_view line)
 {
     reportTrace("ParseCIMHostNameAndIP() : ");
     const auto entry = ParseCimHostEntry(line);
     if (!entry)
         return std::nullopt;
-    return HostLine{entry->hostName, entry->address, entry->port};
+    return HostLine{.hostName = entry->hostName, .address = entry->address, .port = entry->port};
 }
 
 }  // namespace report

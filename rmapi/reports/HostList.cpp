@@ -26,6 +26,7 @@ static _HOSTINFO* findHost(const Record& site, const Matches& matches)
 static uint32_t convertToFunctionFlags(const AttributeValues& values)
 {
     static constexpr uint32_t QuostinSubVendorIDs[] = {OEM_VARIANT_VENDOR}, QuostinSubDeviceIDs[] = OEM_VARIANTS;
+    // Reports treat RoCE functions as NICs.
     static constexpr std::pair<uint32_t, uint32_t> PROTOCOLS[] = {{FUNCTION_TYPE_ISCSI, FUNCTION_ISCSI},
                                                                   {FUNCTION_TYPE_FCOE, FUNCTION_FCOE},
                                                                   {FUNCTION_TYPE_NIC, FUNCTION_NIC},
@@ -73,6 +74,7 @@ static std::optional<FoundPort> readFoundPort(const HBA_NAME& name, _HOSTINFO& h
     return port;
 }
 
+// Reads the ports of a host from a host file.
 void GetHostInfo(_HOSTINFO& host)
 {
     constexpr uint32_t INITIAL_CAPACITY = 256;
@@ -143,8 +145,8 @@ static bool isSameHost(const _HOSTINFO& host, const _HOSTINFO& earlierHost)
     // Without a name, only the addresses can be compared.
     if (host.listedName.empty())
         return earlierHost.ipAddress == host.ipAddress && earlierHost.portText == host.portText;
-    // One host can be listed with several addresses, so hosts with the same name are the same host. But hostName is
-    // empty if the earlier host has not replied. Then both hosts are kept, because `host` may reply at its own address.
+    // One host can be listed with several addresses, so hosts with the same name are the same host. An earlier host
+    // that has not replied has no hostName. Then both hosts are kept, because `host` may reply at its own address.
     return earlierHost.hostName == host.listedName;
 }
 
@@ -189,7 +191,8 @@ static void addPortToItsHost(Record& site, const HBA_info_v3& info, std::set<HBA
     // A host of the host files may have no name, but it has an IP address. A port without a host name must not be added
     // to such a host.
     _HOSTINFO* host = findHost(site, [&](const _HOSTINFO& candidate) {
-        return candidate.hostName == name && (!name.empty() || candidate.ipAddress.empty());
+        const bool isListedWithoutName = name.empty() && !candidate.ipAddress.empty();
+        return candidate.hostName == name && !isListedWithoutName;
     });
     if (!host) {
         host = &site.add<_HOSTINFO>(List::hosts);
@@ -208,7 +211,7 @@ static size_t addLocalAndDiscoveredPorts(Record& site)
     size_t portCount = count;
     std::set<HBA_NAME> seenNames;
     for (const uint32_t board : boards) {
-        // word2 must not be 0, because the two calls below would fail. Any other value is accepted.
+        // word2 has no meaning, but the two calls below fail if it is 0. The count of ports is not 0 here.
         RM_LocalPort port{.adapterIndex = board, .word2 = count};
         HBA_info_v3 info{};
         if (RM_GetLocalHBAInfoV3(&port, &info) != RM_STATUS_OK)

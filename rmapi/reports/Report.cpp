@@ -20,6 +20,7 @@ try {
     return RM_STATUS_ERROR_BUFFER_ALLOC;
 }
 
+// Despite its name, this function writes a report.
 RM_STATUS GetAllHostInfo(const char* fileName, uint8_t format)
 {
     // All reports of a process share the port counter and the log, so only one report is written at a time. If the
@@ -28,7 +29,7 @@ RM_STATUS GetAllHostInfo(const char* fileName, uint8_t format)
     static constinit ProcessWide<std::mutex, AfterFork::Recreate> reportMutex;
     const std::lock_guard lock(reportMutex.get());
     const RM_STATUS status = writeReport(fileName, format);
-    gPortCount.Init();
+    gPortCount.Init();  // no ports are left to read, see RM_GetReportHostCount()
     return status;
 }
 

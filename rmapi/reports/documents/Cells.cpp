@@ -18,7 +18,7 @@ static std::string_view getCellName(const Fields& fields, const Field& field, co
         return fields.name;
     if (document == Document::xml && field.xmlName)
         return field.xmlName;
-    // A field without a title has the label of its record as its name.
+    // An empty title means that the label of the record is the name of the field.
     return *field.title ? field.title : std::string_view(record.label);
 }
 
@@ -27,6 +27,8 @@ void forEachCell(View view, const Record& record, Document document,
 {
     for (const Fields& fields : view) {
         const bool isShown = !fields.condition || fields.condition(record);
+        // If the record does not meet the condition, only the CSV document can still have cells. They contain the
+        // fallback text.
         if (!isShown && (document == Document::xml || !fields.fallbackText))
             continue;
         // If fields.list names a list, the fields belong to each child record in this list, and not to the record

@@ -60,7 +60,7 @@ static void setNumber(Record& record, const Fields& field, size_t number)
 
 static void fillSummaryFieldsOfHost(_HOSTINFO& host, Document document, Counts& site)
 {
-    Counts counts{.adapters = countAdapters(host)};
+    Counts counts{.adapters = countAdapters(host)};  // of this host
     for (const Record& adapter : host.each(List::adapters))
         countPortsAndTargets(adapter, document, counts, site);
     site.adapters += counts.adapters;
@@ -86,6 +86,7 @@ void fillSummaryFields(Record& site, Document document)
     setNumber(site, {SITE, "NumberOfFabrics"}, counts.fabrics.size());
     setNumber(site, {SITE, "NumberOfAdapters"}, counts.adapters);
     setNumber(site, {SITE, "NumberOfAdapterPorts"}, counts.ports);
+    // Only Fibre Channel targets are counted by their names.
     setNumber(site, {SITE, "NumberOfTargetPorts"}, counts.targets.size() + counts.iscsiTargets);
 }
 

@@ -16,13 +16,13 @@ static bool isOfFirstNicFunction(const Record& record)
     return record.enclosing<CNA_NICONLY>().isFirst();
 }
 
-static bool isFirstFunctionWithPhy(const Record& function)
+static bool isFirstFunctionWith10GBaseT(const Record& function)
 {
-    return function.isFirst() && hasPhy(function);
+    return function.isFirst() && has10GBaseT(function);
 }
 
 // The condition of fields that have titles and cells, but never a text.
-static bool never(const Record&)
+static bool isNeverShown(const Record&)
 {
     return false;
 }
@@ -56,9 +56,9 @@ constexpr CsvRows FilliSCsiTargSnCSVData = {{iscsiPorts, logicalHbas, targets, s
 constexpr CsvRows FillLunCSVData = {{iscsiPorts, logicalHbas, targets, luns}, {lunHeader}};
 constexpr CsvRows FillNICAttribCSVData = {{nicPorts}, {NICAttribHeader, NicSettings}};
 constexpr CsvRows FillVFListCSVData = {{nicPorts, virtualFunctions}, {VFListCSVHeader}};
-constexpr CsvRows FillPHYDataAttribCSVData = {{nicPorts}, {PHYDataAttribHeader}, hasPhy};
+constexpr CsvRows FillPHYDataAttribCSVData = {{nicPorts}, {PHYDataAttribHeader}, has10GBaseT};
 
-constexpr Views PROFILE_CELLS = {{profileLimits.when(never, "")}, ProfileAttributes};
+constexpr Views PROFILE_CELLS = {{profileLimits.when(isNeverShown, "")}, ProfileAttributes};
 constexpr std::initializer_list<CsvRows> FillMorvProfileManagementCSVData = {
     {{profileList}, {{profileLimits}}},
     {{profileList, activeProfile}, PROFILE_CELLS},
@@ -98,13 +98,13 @@ constexpr CsvSection SECTIONS[] = {
     {"VirtualFunctionList", FillVFListDataCSVHeader, {FillVFListCSVData}},
     {"PHYData",
      FillPHYDataAttribCSVHeader,
-     {FillPHYDataAttribCSVData.withPath(ISCSI_NICS, isFirstFunctionWithPhy), FillPHYDataAttribCSVData,
-      FillPHYDataAttribCSVData.withPath(FCOE_NICS, isFirstFunctionWithPhy)}},
+     {FillPHYDataAttribCSVData.withPath(ISCSI_NICS, isFirstFunctionWith10GBaseT), FillPHYDataAttribCSVData,
+      FillPHYDataAttribCSVData.withPath(FCOE_NICS, isFirstFunctionWith10GBaseT)}},
     {"QEV", FillQEVDataCSVHeader, {FillQEVCSVData.withPath(FillQEVCSVData.path, isNot<isFcoe>)}},
     {"ProfileManagement", FillProfMngmtDataCSVHeader, FillMorvProfileManagementCSVData},
 };
 
-// "JX" stands for converged adapters.
+// Adds the sections for converged adapters ("JX") to the CSV document.
 void AppendJXAdapterInfoToCSV(const Record& site, CParentRow& root)
 {
     for (const CsvSection& section : SECTIONS)

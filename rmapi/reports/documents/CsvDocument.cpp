@@ -25,14 +25,15 @@ static void addChipRows(CParentRow& section, const Record& chip)
         {"Bandwidth-percent-config", BANDWIDTH_CONFIG},
     };
     // The titles are "group-0", "group-1" and so on. If the chip has no groups, the row contains only "group-0".
-    addCells(section, {Fields(LABELLED).repeatedForEach(groups)}, chip, Show::names, "group-0");
+    addRowFromView(section, {Fields(LABELLED).repeatedForEach(groups)}, chip, Show::names, "group-0");
     for (const auto& [title, field] : GROUP_SETTINGS) {
         CCSVWriter::CreateChildRow(section, title);
-        addCells(section, {field.repeatedForEach(groups)}, chip, Show::texts);
+        addRowFromView(section, {field.repeatedForEach(groups)}, chip, Show::texts);
     }
+    // FIP has a title, a row with the names of its settings, and a row with their texts.
     CCSVWriter::CreateParentRow(section, "FIP");
-    addCells(section, {CHIP_FIP}, chip, Show::names);
-    addCells(section, {CHIP_FIP}, chip, Show::texts);
+    addRowFromView(section, {CHIP_FIP}, chip, Show::names);
+    addRowFromView(section, {CHIP_FIP}, chip, Show::texts);
 }
 
 constexpr CsvHeader FillDiscoveryInfoHeader = {"NumberOfHosts", {DiscoveryHeader}};
@@ -113,7 +114,7 @@ RM_STATUS CreateAllCSVs(const char* fileName)
 
     const auto root = CCSVWriter::CreateParentRow("Hosts");
     CParentRow& summary = addSection(*root, SUMMARY, site);
-    addCells(summary, {SITE}, site, Show::texts);
+    addRowFromView(summary, {SITE}, site, Show::texts);
     for (const CsvSection& section : SECTIONS)
         addSection(*root, section, site);
     if (hasConvergedAdapter(site))

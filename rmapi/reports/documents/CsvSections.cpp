@@ -13,9 +13,9 @@ void addHeader(CParentRow& section, const CsvHeader& header)
                 row.SetNextValue(fields.name ? fields.name : field.title);
 }
 
-void addCells(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback)
+void addRowFromView(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback)
 {
-    CRow* row = nullptr;
+    CRow* row = nullptr;  // created with its first cell
     forEachCell(view, record, Document::csv, [&](std::string_view name, std::string_view text) {
         const std::string_view cell = show == Show::names ? name : text;
         if (row)
@@ -29,6 +29,7 @@ void addCells(CParentRow& section, View view, const Record& record, Show show, s
 
 static void addRows(CParentRow& section, const CsvRows& rows, const Record& record)
 {
+    // If the rows have different columns, each row has its own titles above it.
     CRow* titles = rows.hasHeaderPerRow ? &CCSVWriter::CreateChildRow(section, "HostName") : nullptr;
     CRow& row = CCSVWriter::CreateChildRow(section, record.get(hostName));
     for (const View view : rows.views)

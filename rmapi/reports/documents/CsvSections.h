@@ -57,7 +57,7 @@ void addHeader(CParentRow& section, const CsvHeader& header);
 enum class Show { names, texts };  // what the cells of a row contain: the names of the fields, or their texts
 // Adds a row with the names or with the texts of a view. If the view has no cells for this record, the row has a single
 // cell with the fallback text.
-void addCells(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback = "");
+void addRowFromView(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback = "");
 
 // ---- Definitions for the sections of both Fibre Channel and converged adapters
 

@@ -26,7 +26,7 @@ inline constexpr XmlElement FillQEVDetailsXML = {
 
 // ---- NIC ports
 
-inline constexpr XmlElement FillPHYDataXML = {"PHYData", {PHY, PHY_STATISTICS}, {}, {}, hasPhy};
+inline constexpr XmlElement FillPHYDataXML = {"PHYData", {PHY, PHY_STATISTICS}, {}, {}, has10GBaseT};
 inline constexpr XmlElement FillVFListXML = {
     "VirtualFunctionList", {}, {{"VirtualFunction", {VF_LIST}, {}, {List::virtualFunctions}}}};
 
@@ -34,7 +34,7 @@ inline constexpr XmlElement GenerateNICOnlyPortDetailsXML = {
     "Port",
     {},
     {FillCEEXML, FillNicAttribXML.named("NICAttrib"), FillVFListXML, FillPortDiagnosticsXML.named("PCI"),
-     FillPHYDataXML, FillTranceiverDataXML.when(isNot<hasPhy>)},
+     FillPHYDataXML, FillTranceiverDataXML.when(isNot<has10GBaseT>)},
     {List::nicPorts}};
 
 // ---- Logical HBAs
@@ -80,7 +80,7 @@ inline constexpr XmlElement FilliScsiPortAttribXML = {
 inline bool hasTransceiver(const Record& port)
 {
     const Record* function = port.first(List::nicFunctions);
-    return !function || !hasPhy(*function);
+    return !function || !has10GBaseT(*function);
 }
 
 inline constexpr XmlElement ISCSI_PORT_ELEMENT = {

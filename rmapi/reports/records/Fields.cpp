@@ -2,13 +2,15 @@
 
 namespace report {
 
+// Converts a value with `function`. If there is none, the value is a number, which is formatted by its name or with the
+// pattern.
 Text Format::operator()(Value value) const
 {
     if (function)
         return function(value);
     const int32_t number = int32_t(value.number() & mask);
     const NamedNumber* named = std::ranges::find(namedNumbers, number, &NamedNumber::number);
-    return named != namedNumbers.end() ? named->text : printed(pattern, number);
+    return named != namedNumbers.end() ? named->text : formatText(pattern, number);
 }
 
 Text formatTextValue(Value value)
@@ -18,7 +20,7 @@ Text formatTextValue(Value value)
 
 Text formatWwnValue(Value value)
 {
-    return wwnText(value.as<HBA_NAME>());
+    return formatNameAsWwn(value.as<HBA_NAME>());
 }
 
 Text formatIpAddress(Value value)
@@ -28,7 +30,7 @@ Text formatIpAddress(Value value)
 
 Text formatSpeeds(Value value)
 {
-    return setPortSpeed(value.number());  // formats the speeds as text, and changes nothing
+    return setPortSpeed(value.number());  // despite its name, this function only formats the speeds
 }
 
 Text formatBitNumbers(Value value)

@@ -42,8 +42,8 @@ ReportLog::ReportLog()
     if (file)
         ReportLogFp = fdopen(file.get(), "w+");
     if (ReportLogFp)
-        file.release();  // the stream now owns the descriptor
-    LogMessage(ReportLogFp, "Report log ");
+        file.release();                      // the stream now owns the descriptor
+    LogMessage(ReportLogFp, "Report log ");  // writes nothing if there is no stream
 }
 
 ReportLog::~ReportLog()
@@ -54,7 +54,8 @@ ReportLog::~ReportLog()
 
 // ---- Calls
 
-// Despite its name, this function has nothing to do with proxies: it stores the address of the host itself.
+// Despite its name, this function has nothing to do with proxies. It creates host.address, with which all calls
+// identify the host. Returns false if the address or the port in the host file is not valid.
 bool SetProxyAddress(_HOSTINFO& host)
 {
     // Only hosts from the host files have an IP address. Calls to all other hosts need no address.
@@ -68,7 +69,8 @@ bool SetProxyAddress(_HOSTINFO& host)
     return RM_AddOOBAddressToLookupTable(&host.address, info) == RM_STATUS_OK;
 }
 
-RM_STATUS checkHostResponsive(const _HOSTINFO& host, const PortCall& portCall)
+// Returns a failure if a call must not be sent, because earlier calls to the host have timed out.
+RM_STATUS checkEarlierTimeouts(const _HOSTINFO& host, const PortCall& portCall)
 {
     constexpr int MAX_TIMEOUTS = 2;
     if (std::ranges::count(host.timedOutCalls, portCall) >= MAX_TIMEOUTS)
@@ -90,8 +92,8 @@ static bool isTimeout(RM_STATUS status)
 RM_STATUS updateResponsiveness(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
                                std::chrono::steady_clock::time_point start)
 {
-    // Other failures can also take as long as a timeout, but they are not added to the list. A slow target can cause
-    // them, and the same call can still succeed for other targets of the port.
+    // After two timeouts, checkEarlierTimeouts() prevents the same call. Other failures can also take as long as a
+    // timeout, but a slow target can cause them, and the same call can still succeed for other targets of the port.
     if (status == RM_STATUS_ERROR_OOB_TIMEOUT)
         host.timedOutCalls.push_back(portCall);
     // After a timeout, a simple request shows whether the host still replies.
@@ -101,7 +103,7 @@ RM_STATUS updateResponsiveness(_HOSTINFO& host, const PortCall& portCall, RM_STA
     return status;
 }
 
-std::optional<Value> AttributeReply::find(uint16_t tag) const
+std::optional<Value> AttributeReply::findAttribute(uint16_t tag) const
 {
     Attribute entry;
     if (!AttributeReader(*this).find(tag, entry))

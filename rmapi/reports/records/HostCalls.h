@@ -25,10 +25,10 @@ public:
 
 extern FILE* ReportLogFp;  // null while there is no log
 
-#define reportTrace(...)                                           \
-    do {                                                           \
-        if (ReportLogFp)                                           \
-            LogMessage(ReportLogFp, printed(__VA_ARGS__).c_str()); \
+#define reportTrace(...)                                              \
+    do {                                                              \
+        if (ReportLogFp)                                              \
+            LogMessage(ReportLogFp, formatText(__VA_ARGS__).c_str()); \
     } while (0)
 
 // These texts stand for a host name in the format of reportTrace(). They shorten long names to 29 or 30 characters.
@@ -50,19 +50,19 @@ bool SetProxyAddress(_HOSTINFO& host);
 // Must be called before each call to a host. Returns RM_STATUS_OK if the host is expected to reply to the call. Returns
 // the status of a timeout if the host has stopped replying, or if the same call for the same port has already timed out
 // twice.
-RM_STATUS checkHostResponsive(const _HOSTINFO& host, const PortCall& portCall);
+RM_STATUS checkEarlierTimeouts(const _HOSTINFO& host, const PortCall& portCall);
 // Must be called after each call to a host, with the status of this call and the time when it started. If the call may
 // have timed out, checks whether the host still replies to a simple request. Returns the status of the call.
 RM_STATUS updateResponsiveness(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
                                std::chrono::steady_clock::time_point start);
 
-// Runs call(address, port, arguments...) and returns its status. If checkHostResponsive() returns a failure, returns
+// Runs call(address, port, arguments...) and returns its status. If checkEarlierTimeouts() returns a failure, returns
 // this failure without calling the host.
 template <typename Call, typename... Arguments>
 RM_STATUS callHost(_HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
 {
     const PortCall portCall{reinterpret_cast<void (*)()>(call), port};
-    if (const RM_STATUS timeoutStatus = checkHostResponsive(host, portCall))
+    if (const RM_STATUS timeoutStatus = checkEarlierTimeouts(host, portCall))
         return timeoutStatus;
     const auto start = std::chrono::steady_clock::now();
     const RM_STATUS status = call(host.address, port, arguments...);
@@ -79,6 +79,10 @@ std::optional<Struct> readRecord(_HOSTINFO& host, Call call, const HBA_NAME& por
         return std::nullopt;
     return record;
 }
+
+// The initial capacity for a ListReply whose length is unknown. If there are more entries, the first call reports their
+// number, and a second call reads them all.
+inline constexpr uint32_t ONE_ENTRY_AT_FIRST = 1;
 
 // Reads a list from a host. The list is empty if the call fails.
 template <typename Head, typename Entry = std::remove_extent_t<decltype(Head::entries)>>
@@ -145,7 +149,7 @@ public:
 
     operator AttributeReader() const { return {m_bytes, m_size}; }
     AttributeValues values() const { return {m_bytes, m_size}; }
-    std::optional<Value> find(uint16_t tag) const;
+    std::optional<Value> findAttribute(uint16_t tag) const;
 
 private:
     static constexpr uint32_t BUFFER_SIZE = 4096;

@@ -85,7 +85,7 @@ using iSCSI_PORT = Port;
 using iSCSI_LOGICAL_HBA = Port;
 
 struct CNA_NICONLY : Port {
-    bool hasPhy = false;  // whether the port has a 10GBASE-T interface
+    bool has10GBaseT = false;  // whether the port has a 10GBASE-T interface
     bool attributesRead = false;
 };
 using _NICPORT = CNA_NICONLY;  // a port that only has NIC functions, described by its first function

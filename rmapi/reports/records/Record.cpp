@@ -21,13 +21,15 @@ void Record::setFieldIfTextExists(const Field& field, Text text)
     m_texts.emplace_back(&field, std::move(*text));
 }
 
+// Sets all these fields to the same text.
 void Record::set(const Fields& fields, std::string_view text)
 {
     for (const Field& field : fields.fields)
         setFieldIfTextExists(field, std::string(text));
 }
 
-void Record::fill(const Fields& fields, const AttributeReader& block)
+// Sets each field from its attribute in the block, or from its fallback attribute if the first is missing.
+void Record::fillFromAttributes(const Fields& fields, const AttributeReader& block)
 {
     for (const Field& field : fields.fields) {
         Attribute entry;
@@ -39,7 +41,7 @@ void Record::fill(const Fields& fields, const AttributeReader& block)
     }
 }
 
-void Record::fill(const Fields& fields, Value record)
+void Record::fillFromBytes(const Fields& fields, Value record)
 {
     for (const Field& field : fields.fields) {
         const Source& source = field.source;
@@ -48,10 +50,10 @@ void Record::fill(const Fields& fields, Value record)
     }
 }
 
-void Record::addLabelledRecord(List list, std::string_view name, std::string_view text)
+void Record::addLabelledRecord(List list, std::string_view newLabel, std::string_view text)
 {
     Record& added = add(list);
-    added.label = name;
+    added.label = newLabel;
     added.set(LABELLED, text);
 }
 

@@ -30,11 +30,11 @@ public:
 
     // These functions set each field from its source in an attribute block or in a record of the API. A field keeps its
     // text if the source does not contain a value for it.
-    void fill(const Fields& fields, const AttributeReader& block);
-    void fill(const Fields& fields, Value record);
+    void fillFromAttributes(const Fields& fields, const AttributeReader& block);
+    void fillFromBytes(const Fields& fields, Value record);
     template <typename Struct>
     requires std::is_trivially_copyable_v<Struct>
-    void fillFrom(const Fields& fields, const Struct& record) { fill(fields, Value(&record, sizeof record)); }
+    void fillFrom(const Fields& fields, const Struct& record) { fillFromBytes(fields, Value(&record, sizeof record)); }
 
     // ---- Child records
 
@@ -48,7 +48,7 @@ public:
         return static_cast<Kind&>(added);
     }
     // Adds a child record that contains only a label and a text.
-    void addLabelledRecord(List list, std::string_view name, std::string_view text);
+    void addLabelledRecord(List list, std::string_view newLabel, std::string_view text);
     void clear(List list) { m_lists.erase(list); }
     // Removes all records of a list for which mustRemove() returns true. Calls mustRemove() in the order of the list.
     // It must return false for the first record. If the first record were removed, isFirst() would return false for all

@@ -15,7 +15,7 @@ constexpr size_t MAC_SIZE = sizeof _RM_MAC_INFO::address;
 constexpr size_t DIGITS_OF_BYTE = 2;
 constexpr size_t PAIR_SIZE = DIGITS_OF_BYTE + 1;  // two digits, and the separator or terminating zero after them
 
-std::string printed(const char* format, ...)
+std::string formatText(const char* format, ...)
 {
     const PosixLocaleScope posixLocale;
     va_list arguments;
@@ -31,23 +31,23 @@ std::string printed(const char* format, ...)
 
 // ---- Names
 
-std::string hexPairs(const void* bytes, size_t count, char separator)
+std::string formatHexPairs(const void* bytes, size_t count, char separator)
 {
-    std::string text = hexText(bytes, count, {&separator, 1});
+    std::string text = hexText(bytes, count, {&separator, 1});  // in lower-case digits
     for (char& digit : text)
         if (digit >= 'a' && digit <= 'f')
             digit += 'A' - 'a';
     return text;
 }
 
-std::string wwnText(const HBA_NAME& name)
+std::string formatNameAsWwn(const HBA_NAME& name)
 {
-    return hexPairs(name.wwn, sizeof name, ':');
+    return formatHexPairs(name.wwn, sizeof name, ':');
 }
 
-std::string macText(const HBA_NAME& name)
+std::string formatNameAsMac(const HBA_NAME& name)
 {
-    return hexPairs(name.wwn, MAC_SIZE, '-');
+    return formatHexPairs(name.wwn, MAC_SIZE, '-');
 }
 
 // Despite its name, this function parses nothing: it formats bytes as hexadecimal text.
@@ -55,11 +55,12 @@ int parseToHexString(const void* bytes, uint16_t count, char* text, uint16_t siz
 {
     if (!text || size < PAIR_SIZE * count)
         return -1;
-    ByteWriter(text, size).text(hexPairs(bytes, count, separator), PAIR_SIZE * count);
+    ByteWriter(text, size).text(formatHexPairs(bytes, count, separator), PAIR_SIZE * count);
     return 0;
 }
 
-// Converts a text to a name: a WWN with 8 pairs of digits, or a MAC address with 6 pairs.
+// Converts a text to a name: a WWN with 8 pairs of digits, or a MAC address with 6 pairs. Returns 0, or 1 if the text
+// is not valid.
 int CreateHBAName(HBA_NAME& name, const char* text)
 {
     name = {};
@@ -69,7 +70,7 @@ int CreateHBAName(HBA_NAME& name, const char* text)
     const bool isWwn = length == PAIR_SIZE * sizeof name - 1;
     if (!isMac && !isWwn)
         return 1;
-    const char* separators = isMac ? "-" : ": ";
+    const char* separators = isMac ? "-" : ": ";  // a WWN can contain colons or blanks
     HBA_NAME parsed{};
     for (size_t i = 0; PAIR_SIZE * i < length; ++i) {
         const char *pair = text + PAIR_SIZE * i, *end = pair + DIGITS_OF_BYTE;
@@ -108,12 +109,13 @@ Temperatures HBAINFO_GetTempThresholds(uint32_t word)
 
 // ---- Networks
 
+// Formats an IPv6 address as four groups of 4 bytes, and not in its usual form.
 std::string ipAddr2String(const RM_IP_INFO& info)
 {
     constexpr size_t GROUP_SIZE = 4;
     const uint8_t* bytes = info.address;
     if (!(info.flags & RM_IP_V6))
-        return printed("%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
+        return formatText("%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
     std::string text = hexText(bytes, GROUP_SIZE);
     for (size_t i = GROUP_SIZE; i < sizeof info.address; i += GROUP_SIZE)
         text += ':' + hexText(bytes + i, GROUP_SIZE);
@@ -125,7 +127,8 @@ std::string MAC2String(const _RM_MAC_INFO& address)
     return hexText(address.address, MAC_SIZE, "-");
 }
 
-// Formats bytes as decimal numbers with separators. Returns 1 if the text does not fit into the capacity.
+// Formats bytes as decimal numbers with separators. Returns 0, or 1 if the text and its terminating zero do not fit
+// into the capacity.
 int intArray2String(std::span<const uint8_t> bytes, std::string& text, std::string_view separator, size_t capacity)
 {
     const auto append = [&](std::string_view piece) {
@@ -141,7 +144,8 @@ int intArray2String(std::span<const uint8_t> bytes, std::string& text, std::stri
     return 0;
 }
 
-// Despite its name, this function converts a bitmap to a text, which lists the numbers of the bits.
+// Despite its name, this function converts a bitmap to a text, which lists the numbers of the bits. Returns 0, or 1 if
+// a bit above bit 7 is set.
 int CreateBitmap(std::string& text, uint32_t bits)
 {
     text.clear();
@@ -171,14 +175,14 @@ void setValueFromChar(const char* from, char* to)
     strcpy(to, from);
 }
 
-// Copies a text, but at most maxLength characters of it.
+// Copies a text, but at most maxLength characters of it. Despite its name, this function does not use wide characters.
 void CharFromWChar(const char* from, char* to, size_t maxLength)
 {
     const size_t length = std::string_view(from, strnlen(from, maxLength)).copy(to, maxLength);
     to[length] = 0;
 }
 
-// Writes a number as text.
+// Writes a number as text, without wide characters despite the name of the function.
 char* IntToWChar(int32_t number, char (&text)[12])
 {
     copyText(text, std::to_string(number));

@@ -12,14 +12,14 @@ namespace report {
 inline constexpr char NA[] = "n/a", NOT_AVAILABLE[] = "Not Available";
 
 // Formats a text like sprintf(), but always with a decimal point, whatever the locale of the program is.
-std::string printed(const char* format, ...) __attribute__((format(printf, 1, 2)));
+std::string formatText(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 // Formats bytes as pairs of upper-case hexadecimal digits, with the separator between the pairs, such as "02:D0:F0".
-std::string hexPairs(const void* bytes, size_t count, char separator);
-std::string wwnText(const HBA_NAME& name);
-std::string macText(const HBA_NAME& name);
-// Like hexPairs(), but writes to the buffer `text` of `size` bytes. Returns 0, or -1 if the buffer is null or has fewer
-// than three bytes for each pair.
+std::string formatHexPairs(const void* bytes, size_t count, char separator);
+std::string formatNameAsWwn(const HBA_NAME& name);
+std::string formatNameAsMac(const HBA_NAME& name);
+// Like formatHexPairs(), but writes to the buffer `text` of `size` bytes. Returns 0, or -1 if the buffer is null or has
+// fewer than three bytes for each pair.
 int parseToHexString(const void* bytes, uint16_t count, char* text, uint16_t size, char separator);
 // Converts a text to a name. The text is a MAC address such as "02-D0-F0-51-00-10", or eight pairs of digits with ":"
 // or blanks between them. Returns 0. If the text has a different form, returns 1, and all bytes of the name are 0.

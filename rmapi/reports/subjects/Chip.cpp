@@ -9,8 +9,9 @@ namespace report {
 Text formatChipRevision(Value value)
 {
     const auto [build, letter, minor, major] = value.as<std::array<uint8_t, 4>>();
-    // If the letter is 0, c_str() ends the text before the letter, and the build number is not shown.
-    return printed("%d.%d%c%d", major, minor, letter, build).c_str();
+    // A revision such as 1.2 has no letter: its letter is 0. Then c_str() ends the text there, without the build
+    // number.
+    return formatText("%d.%d%c%d", major, minor, letter, build).c_str();
 }
 
 // Formats the bitmap of the priorities with flow control (PFC). The text is empty unless exactly one of the eight
@@ -18,12 +19,12 @@ Text formatChipRevision(Value value)
 Text formatPfcPriority(Value value)
 {
     const uint32_t bits = value.number();
-    return std::has_single_bit(bits) && bits <= UINT8_MAX ? printed("Pfc_COS%d", std::countr_zero(bits)) : "";
+    return std::has_single_bit(bits) && bits <= UINT8_MAX ? formatText("Pfc_COS%d", std::countr_zero(bits)) : "";
 }
 
 Text formatAddressMode(Value value)
 {
-    constexpr uint32_t SPMA = 0x1, FPMA = 0x2;
+    constexpr uint32_t SPMA = 0x1, FPMA = 0x2;  // the server or the fabric provides the MAC address
     if (value.number() & SPMA)
         return "SPMA";
     return value.number() & FPMA ? "FPMA" : "Unknown";
@@ -32,22 +33,22 @@ Text formatAddressMode(Value value)
 static void addPriorityGroups(Record& chip, const RM_ETS_PG_INFO& info)
 {
     chip.fillFrom(CHIP_DCBX_SYNC, info);
-    // The chip has info.groupCount groups, and uses only the first info.operational.groupCount of them. The documents
-    // show all groups, so an unused group gets a record without values.
+    // The chip uses only the first info.operational.groupCount of its groups. The documents show all groups, so an
+    // unused group gets a record without values.
     for (uint32_t i = 0; i < info.groupCount && i < std::size(info.operational.PgBitMap); ++i) {
         Record& group = chip.add(List::groups);
-        group.label = printed("group-%u", i);
+        group.label = formatText("group-%u", i);
         const bool isUsed = i < info.operational.groupCount;
         if (!isUsed)
             continue;
-        group.set(MEMBERSHIP_CURRENT, printed("0x%02X", info.operational.PgBitMap[i]));
-        group.set(MEMBERSHIP_CONFIG, printed("0x%02X", info.configured.PgBitMap[i]));
-        group.set(BANDWIDTH_CURRENT, printed("0x%02X", info.operational.PgBandwidth[i]));
-        group.set(BANDWIDTH_CONFIG, printed("0x%02X", info.configured.PgBandwidth[i]));
+        group.set(MEMBERSHIP_CURRENT, formatText("0x%02X", info.operational.PgBitMap[i]));
+        group.set(MEMBERSHIP_CONFIG, formatText("0x%02X", info.configured.PgBitMap[i]));
+        group.set(BANDWIDTH_CURRENT, formatText("0x%02X", info.operational.PgBandwidth[i]));
+        group.set(BANDWIDTH_CONFIG, formatText("0x%02X", info.configured.PgBandwidth[i]));
     }
 }
 
-// Reads the settings of the FCoE chip.
+// Adds the settings of the FCoE chip to the port. Adds nothing if the port has no such chip.
 void HBAINFO_GetZozoviParams(_FCPORT& port, _HOSTINFO& host)
 {
     static constexpr Fields FIELDS_IF_FIP_IS_OFF{CHIP_FIP, "FIPMap"},

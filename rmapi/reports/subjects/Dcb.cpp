@@ -4,19 +4,22 @@
 
 namespace report {
 
-// The next three functions decide which settings the documents show for each kind of adapter. These rules are a part of
-// the format of reports, which must not change. Nobody knows the reasons for the exceptions.
+// The next three functions decide which settings the documents show for a port. These rules are a part of the format of
+// reports, which must not change. Nobody knows the reasons for the exceptions.
 
+// Returns whether the documents show DCB settings for a port.
 bool showsDcb(const Record& record)
 {
     return !isNicOnly(record) || isBrondel(record);
 }
 
+// Returns whether the documents show the feature PFC (flow control for single priorities) for a port.
 bool showsPfcFeature(const Record& record)
 {
     return !isIscsi(record) || isBrondel(record);
 }
 
+// Returns whether the documents show the feature TLV for a port.
 bool showsTlvFeature(const Record& record)
 {
     const bool hasNicPorts = isNicOnly(record) || isQuostin(record);
@@ -49,6 +52,7 @@ void HBA_INFOGetCNACEEDetails(Port& port, const sAdapter& adapter, _HOSTINFO& ho
         return;
     }
     cee.fillFrom(CNA_CEEINFO, *params);
+    // Only ports that also carry FCoE or iSCSI have a priority for storage.
     if (!adapter.nicOnlyAdapter && !adapter.quostinAdapter)
         cee.fillFrom(STORAGE_PRIORITY, *params);
     addPriorityGroups(cee, params->pgOperational);
@@ -66,15 +70,17 @@ Text formatForwarderVlan(Value value)
 Text formatFcMap(Value value)
 {
     const auto map = value.as<std::array<uint8_t, 3>>();
-    return printed("0x%02X%02X%02X", map[0], map[1], map[2]);
+    return formatText("0x%02X%02X%02X", map[0], map[1], map[2]);
 }
 
+// Reads the settings with which an FCoE port finds its forwarder.
 void HBA_INFOGetFIPDetails(_FCPORT& port, _HOSTINFO& host)
 {
     // The report shows NA if the values cannot be read.
     port.set(FORWARDER, NA);
     port.set(FIP_PARAMS, NA);
     const auto params = readRecord<RM_FCOE_FIP_PARAMS>(host, RM_CNA_FCOE_GetFIPParams, port.name);
+    // The memory of a list with one entry
     alignas(RM_FCF_CONNECT_LIST) uint8_t buffer[sizeof(RM_FCF_CONNECT_LIST) + sizeof(RM_FCF_CONNECT_ENTRY)] = {};
     auto* list = reinterpret_cast<RM_FCF_CONNECT_LIST*>(buffer);
     // This list contains the forwarder. If the list cannot be read, the report shows NA for all values, although params

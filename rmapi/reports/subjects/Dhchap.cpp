@@ -51,7 +51,7 @@ static RM_STATUS readConfigV1(_HOSTINFO& host, const HBA_NAME& port, _RM_DHCHAP_
 {
     static_assert(sizeof(_RM_DHCHAP_CONFIG) == offsetof(_RM_DHCHAP_CONFIG_V2, status),
                   "version 2 starts with the members of version 1");
-    // loadLe() and storeLe() only copy these members from one record to the other.
+    // Version 1 gets the members that both versions have. loadLe() and storeLe() only copy the bytes.
     auto configV1 = loadLe<_RM_DHCHAP_CONFIG>(&config);
     const RM_STATUS status = callHost(host, RM_GetAuthenticationConfig, port, &configV1);
     storeLe(&config, configV1);
@@ -78,11 +78,12 @@ RM_STATUS getGetAuthConfig(_HOSTINFO& host, const HBA_NAME& port, const HBA_NAME
     return status;
 }
 
+// Adds the settings for the authentication between the port and the fabric to the port.
 RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO& host)
 {
     reportTrace("HBAINFO_GetAuthConfig(): for host %s", host.hostName.c_str());
     // A port can also authenticate itself to other ports, but reports show only its settings for the fabric.
-    const bool isFabric = loadLe<uint64_t>(&entity) == UINT64_MAX;
+    const bool isFabric = loadLe<uint64_t>(&entity) == UINT64_MAX;  // all 8 bytes of its name are 0xFF
     if (!isFabric)
         return DHCHAP_STATUS_NOT_OFFERED;
     bool supportsDhchap = false, unusedFeature;
@@ -99,7 +100,7 @@ RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO
     if (status != RM_STATUS_OK)
         return status;
     Record& record = port.add(List::dhchapConfigs);
-    record.set({sAuth, "TargetWWN"}, wwnText(entity));
+    record.set({sAuth, "TargetWWN"}, formatNameAsWwn(entity));
     record.fillFrom(sAuth, config);
 
     _RM_DHCHAP_STATE state{.localEntity = port.name, .remoteEntity = entity};

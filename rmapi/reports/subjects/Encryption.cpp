@@ -12,19 +12,19 @@ constexpr HBA_NAME LOCAL_HOST = {}, NO_PORT = {};
 // Despite its name, this function decrypts nothing: it formats the settings of a cipher as text.
 size_t decode_cipher(const _DRV_TVXSEC_CYPHER_TYPE& cipher, std::string& text)
 {
-    text = printed("Flags =%d,Algorithm =%d,Mode =%d,Keystrength =%d", cipher.flags, cipher.algorithm, cipher.mode,
-                   cipher.keyStrength);
+    text = formatText("Flags =%d,Algorithm =%d,Mode =%d,Keystrength =%d", cipher.flags, cipher.algorithm, cipher.mode,
+                      cipher.keyStrength);
     return text.size();
 }
 
 // Formats a version number, such as "1.2".
 size_t gen_string(int major, int minor, std::string& text)
 {
-    text = printed("%d.%d", major, minor);
+    text = formatText("%d.%d", major, minor);
     return text.size();
 }
 
-static std::string readText(RM_STATUS (*call)(HBA_NAME, HBA_NAME, char*))
+static std::string readEncryptionText(RM_STATUS (*call)(HBA_NAME, HBA_NAME, char*))
 {
     char text[RM_KEY_MANAGER_TEXT_SIZE] = "";
     call(LOCAL_HOST, NO_PORT, text);
@@ -32,11 +32,11 @@ static std::string readText(RM_STATUS (*call)(HBA_NAME, HBA_NAME, char*))
 }
 
 template <typename Entry, typename Listed>
-static void readList(RM_STATUS (*call)(HBA_NAME, HBA_NAME, int32_t*, Listed*), std::vector<Entry>& entries)
+static void readEncryptionList(RM_STATUS (*call)(HBA_NAME, HBA_NAME, int32_t*, Listed*), std::vector<Entry>& entries)
 {
     static_assert(sizeof(Entry) == sizeof(Listed));
     constexpr int32_t MAX_COUNT = 0x10000;
-    int32_t count = 1;
+    int32_t count = 1;  // if the list has more entries, the first call sets `count` to their number
     const auto read = [&] {
         entries.resize(size_t(count));
         return call(LOCAL_HOST, NO_PORT, &count, reinterpret_cast<Listed*>(entries.data()));
@@ -63,22 +63,24 @@ void GetHostEncryptionData(_HOSTINFO& host)
     static constinit ProcessWide<std::mutex, AfterFork::Recreate> libraryMutex;
     const std::lock_guard lock(libraryMutex.get());
     EncryptionData& data = host.encryption;
-    data.keyMgrVersion = readText(RM_GetKeyManagerVersion);
-    data.keyMgrClient = readText(RM_GetSelectedKeyManagerClient);
+    data.keyMgrVersion = readEncryptionText(RM_GetKeyManagerVersion);
+    data.keyMgrClient = readEncryptionText(RM_GetSelectedKeyManagerClient);
+    // The library writes the parameters to this file.
     data.keyMgrParamsFile = makeFileName(host.hostName, "_keymgr.txt");
     RM_GetKeyManagerClientParamsFile(LOCAL_HOST, NO_PORT, data.keyMgrParamsFile.c_str());
-    readList(RM_ListKeyManagerClients, data.keyManagerClients);
+    readEncryptionList(RM_ListKeyManagerClients, data.keyManagerClients);
 
     // Despite its title, the field HostId contains the text with which the encryption library describes itself.
     char libraryText[RM_RIZSEC_INFO_TEXT_SIZE] = "";
     RM_GetRizSecInfo(LOCAL_HOST, NO_PORT, libraryText, &data.secInfo);
     host.set({HOST, "HostId"}, Value(libraryText, sizeof libraryText).text());
 
-    readList(RM_ListCryptoParams, data.cryptoParameters);
-    readList(RM_ListELuns, data.encryptedLuns);
+    readEncryptionList(RM_ListCryptoParams, data.cryptoParameters);
+    readEncryptionList(RM_ListELuns, data.encryptedLuns);
+    // The library writes the policy to this file.
     data.policyFile = makeFileName(host.hostName, "_policy.txt");
     RM_GetPolicyFile(LOCAL_HOST, NO_PORT, data.policyFile.c_str());
-    readList(RM_ListEAdapters, data.encryptionAdapters);
+    readEncryptionList(RM_ListEAdapters, data.encryptionAdapters);
 }
 
 }  // namespace report

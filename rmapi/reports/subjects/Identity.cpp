@@ -9,9 +9,9 @@ namespace report {
 
 Text formatTemperatureState(Value value)
 {
-    const auto [current, warning, alarm] = HBAINFO_GetTempThresholds(value.number());
     if (value.number() == 0)
         return NA;
+    const auto [current, warning, alarm] = HBAINFO_GetTempThresholds(value.number());
     if (current < warning)
         return "Normal";
     if (current < alarm)
@@ -35,7 +35,7 @@ Text formatFabricName(Value value)
 Text formatFc4Types(Value value)
 {
     const auto types = value.as<std::array<uint8_t, 32>>();
-    return hexPairs(types.data(), types.size(), ' ');
+    return formatHexPairs(types.data(), types.size(), ' ');
 }
 
 bool firstAdapterHasPorts(const Record& host)
@@ -52,6 +52,7 @@ bool showsPfcThrottle(const Record& port)
     return isFcoe(port) && !isBrondel(port);
 }
 
+// This family has a single device id, which the record contains as a text.
 bool isOfFamilyE200(const Record& record)
 {
     return record.get(deviceId) == "E200";
@@ -90,20 +91,23 @@ static void setBootVersion(sAdapter& adapter, const AttributeValues& values)
         adapter.set(bootVersion, "Not present");
 }
 
+// Reads the attributes of an adapter through one of its ports or functions.
 RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host)
 {
     reportTrace("HBAINFO_GetHBAAttributes(): for host " SHORT_NAME_29 " ", host.hostName.c_str());
     const AttributeReply block(host, RM_GetHBAAttributes, port);
     if (!block.hasAdapterAttributes())
         return block.status();
-    adapter.fill(ADAPTER, block);
-    adapter.fill({FIRMWARE, "SLI-1Name", "ULPFwVersion"}, block);
+    adapter.fillFromAttributes(ADAPTER, block);
+    adapter.fillFromAttributes({FIRMWARE, "SLI-1Name", "ULPFwVersion"}, block);
     setAdapterName(adapter, block.values());
     setBootVersion(adapter, block.values());
+    // For a Quostin adapter, these attributes describe the firmware of its NIC functions. HBAINFO_GetFCHBAAttributes()
+    // reads the firmware of its Fibre Channel ports.
     if (!adapter.quostinAdapter) {
-        adapter.fill({FIRMWARE, "CurrentVersion", "OperationalName"}, block);
+        adapter.fillFromAttributes({FIRMWARE, "CurrentVersion", "OperationalName"}, block);
     } else if (adapter.count(List::nicPorts)) {
-        adapter.fill(NIC_FIRMWARE, block);
+        adapter.fillFromAttributes(NIC_FIRMWARE, block);
         adapter.set({NIC_FIRMWARE, "BootBiosVersion"}, adapter.get(bootVersion));
     }
     // The field fcEfiBios contains the text of FCEFIBIOSVersion or, if the adapter does not have this attribute, of
@@ -113,22 +117,24 @@ RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOS
     return RM_STATUS_OK;
 }
 
+// Reads the attributes of a Quostin adapter that belong to its Fibre Channel ports.
 RM_STATUS HBAINFO_GetFCHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host)
 {
     constexpr Fields DRIVER = {ADAPTER, "DriverName", "DriverVersion"};
     // HBAINFO_GetHBAAttributes() has set these fields from a NIC function, which has a different driver and different
-    // boot code.
+    // boot code. These texts must not remain if the call below fails.
     adapter.set(DRIVER, "");
     adapter.set(bootVersion, "");
     const AttributeReply block(host, RM_GetHBAAttributes, port);
     if (!block.hasAdapterAttributes())
         return block.status();
-    adapter.fill({FIRMWARE, "CurrentVersion", "KernelVersion"}, block);
-    adapter.fill(DRIVER, block);
+    adapter.fillFromAttributes({FIRMWARE, "CurrentVersion", "KernelVersion"}, block);
+    adapter.fillFromAttributes(DRIVER, block);
     setBootVersion(adapter, block.values());
     return RM_STATUS_OK;
 }
 
+// Reads the attributes of an adapter.
 RM_STATUS GetAdditionalHBAAttributes(sAdapter& adapter, _HOSTINFO& host)
 {
     reportTrace("GetAdditionalHBAAttributes():");
@@ -144,30 +150,33 @@ RM_STATUS GetAdditionalHBAAttributes(sAdapter& adapter, _HOSTINFO& host)
 
 // ---- Hosts and ports
 
+// Reads the attributes of the host through one of its ports, unless another port has already read them.
 void HBAINFO_GetServerAttributes(const HBA_NAME& port, _HOSTINFO& host)
 {
     if (host.serverAttributesRead)
         return;
     reportTrace("HBAINFO_GetServerAttributes(): for host " SHORT_NAME_29, host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetServerAttributes, port}) {
-        host.fill(HOST, block);
+        host.fillFromAttributes(HOST, block);
         host.serverAttributesRead = true;
     }
 }
 
+// Reads the attributes of a Fibre Channel or FCoE port, and sets its fields.
 void HBAINFO_GetPortAttributes(_FCPORT& port, _HOSTINFO& host)
 {
     reportTrace("HBAINFO_GetPortAttributes(): for host " SHORT_NAME_29 " ", host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetPortAttributes, port.name}) {
-        port.fill(portWwn, block);
-        port.fill(FC_PORT, block);
+        port.fillFromAttributes(portWwn, block);
+        port.fillFromAttributes(FC_PORT, block);
     }
 }
 
+// The attribute PortWWN of an iSCSI or NIC function contains its MAC address.
 void updateMacAddress(Port& function, const AttributeValues& portAttributes)
 {
     if (const auto address = portAttributes.findName(PortWWN))
-        function.set(macAddress, macText(*address));
+        function.set(macAddress, formatNameAsMac(*address));
 }
 
 }  // namespace report

@@ -17,11 +17,12 @@ void HBA_INFOGetCNAPortAttrib(iSCSI_PORT& port, _HOSTINFO& host)
     reportTrace("HBAINFO_GetPortAttributes(): for host " SHORT_NAME_30 " ", host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetPortAttributes, port.name}) {
         updateMacAddress(port, block.values());
-        port.fill(ISCSI_PORT, block);
+        port.fillFromAttributes(ISCSI_PORT, block);
     } else {
         port.set(pciFunction, NA);
         port.set({ISCSI_PORT, "LDTO", "LinkStatus"}, NA);
     }
+    // The next fields remain NA if a call fails.
     port.set(TCP_IP, NA);
     if (const auto network = readRecord<_RM_NIC_CONFIG>(host, RM_Ini_GetNetworkProperties, port.name))
         port.fillFrom(TCP_IP, *network);
@@ -40,9 +41,11 @@ static std::string formatRouteAddress(std::span<const uint8_t> address, bool isI
     return text;
 }
 
+// Adds the routes of the port to its record.
 void HBAINFO_GetRouteTable(iSCSI_PORT& port, _HOSTINFO& host)
 {
-    for (const _RM_ROUTE_TABLE_ENTRY& entry : ListReply<_RM_ROUTE_TABLE>(1, host, RM_Ini_GetRouteTable, port.name)) {
+    for (const _RM_ROUTE_TABLE_ENTRY& entry :
+         ListReply<_RM_ROUTE_TABLE>(ONE_ENTRY_AT_FIRST, host, RM_Ini_GetRouteTable, port.name)) {
         Record& route = port.add(List::routes);
         route.set({RouteEntry, "IPAddress"}, formatRouteAddress(entry.IPAddress, entry.isIpv6));
         route.set({RouteEntry, "SubNetMask"}, formatRouteAddress(entry.SubNetMask, entry.isIpv6));
@@ -50,20 +53,25 @@ void HBAINFO_GetRouteTable(iSCSI_PORT& port, _HOSTINFO& host)
     }
 }
 
+// Adds the neighbours in the network (ARP table) to the record of the port.
 void HBAINFO_GetArpTable(iSCSI_PORT& port, _HOSTINFO& host)
 {
-    for (const _RM_ARP_TABLE_ENTRY& entry : ListReply<_RM_ARP_TABLE>(1, host, RM_Ini_GetARPTable, port.name))
+    for (const _RM_ARP_TABLE_ENTRY& entry :
+         ListReply<_RM_ARP_TABLE>(ONE_ENTRY_AT_FIRST, host, RM_Ini_GetARPTable, port.name))
         port.add(List::arpEntries).fillFrom(ArpEntry, entry);
 }
 
+// Adds the iSNS servers that the port uses to its record.
 void HBA_INFOGetiSNSServers(iSCSI_PORT& port, _HOSTINFO& host)
 {
     Record& list = port.add(List::isnsList);
     list.set(iSNS_LIST, NA);  // the state of iSNS is always shown as NA
-    for (const RM_IP_INFO& server : ListReply<_RM_ISNS_SERVER_LIST>(1, host, RM_iSCSI_GetiSNSServers, port.name))
+    for (const RM_IP_INFO& server :
+         ListReply<_RM_ISNS_SERVER_LIST>(ONE_ENTRY_AT_FIRST, host, RM_iSCSI_GetiSNSServers, port.name))
         list.add(List::isnsServers).fillFrom(ISNS_SERVER, server);
 }
 
+// Reads the counters of a logical HBA.
 void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
     reportTrace("HBA_INFOiScsiPortStat(): for host " SHORT_NAME_30, host.hostName.c_str());
@@ -72,6 +80,7 @@ void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
         hba.fillFrom(iSCSI_PORT_STATS, *statistics);
 }
 
+// Reads the settings of the iSCSI initiator that a logical HBA represents.
 void HBA_INFOGetiScsiIntiatorDetails(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
     // This log line contains another name for the function, because the texts in the log must not change.

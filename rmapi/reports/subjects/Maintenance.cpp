@@ -22,13 +22,14 @@ static std::vector<RM_DriverParam> readDriverParams(const HBA_NAME& port, _HOSTI
     return params;
 }
 
+// Adds a record with the name and the value of each driver parameter to the port.
 void HBAINFO_GetDriverParams(_FCPORT& port, _HOSTINFO& host)
 {
     constexpr uint32_t NO_VALUE = ~0u;  // shown as ffffffff
     reportTrace("HBAINFO_GetDriverParams(): for host " SHORT_NAME_29, host.hostName.c_str());
     for (const RM_DriverParam& param : readDriverParams(port.name, host))
         port.addLabelledRecord(List::driverParameters, Value(param.name, sizeof param.name).text(),
-                               printed(param.current == NO_VALUE ? "%4x" : "%d", param.current));
+                               formatText(param.current == NO_VALUE ? "%4x" : "%d", param.current));
 }
 
 // ---- Flash
@@ -43,10 +44,10 @@ Text formatPrintableText(Value value)
 Text formatProgramId(Value value)
 {
     const auto words = value.as<std::array<uint32_t, 2>>();
-    return value.signedNumber() == -1 ? NOT_AVAILABLE : printed("%08X %08X", words[0], words[1]);
+    return value.signedNumber() == -1 ? NOT_AVAILABLE : formatText("%08X %08X", words[0], words[1]);
 }
 
-// Lists the programs in the flash of the adapter.
+// Despite its name, this function adds the programs in the flash of the adapter to the record of the port.
 void HBAINFO_GetWakeupParameters(_FCPORT& port, _HOSTINFO& host)
 {
     reportTrace("HBAINFO_GetWakeupParameters(): for host " SHORT_NAME_29 " ", host.hostName.c_str());
@@ -63,11 +64,14 @@ void HBAINFO_GetWakeupParameters(_FCPORT& port, _HOSTINFO& host)
 
 // ---- Names
 
+// Version 1 of the management software could not change the names of ports.
 bool supportsWwnManagement(const Record& port)
 {
     return !port.get(serverVersion).starts_with("1.");
 }
 
+// Reads all names of a port, for example its factory names and its current names. Each kind consists of a WWPN and a
+// WWNN.
 void HBAINFO_ReadWWN(_FCPORT& port, _HOSTINFO& host)
 {
     static constexpr struct {
@@ -90,9 +94,10 @@ void HBAINFO_ReadWWN(_FCPORT& port, _HOSTINFO& host)
         if (status && pair.kind == WWN_READ_CURRENT && *status != RM_WWN_STATUS_CURRENT_VOLATILE &&
             *status != RM_WWN_STATUS_CURRENT_NON_VOLATILE)
             continue;
+        // The document shows "None" for names that cannot be read, or that the port does not have.
         const bool exists = status && !(pair.mayBeAbsent && *status == RM_WWN_STATUS_NO_SUCH_NAMES);
-        port.set(pair.node, exists ? wwnText(wwnn) : "None");
-        port.set(pair.port, exists ? wwnText(wwpn) : "None");
+        port.set(pair.node, exists ? formatNameAsWwn(wwnn) : "None");
+        port.set(pair.port, exists ? formatNameAsWwn(wwpn) : "None");
     }
 }
 

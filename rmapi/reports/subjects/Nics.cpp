@@ -22,7 +22,7 @@ Text formatLineRates(Value value)
 
 Text formatSeconds(Value value)
 {
-    return printed("%lld s", value.signedNumber());
+    return formatText("%lld s", value.signedNumber());
 }
 
 Text formatSigned64(Value value)
@@ -30,9 +30,9 @@ Text formatSigned64(Value value)
     return std::to_string(value.signedNumber());
 }
 
-bool hasPhy(const Record& function)
+bool has10GBaseT(const Record& function)
 {
-    return function.enclosing<CNA_NICONLY>().hasPhy;
+    return function.enclosing<CNA_NICONLY>().has10GBaseT;
 }
 
 static void readPortAttributes(CNA_NICONLY& function, _HOSTINFO& host)
@@ -40,6 +40,7 @@ static void readPortAttributes(CNA_NICONLY& function, _HOSTINFO& host)
     // The report always shows this text for QOS. The line break belongs to it, and the texts of a report must not
     // change.
     function.set({NIC_PORT, "QOS"}, "0 Bits/sec\n");
+    // These texts remain if the function is not a virtual NIC.
     function.set({VNIC, "VNICEnabled"}, "0");
     function.set({VNIC, "VNICOuterVlanId"}, "0");
     const AttributeReply block(host, RM_GetPortAttributes, function.name);
@@ -50,13 +51,15 @@ static void readPortAttributes(CNA_NICONLY& function, _HOSTINFO& host)
         return;
     }
     updateMacAddress(function, block.values());
-    function.fill(NIC_PORT, block);
-    function.fill(PHY, block);
+    function.fillFromAttributes(NIC_PORT, block);
+    function.fillFromAttributes(PHY, block);
     const bool isVnic = block.values().number(CnaPortAttr818);  // not 0 for a virtual NIC
     if (isVnic)
-        function.fill(VNIC, block);
+        function.fillFromAttributes(VNIC, block);
 }
 
+// Reads the attributes and the counters of a NIC function. A report calls this function twice for a port that has only
+// NIC functions. The second call does nothing.
 void HBA_INFOGetNICPortAttrib(CNA_NICONLY& function, _HOSTINFO& host)
 {
     if (std::exchange(function.attributesRead, true))
@@ -64,20 +67,21 @@ void HBA_INFOGetNICPortAttrib(CNA_NICONLY& function, _HOSTINFO& host)
     // This log line contains another name for the function, because the texts in the log must not change.
     reportTrace("HBAINFO_GetPortAttributes(): for host " SHORT_NAME_30 " ", host.hostName.c_str());
     // Only ports with a 10GBASE-T interface (PHY) have this feature. It adds the counters of the interface.
-    function.hasPhy = hasFeature(host, function.name, FEATURE_EXTENDED_CNA_COUNTERS);
-    if (!function.hasPhy) {
+    function.has10GBaseT = hasFeature(host, function.name, FEATURE_EXTENDED_CNA_COUNTERS);
+    if (!function.has10GBaseT) {
         function.set(PHY, NA);
         function.set(PHY_STATISTICS, NA);
     }
     if (const AttributeReply block{host, RM_GetHBAAttributes, function.name}; block.hasAdapterAttributes())
-        function.fill(NIC_ADAPTER, block);
+        function.fillFromAttributes(NIC_ADAPTER, block);
     else
         function.set({NIC_ADAPTER, "DriverName", "SubsystemVendorId"}, NA);
     readPortAttributes(function, host);
     if (const AttributeReply block{host, RM_GetPortStatistics, function.name})
-        function.fill(PHY_STATISTICS, block);
+        function.fillFromAttributes(PHY_STATISTICS, block);
 }
 
+// Adds the virtual functions of a port to its record. If a virtual function cannot be read, its record remains empty.
 void HBA_INFOGetVFList(_NICPORT& port, _HOSTINFO& host)
 {
     constexpr uint32_t INITIAL_CAPACITY = 64;
@@ -87,7 +91,7 @@ void HBA_INFOGetVFList(_NICPORT& port, _HOSTINFO& host)
         RM_VF_PROPERTIES properties{.version = 1};
         if (callHost(host, RM_GetVirtualFunctionProperties, port.name, address, &properties) != RM_STATUS_OK)
             continue;
-        function.set({VF_LIST, "MAC"}, macText(address));
+        function.set({VF_LIST, "MAC"}, formatNameAsMac(address));
         function.fillFrom(VF_LIST, properties);
     }
 }

@@ -88,7 +88,7 @@ inline constexpr Field PHY_STATISTICS[] = {
 inline constexpr View PHYDataAttribHeader = {adapterName, macAddress, PHY, PHY_STATISTICS};
 
 // Returns whether the function belongs to a port with a 10GBASE-T interface.
-bool hasPhy(const Record& function);
+bool has10GBaseT(const Record& function);
 
 // ---- Virtual functions
 

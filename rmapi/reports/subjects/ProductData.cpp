@@ -24,6 +24,7 @@ static std::string getTitleOfKeyword(std::string keyword)
     return keyword;
 }
 
+// Adds a record for each entry of the vital product data (VPD) to the port.
 void HBAINFO_GetVPD(_FCPORT& port, _HOSTINFO& host)
 {
     // An entry starts with its keyword and a byte with the length of its value.
@@ -56,7 +57,7 @@ void HBAINFO_GetVPD(_FCPORT& port, _HOSTINFO& host)
 
 static Text formatMeasurement(Value value, const char* unit)
 {
-    return printed("%6.2f %s", value.as<float>(), unit);
+    return formatText("%6.2f %s", value.as<float>(), unit);
 }
 
 Text formatCelsius(Value value)
@@ -84,6 +85,7 @@ bool hasTransceiverData(const Record& transceiver)
     return std::ranges::any_of(TRANCIEVERDATA, [&](const Field& field) { return transceiver.get(field) != NA; });
 }
 
+// Adds a record with the data of the transceiver to the port.
 void HBAINFO_GetTranceiverData(Port& port, _HOSTINFO& host)
 {
     reportTrace("HBAINFO_GetTranceiverData(): for host %s ", host.hostName.c_str());
@@ -94,7 +96,7 @@ void HBAINFO_GetTranceiverData(Port& port, _HOSTINFO& host)
     if (callHost(host, RM_GetSffData, port.name, &data, &size) != RM_STATUS_OK)
         return;
     const RM_SFF_SUMMARY& summary = data.summary;
-    // Two titles select a range of fields: from the first title to the second.
+    // {TABLE, FIRST, LAST} selects the fields of the table from the title FIRST to the title LAST.
     if (summary.SerialIdValid)
         transceiver.fillFrom({TRANCIEVERDATA, "IdentifierType", "WaveLength"}, summary);
     if (summary.DiagnosticsValid)

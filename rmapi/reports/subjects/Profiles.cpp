@@ -36,17 +36,19 @@ static std::vector<HBA_NAME> listPortNames(const sAdapter& adapter, size_t maxCo
 
 Text formatChannelAddress(Value value)
 {
+    // An FCoE channel has a WWN of 8 bytes here, all others have a MAC address of 6 bytes.
     const auto address = loadLe<HBA_NAME>(&value.bytes()[offsetof(RM_CHANNEL_ENTRY, mac)]);
-    return value.as<RM_CHANNEL_ENTRY>().functionType == CHANNEL_FCOE ? wwnText(address) : macText(address);
+    return value.as<RM_CHANNEL_ENTRY>().functionType == CHANNEL_FCOE ? formatNameAsWwn(address)
+                                                                     : formatNameAsMac(address);
 }
 
-Text formatLpvid(Value value)
+Text formatVlanOfChannel(Value value)
 {
     const auto channel = value.as<RM_CHANNEL_ENTRY>();
     return channel.functionType == CHANNEL_NIC ? std::to_string(int32_t(channel.lpvid)) : NA;
 }
 
-// Reads the channels of the adapter, which reports call QEV.
+// Adds the channels of the adapter, which reports call QEV, to its record.
 void HBA_INFOGetQEVParams(sAdapter& adapter, _HOSTINFO& host)
 {
     constexpr size_t MAX_PORTS = 4;
@@ -105,12 +107,13 @@ void HBA_INFOGetProfileManagementDetails(sAdapter& adapter, _HOSTINFO& host)
 
 // ---- Personalities
 
+// Reads the personalities that an adapter supports, and which of them is the current and the configured one.
 void GetAdapterPersonalityData(sAdapter& adapter, _HOSTINFO& host, const HBA_NAME& port)
 {
     constexpr uint32_t MAX_PERSONALITIES = 32;
     using Name = std::array<char, sizeof RM_PersonalityInfo::names[0]>;
     if (std::exchange(adapter.personalityRead, true))
-        return;
+        return;  // another port of the adapter has already read them
     const ListReply<RM_PersonalityInfo, Name> list(MAX_PERSONALITIES, host, RM_GetAdapterPersonalityInfo, port);
     const auto names = list.entries();
     const auto getName = [&](size_t i) { return i < names.size() ? Value(&names[i], sizeof(Name)).text() : ""; };

@@ -10,7 +10,7 @@ namespace report {
 // ---- Channels
 
 Text formatChannelAddress(Value value);
-Text formatLpvid(Value value);
+Text formatVlanOfChannel(Value value);
 
 // Only the record of the first channel of each port contains these fields.
 inline constexpr Field QEV_MODE[] = {
@@ -25,7 +25,7 @@ inline constexpr Field QEV_LIST[] = {
      {"NIC", {{CHANNEL_FCOE, "FCoE"}, {CHANNEL_ISCSI, "iSCSI"}}}},
     {"MACAddress", WHOLE(RM_CHANNEL_ENTRY), formattedBy(formatChannelAddress)},
     {"Linkstate", MEMBER(RM_CHANNEL_ENTRY, logicalLinkStatus), {"Disabled", {{1, "Enabled"}}}, "LinkState"},
-    {"LPVID", WHOLE(RM_CHANNEL_ENTRY), formattedBy(formatLpvid)},
+    {"LPVID", WHOLE(RM_CHANNEL_ENTRY), formattedBy(formatVlanOfChannel)},
     {"MinimumBandwidth", MEMBER(RM_CHANNEL_ENTRY, minBandwidth), DECIMAL, "MinBandwidth"},
     {"MaximumBandwidth", MEMBER(RM_CHANNEL_ENTRY, maxBandwidth), DECIMAL, "MaxBandwidth"},
 };

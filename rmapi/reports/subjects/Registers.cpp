@@ -4,6 +4,7 @@
 
 namespace report {
 
+// Adds a record with the PCI registers to the port.
 void HBAINFO_GetPciData(Port& port, _HOSTINFO& host)
 {
     auto& data = port.add<PCI_DATA>(List::pciData);
@@ -12,6 +13,7 @@ void HBAINFO_GetPciData(Port& port, _HOSTINFO& host)
     if (!registers)
         return;
     data.layoutType = registers->expressKind;
+    // PciRegisters contains the registers of all layouts. The conditions select those of this layout.
     for (const Fields& fields : PciRegisters)
         if (!fields.condition || fields.condition(data))
             data.fillFrom(fields, *registers);

@@ -41,14 +41,14 @@ inline constexpr Field PORT_STATISTICS[] = {
 };
 
 Text formatKilobytes(Value value);
-Text formatSumOfBuckets(Value value);
+Text formatCommandCount(Value value);
 Text formatTotalIoCount(Value value);
 
 inline constexpr Field COMSTAR_STATISTICS[] = {
     {"ReadKBCount", MEMBER(RM_ComstarPortStats, totals[COMSTAR_BYTES_READ]), formattedBy(formatKilobytes)},
     {"WriteKBCount", MEMBER(RM_ComstarPortStats, totals[COMSTAR_BYTES_WRITTEN]), formattedBy(formatKilobytes)},
-    {"ReadIOCount", MEMBER(RM_ComstarPortStats, readIOs), formattedBy(formatSumOfBuckets)},
-    {"WriteIOCount", MEMBER(RM_ComstarPortStats, writeIOs), formattedBy(formatSumOfBuckets)},
+    {"ReadIOCount", MEMBER(RM_ComstarPortStats, readIOs), formattedBy(formatCommandCount)},
+    {"WriteIOCount", MEMBER(RM_ComstarPortStats, writeIOs), formattedBy(formatCommandCount)},
     {"TotalIOCount", WHOLE(RM_ComstarPortStats), formattedBy(formatTotalIoCount)},
     {"DroppedIOCount", MEMBER(RM_ComstarPortStats, counters[DroppedIOCount]), DECIMAL},
     {"OutstandingIOCount", MEMBER(RM_ComstarPortStats, counters[OutstandingIOCount]), DECIMAL},

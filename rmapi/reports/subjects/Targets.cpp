@@ -22,7 +22,8 @@ static double calculateMegabytes(uint64_t lastBlock, uint32_t blockLength)
     return (double(lastBlock) + 1) * blockLength / (KILO * KILO);
 }
 
-std::string capacityText(const LunCapacity& capacity)
+// Formats the size of a LUN from the result of SCSI commands. All numbers of this record are big-endian.
+std::string formatCapacity(const LunCapacity& capacity)
 {
     // If the number of the last block does not fit into 32 bits, lastBlock has its largest value, and lastBlock64
     // contains the number. lastBlock64 comes from a second SCSI command, and is 0 if this command has failed.
@@ -31,32 +32,36 @@ std::string capacityText(const LunCapacity& capacity)
         return NA;
     double size = calculateMegabytes(isLarge ? byteSwap(capacity.lastBlock64) : byteSwap(capacity.lastBlock),
                                      byteSwap(capacity.blockLength));
+    // Use a larger unit until the number is small enough, or until there is no larger unit.
     const char* unitLetter = "MGT";  // for MB, GB and TB
     for (; size >= MAX_IN_ONE_UNIT && unitLetter[1]; ++unitLetter)
         size /= KILO;
-    return printed("%.2f %cB", size, *unitLetter);
+    return formatText("%.2f %cB", size, *unitLetter);
 }
 
-std::string capacityText(uint64_t lastBlock, uint32_t blockLength)
+// Formats the size of a LUN from its attributes. Sizes in MB are rounded to whole numbers.
+std::string formatCapacity(uint64_t lastBlock, uint32_t blockLength)
 {
     double size = std::trunc(calculateMegabytes(lastBlock, blockLength) + 0.5);
     if (size <= MAX_IN_ONE_UNIT)
-        return printed("%d MB", int(size));
+        return formatText("%d MB", int(size));
+    // As long as the number is too large, use the next unit, if there is one.
     const char* unitLetter = "MGTP";  // for MB, GB, TB and PB
     for (; size > MAX_IN_ONE_UNIT && unitLetter[1]; ++unitLetter)
         size /= KILO;
-    return printed("%.2f %cB", size, *unitLetter);
+    return formatText("%.2f %cB", size, *unitLetter);
 }
 
 static void setLunSize(Record& lun, const std::string& capacity, uint32_t blockLength)
 {
     lun.set({sLunInfo, "LunCapacity"}, capacity);
-    lun.set({sLunInfo, "BlockSize"}, printed("%u Bytes", blockLength));
+    lun.set({sLunInfo, "BlockSize"}, formatText("%u Bytes", blockLength));
 }
 
 static void setLunSize(Record& lun, const LunCapacity& capacity)
 {
-    if (const std::string text = capacityText(capacity); text != NA)
+    // If the size is unknown, the fields keep their texts.
+    if (const std::string text = formatCapacity(capacity); text != NA)
         setLunSize(lun, text, byteSwap(capacity.blockLength));
 }
 
@@ -102,7 +107,7 @@ static std::vector<uint64_t> listLuns(const TargetConnection& connection)
     };
     size_t count = readList(INITIAL_CAPACITY);
     if (count > INITIAL_CAPACITY)
-        count = std::min(count, readList(count));
+        count = std::min(count, readList(count));  // the list was too small
     // A target can report more LUNs than it writes to the list. The remaining entries then contain 0, which is also the
     // number of LUN 0. Therefore each number is used only once.
     std::vector<uint64_t> luns;
@@ -116,15 +121,16 @@ static std::vector<uint64_t> listLuns(const TargetConnection& connection)
 
 static void fillLunFromAttributes(Record& lun, const AttributeReply& block)
 {
-    lun.fill(sLunInfo, block);
-    if (const auto inquiry = block.find(LunInquiryData))
-        lun.fill(sLunInfo, *inquiry);
-    const auto capacity = block.find(LunCapacityData), lastBlock = block.find(LunLastBlock);
+    lun.fillFromAttributes(sLunInfo, block);
+    if (const auto inquiry = block.findAttribute(LunInquiryData))
+        lun.fillFromBytes(sLunInfo, *inquiry);
+    // Disks report their size twice: as the result of SCSI commands, and as the number of the last block.
+    const auto capacity = block.findAttribute(LunCapacityData), lastBlock = block.findAttribute(LunLastBlock);
     const uint32_t blockLength = block.values().number(LunBlockLength);
     if (capacity && capacity->bytes().size() >= offsetof(LunCapacity, lastBlock64))
         setLunSize(lun, capacity->as<LunCapacity>());
     else if (lastBlock && blockLength)
-        setLunSize(lun, capacityText(lastBlock->as<uint64_t>(), blockLength), blockLength);
+        setLunSize(lun, formatCapacity(lastBlock->as<uint64_t>(), blockLength), blockLength);
 }
 
 static void fillLunFromScsiCommands(Record& lun, const TargetConnection& connection, uint64_t number)
@@ -132,7 +138,7 @@ static void fillLunFromScsiCommands(Record& lun, const TargetConnection& connect
     constexpr size_t INQUIRY_SIZE = 255, CAPACITY_SIZE = 32;
     std::vector<uint8_t> inquiry(INQUIRY_SIZE), capacity(CAPACITY_SIZE);
     if (connection.sendCommand(RM_ScsiInquiry, inquiry, number))
-        lun.fill(sLunInfo, Value(inquiry.data(), inquiry.size()));
+        lun.fillFromBytes(sLunInfo, Value(inquiry.data(), inquiry.size()));
     if (connection.sendCommand(RM_ScsiReadCapacity, capacity, number))
         setLunSize(lun, loadLe<LunCapacity>(capacity.data()));  // only copies the bytes: the numbers stay big-endian
 }
@@ -140,8 +146,9 @@ static void fillLunFromScsiCommands(Record& lun, const TargetConnection& connect
 static void fillLun(Record& lun, const TargetConnection& connection, uint64_t number)
 {
     constexpr uint16_t LUN_NUMBER_MASK = 0x3FFF;  // without the two bits of the address method
-    lun.set({sLunInfo, "FcpLun"}, hexPairs(&number, sizeof number, ' '));
+    lun.set({sLunInfo, "FcpLun"}, formatHexPairs(&number, sizeof number, ' '));
     lun.set({sLunInfo, "ScsiOsLun"}, std::to_string(loadBe<uint16_t>(&number) & LUN_NUMBER_MASK));
+    // The next fields remain NA if they cannot be read.
     lun.set({sLunInfo, "VendorName", "Revision"}, NA);
     lun.set({sLunInfo, "LunCapacity", "BlockSize"}, NA);
     if (const AttributeReply block{connection.host, RM_GetLunAttributes, connection.port, connection.target, number})
@@ -152,7 +159,7 @@ static void fillLun(Record& lun, const TargetConnection& connection, uint64_t nu
 
 // ---- Targets
 
-// Reads the targets of a port with their LUNs.
+// Adds the targets of a port with their LUNs to its record.
 void HBAINFO_GetTargetMapping(_FCPORT& port, _HOSTINFO& host)
 {
     constexpr uint32_t NO_ADDRESS = 0xFFFFFFFF;
@@ -160,11 +167,13 @@ void HBAINFO_GetTargetMapping(_FCPORT& port, _HOSTINFO& host)
     constexpr RM_STATUS OTHER_TOO_SMALL_STATUS = RM_STATUS_ERROR_BUFFER_ALLOC;
     reportTrace("HBAINFO_GetTargetMapping(): for host %s ", host.hostName.c_str());
     const ListReply<RM_FcpTargetMapping> mapping(
-        1, [&](auto* list) { return callHost(host, RM_GetFcpTargetMapping, port.name, list); }, OTHER_TOO_SMALL_STATUS);
+        ONE_ENTRY_AT_FIRST, [&](auto* list) { return callHost(host, RM_GetFcpTargetMapping, port.name, list); },
+        OTHER_TOO_SMALL_STATUS);
     // The mapping contains an entry for each LUN, so it can contain a target many times.
     std::set<HBA_NAME> seenTargets;
     for (const RM_FcpScsiEntry& entry : mapping) {
-        if (entry.FcId == NO_ADDRESS || isDuplicateEntryInWWPNList(entry.PortWWN, seenTargets))  // also adds the name
+        // isDuplicateEntryInWWPNList() also adds the name to seenTargets.
+        if (entry.FcId == NO_ADDRESS || isDuplicateEntryInWWPNList(entry.PortWWN, seenTargets))
             continue;
         Record& target = port.add(List::targets);
         target.fillFrom(sTargetInfo, entry);
@@ -175,6 +184,7 @@ void HBAINFO_GetTargetMapping(_FCPORT& port, _HOSTINFO& host)
     }
 }
 
+// Adds the ports of the arbitrated loop to the record of the port.
 void HBAINFO_GetLoopMap(_FCPORT& port, _HOSTINFO& host)
 {
     reportTrace("HBAINFO_GetLoopMap(): for host %s ", host.hostName.c_str());

@@ -5,8 +5,8 @@
 
 namespace report {
 
-// Some agents send 4 bytes for each character, others send 1 byte. This function reads both forms in groups of 4 bytes.
-// It appends the bytes of each group up to the first byte that is 0. The text ends with a group of zeros.
+// Some agents send 4 bytes for each character, others send 1 byte. So a group of 4 bytes contains either one character
+// and three zeros, or up to four characters. The text ends with a group of zeros.
 Text formatWideText(Value value)
 {
     std::string text;
@@ -18,11 +18,13 @@ Text formatWideText(Value value)
     return text;
 }
 
+// Adds the virtual ports of a port to its record, with the number of their targets.
 void HBAINFO_ListVports(_FCPORT& port, _HOSTINFO& host)
 {
     constexpr uint32_t INITIAL_CAPACITY = 64;
+    constexpr CRizTpThread* NOT_CANCELLABLE = nullptr;
     reportTrace("HBAINFO_ListVports(): for host %s ", host.hostName.c_str());
-    for (const RM_VPORT_ENTRY& entry : ListReply<RM_VPORT_LIST>(1, host, RM_VPList, port.name)) {
+    for (const RM_VPORT_ENTRY& entry : ListReply<RM_VPORT_LIST>(ONE_ENTRY_AT_FIRST, host, RM_VPList, port.name)) {
         Record& vport = port.add(List::vports);
         vport.fillFrom(sVPortEntry, entry);
         CallList<RM_VPORT_TARGET_LIST, RM_FcpScsiEntry> targets(INITIAL_CAPACITY);
@@ -31,7 +33,7 @@ void HBAINFO_ListVports(_FCPORT& port, _HOSTINFO& host)
         };
         // FillCompletely() can return RM_STATUS_OK although it could not allocate a larger list. Then `targets`
         // contains no list any more, and is false.
-        if (!targets || targets.FillCompletely(nullptr, readTargets) != RM_STATUS_OK || !targets)
+        if (!targets || targets.FillCompletely(NOT_CANCELLABLE, readTargets) != RM_STATUS_OK || !targets)
             continue;
         std::set<HBA_NAME> names;  // the list contains an entry for each LUN, so it can contain a target many times
         for (const RM_FcpScsiEntry& target : targets.GetEntries())
@@ -40,6 +42,7 @@ void HBAINFO_ListVports(_FCPORT& port, _HOSTINFO& host)
     }
 }
 
+// Adds the virtual machines that use the port to its record.
 void HBAINFO_ListVMS(_FCPORT& port, _HOSTINFO& host)
 {
     constexpr uint32_t INITIAL_CAPACITY = 256;

@@ -103,9 +103,10 @@ static Parts splitIntoSections(const std::string& csv)
     std::string title;
     std::istringstream lines(csv);
     for (std::string line; std::getline(lines, line);) {
-        const bool isSectionTitle = line.starts_with(",\"");
+        const bool isSectionTitle = line.starts_with(",\"");  // only titles follow a single comma
         if (isSectionTitle)
             title = line.substr(2, line.size() - 3);  // without the comma and the quotes
+        // The key has slashes at both ends, like the path of an XML element.
         sections['/' + title + '/'] += line;
     }
     return sections;
@@ -114,21 +115,24 @@ static Parts splitIntoSections(const std::string& csv)
 static Parts splitIntoElements(const std::string& xml)
 {
     Parts elements;
-    std::string path = "/";
+    std::string path = "/";  // of the current element
+    // Each tag ends with '>', which getline() removes. So an empty element is now "<NAME ... /".
     std::istringstream tags(xml.substr(xml.find("<Hosts>")));
     for (std::string tag; std::getline(tags >> std::ws, tag, '>');) {
         const bool isEnd = tag[1] == '/', isEmpty = tag.back() == '/';
         if (!isEnd) {
+            // Append the name of the element, which ends before its attributes.
             path += tag.substr(1, tag.find_first_of(" /") - 1) + '/';
-            elements[path] += tag.substr(0, tag.size() - isEmpty);
+            elements[path] += tag.substr(0, tag.size() - isEmpty);  // without the slash of an empty element
         }
+        // The element ends, so return to the path of its parent.
         if (isEnd || isEmpty)
             path.resize(path.rfind('/', path.size() - 2) + 1);
     }
     return elements;
 }
 
-static Parts readParts(Format format, const std::string& file)
+static Parts readPartsOfDocument(Format format, const std::string& file)
 {
     return format == CSV ? splitIntoSections(contentOf(file)) : splitIntoElements(contentOf(file));
 }
@@ -138,7 +142,7 @@ static Parts readParts(Format format, const std::string& file)
 // - "Port" and "Adapter/Port", because the key ends with them
 // - "Host*", because this element is inside "Host"
 // - "*", which selects all parts
-static bool matches(const std::string& key, const std::string& name)
+static bool isPartSelected(const std::string& key, const std::string& name)
 {
     if (!name.ends_with('*'))
         return key.ends_with('/' + name + '/');
@@ -157,11 +161,13 @@ static void expectOnlyChangesIn(const Texts& names, const Parts& before, const P
                 changed.insert(key);
 
     for (const std::string& name : names) {
+        // A name such as "!QEV" selects a part that must not change.
         if (name.starts_with('!')) {
             EXPECT_THAT(changed, Not(Contains('/' + name.substr(1) + '/')));
             continue;
         }
-        const size_t changeCount = std::erase_if(changed, [&](const std::string& key) { return matches(key, name); });
+        const size_t changeCount =
+            std::erase_if(changed, [&](const std::string& key) { return isPartSelected(key, name); });
         EXPECT_TRUE(changeCount || !mustAllChange) << name << " must change";
     }
     EXPECT_THAT(changed, IsEmpty()) << "other parts must not change";
@@ -173,7 +179,8 @@ void BadRepliesTest::checkWithBadReplies(const std::string& network,
     // The report about the remote host has contents in all sections. For this, the host needs a virtual port, and a
     // port in target mode, which has additional statistics.
     const sim::TestAgent agent(network, NO_SETUP, "report_site.scn");
-    writeHostList(network.substr(network.find('=') + 1) + " # five\n");
+    const std::string address = network.substr(network.find('=') + 1);  // `network` is "NETWORK=ADDRESS"
+    writeHostList(address + " # five\n");
     addVirtualPort(agent.host(), FC_PORT, 1);
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
 
@@ -181,7 +188,7 @@ void BadRepliesTest::checkWithBadReplies(const std::string& network,
         Texts files;
         const auto createReportParts = [&](const std::string& name) {
             EXPECT_EQ(RM_GenerateSANReport(files.emplace_back(folder.path(name)).c_str(), format), RM_STATUS_OK);
-            return readParts(format, files.back());
+            return readPartsOfDocument(format, files.back());
         };
 
         // The first report has no bad replies. The agent then lists the opcodes of all requests of a report.

@@ -19,7 +19,7 @@ protected:
     }
 
     const std::string INITIATOR = "iqn.2001-04.com.example:host-five";  // the iSCSI name of the remote host
-    static constexpr HBA_NAME SECOND_LOGICAL_HBA = {{0x02, 0xD0, 0xF0, 0x55, 0, 0x52, 1}};
+    static constexpr HBA_NAME SECOND_LOGICAL_HBA = {{0x02, 0xD0, 0xF0, 0x55, 0, 0x52, 1}};  // MAC and number
     const sim::TestAgent& agent = startedOnce();
     const HBA_NAME host = agent.host();
 };
@@ -62,22 +62,23 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
     // Quostin adapter (KZ16204), an adapter that has only NIC functions (KZ14102), and an iSCSI adapter (KZ10103).
     ASSERT_THAT(xml.findCells("/Adapter", {"Name"}),
                 ElementsAre("KZ10102", "KZ10102", "KZ16204", "KZ14102", "KZ10103"));
-    const std::string adapter = "Hosts/Host/Adapter", head = "BootCodeVersion AdapterInformation ";
-    EXPECT_EQ(listChildren(xml, adapter, 0), head + "QEV Port ");
-    EXPECT_EQ(listChildren(xml, adapter, 1), head + "QEV Firmware Port ");
-    EXPECT_EQ(listChildren(xml, adapter, 2), head + "Port Port NICFirmware Port ");
-    EXPECT_EQ(listChildren(xml, adapter, 3), head + "ProfileManagement QEV Firmware Port Port ");
-    EXPECT_EQ(listChildren(xml, adapter, 4), head + "QEV Firmware Port ");
+    const std::string adapter = "Hosts/Host/Adapter", ofEachAdapter = "BootCodeVersion AdapterInformation ";
+    EXPECT_EQ(listChildren(xml, adapter, 0), ofEachAdapter + "QEV Port ");
+    EXPECT_EQ(listChildren(xml, adapter, 1), ofEachAdapter + "QEV Firmware Port ");
+    EXPECT_EQ(listChildren(xml, adapter, 2), ofEachAdapter + "Port Port NICFirmware Port ");
+    EXPECT_EQ(listChildren(xml, adapter, 3), ofEachAdapter + "ProfileManagement QEV Firmware Port Port ");
+    EXPECT_EQ(listChildren(xml, adapter, 4), ofEachAdapter + "QEV Firmware Port ");
 
     // The child elements of a port depend on its kind. These are the indexes of one port of each kind.
     enum { FCOE_PORT = 0, FC_PORT = 2, NIC_WITH_TRANSCEIVER = 5, NIC_WITH_10GBASE_T = 6, ISCSI_PORT = 7 };
-    const std::string port = adapter + "/Port", nic = "DCB NICAttrib VirtualFunctionList PCI ",
-                      fc = "Attributes Status LoopMap Statistics Maintenance DriverParameters Diagnostics Targets "
-                           "TranceiverData VPort VPD DHCHAP DCB ";
-    EXPECT_EQ(listChildren(xml, port, FCOE_PORT), fc + "FIP NIC NICPCIRegisters NIC NICPCIRegisters ");
-    EXPECT_EQ(listChildren(xml, port, FC_PORT), fc);
-    EXPECT_EQ(listChildren(xml, port, NIC_WITH_TRANSCEIVER), nic + "TranceiverData ");
-    EXPECT_EQ(listChildren(xml, port, NIC_WITH_10GBASE_T), nic + "PHYData ");
+    const std::string port = adapter + "/Port", ofNicPort = "DCB NICAttrib VirtualFunctionList PCI ",
+                      ofFcPort =
+                          "Attributes Status LoopMap Statistics Maintenance DriverParameters Diagnostics Targets "
+                          "TranceiverData VPort VPD DHCHAP DCB ";
+    EXPECT_EQ(listChildren(xml, port, FCOE_PORT), ofFcPort + "FIP NIC NICPCIRegisters NIC NICPCIRegisters ");
+    EXPECT_EQ(listChildren(xml, port, FC_PORT), ofFcPort);
+    EXPECT_EQ(listChildren(xml, port, NIC_WITH_TRANSCEIVER), ofNicPort + "TranceiverData ");
+    EXPECT_EQ(listChildren(xml, port, NIC_WITH_10GBASE_T), ofNicPort + "PHYData ");
     EXPECT_EQ(listChildren(xml, port, ISCSI_PORT),
               "Attributes iScsiPCIRegisters iSNSServers DCB LogicalHBA LogicalHBA NIC TranceiverData ");
 
@@ -137,7 +138,8 @@ TEST_F(ReportOfConverged, ShowsSameValuesInBothDocuments)
     ASSERT_EQ(RM_iSCSI_TargetLogin(host, SECOND_LOGICAL_HBA, DATABASE_TARGET, 0, nullptr, nullptr, nullptr),
               RM_STATUS_OK);
 
-    // The documents contain both logical HBAs of this adapter, and both sessions.
+    // The XML document contains all three logical HBAs: one of KZ10102, and two of KZ10103. It also contains the
+    // sessions of both adapters. Each portal has its tag, its address and its port.
     const Document csv = createReport(CSV), xml = createReport(XML);
     EXPECT_THAT(xml.findCells("/LogicalHBA"), ElementsAre(INITIATOR, INITIATOR, INITIATOR + "-b"));
     EXPECT_THAT(
@@ -268,7 +270,7 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAnIscsiPort)
             "PortalProtocol=140", "PortalRole=150", "PortalTag=160", "PortRowStatus=170", "SessionCount=1",
             "SessionFailureCount=210", "SessionConnectionTimeout=180", "SessionDigestErrors=200")));
 
-    // Reports do not contain iSNS servers.
+    // This section is always empty, because reports do not read the iSNS servers.
     EXPECT_THAT(listRowsOfPort("iScsiiSns", "iSNSState"), IsEmpty());
 
     EXPECT_THAT(listRowsOfPort("InitiatorLoginDetails", "AuthMethod"),
@@ -334,9 +336,9 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAnIscsiPort)
 
 TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
 {
-    // The simulated adapters do not have these attributes, so the agent adds them to all attribute blocks. The text
-    // attributes contain the number of their tag. The last two attributes say whether the port and its link partner
-    // negotiate their speed automatically.
+    // The simulated adapters do not have these attributes, so the agent adds them to all attribute blocks. Each text
+    // contains the number of its tag. The tags 840 and 841 say whether the port and its link partner negotiate their
+    // speed automatically.
     const std::pair<RM_AttributeTag, const char*> attributes[] = {
         {OperationalName, "t528"}, {SpFwVersion, "t563"}, {SpFwName, "t564"},    {UlpFwVersion, "t565"},
         {UlpFwName, "t566"},       {VNTagState, "1"},     {CnaPortStat840, "1"}, {CnaPortStat841, "0"},
@@ -431,6 +433,7 @@ TEST_F(ReportOfConverged, StaysValidWithUnusualAliasesAndShowsNoSecret)
              "f\xE9g\nh");
     ASSERT_EQ(RM_iSCSI_SetInitiatorProperties(host, ISCSI_FUNCTION, &properties), RM_STATUS_OK);
     const std::string setOfHba = "set Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/";  // an order that changes a property
+    // Target5 is the second target in the documents.
     agent.sendOrder(setOfHba + "Target5/TargetAlias=,\"<&\x01\xE9");
 
     // The initiator has names and secrets for mutual CHAP. Only the names may be in the documents.
@@ -473,7 +476,8 @@ TEST_F(ReportOfConverged, ShowsChangedSettings)
     EXPECT_THAT(csv.findCells("QEV row", {"FunctionType", "LPVID", "MaximumBandwidth", "MinimumBandwidth"}),
                 ElementsAre("NIC|101|77|30", "FCoE|n/a|90|50", "NIC|103|40|20", "NIC|0|0|0"));
 
-    // The first row describes the adapter. The other rows are its current profile and its next profile.
+    // The first row describes the adapter, and has no cells for a profile. The other rows are the current and the next
+    // profile.
     EXPECT_THAT(csv.findCells("ProfileManagement row", {"RebootRequired", "ProfileID", "Port2"}),
                 ElementsAre("Yes|(no such cell)|(no such cell)", "|21|NIC,", "|16|NIC,"));
     EXPECT_THAT(xml.findCells("/RebootCOnfiguration", {"ProfileID", "Port1"}), ElementsAre("16|RoCE,"));
@@ -481,17 +485,18 @@ TEST_F(ReportOfConverged, ShowsChangedSettings)
 
 TEST_F(ReportOfConverged, ShowsForwarderOfFcoePort)
 {
-    // The port may connect only to the forwarder with these names. SizedList cannot create an RM_FCF_CONNECT_LIST,
-    // because the count of this list has only 8 bits. So the test uses the memory of an RM_FCF_LIST, which is larger.
+    // SizedList cannot create an RM_FCF_CONNECT_LIST, because the count of this list has only 8 bits. So the list uses
+    // the memory of an RM_FCF_LIST, which is larger.
     SizedList<RM_FCF_LIST> memory(&RM_FCF_LIST::count, 1, &RM_FCF_LIST::entries);
     auto* list = reinterpret_cast<RM_FCF_CONNECT_LIST*>(static_cast<RM_FCF_LIST*>(memory));
     list->version = list->numberOfEntries = list->maxNumOfEntries = 1;
+    // The port may connect only to the forwarder with these names, on any VLAN.
     list->entries[0] = {.flags = FCF_CONNECT_FABRIC_NAME | FCF_CONNECT_SWITCH_NAME,
                         .fabric_name = {{0x10, 1}},
                         .switch_name = {{0x20, 2}}};
     ASSERT_EQ(RM_CNA_FCOE_SetFCFConnectList(host, FCOE_FUNCTION, list), RM_STATUS_OK);
 
-    // The port uses these FIP settings.
+    // The port itself uses this FC-MAP value and this VLAN.
     const RM_FCOE_FIP_PARAMS params = {.version = 1, .FCMap = {0x0E, 0xFC, 0x07}, .VLanValid = 1, .VLanId = 1002};
     ASSERT_EQ(RM_CNA_FCOE_SetFIPParams(host, FCOE_FUNCTION, &params), RM_STATUS_OK);
 

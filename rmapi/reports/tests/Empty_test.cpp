@@ -9,7 +9,7 @@ TEST_F(ReportOfNothing, HasAllSectionsAndTitles)
     const Document csv = createReport(CSV);
     const struct {
         const char* title;
-        size_t columnCount;  // 0 if the section has no header
+        size_t columnCount;  // the number of titles in the header row, or 0 if there is no header row
     } sections[] = {
         {"DiscoveryInformation", 5},
         {"HostInformation", 11},

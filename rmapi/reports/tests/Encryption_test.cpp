@@ -35,7 +35,7 @@ TEST_F(ReportOfEncryption, StaysInWorkingDirectoryAndIsValidWithUnusualHostName)
     // Both documents are valid. They contain the name without the characters that are not allowed. The field HostId
     // contains the text with which the encryption library describes itself. This text fills its whole buffer.
     std::string libraryText = "Simulated encryption";
-    libraryText.resize(267, 'x');
+    libraryText.resize(RM_RIZSEC_INFO_TEXT_SIZE - 1, 'x');
     EXPECT_THAT(Document(CSV, folder.path("csv")).findCells("HostInformation row", {"HostName", "HostId"}),
                 ElementsAre("../a,\"<&\x01\xE9|" + libraryText));
     const Document xml(XML, folder.path("xml"));

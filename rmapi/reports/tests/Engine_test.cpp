@@ -29,7 +29,7 @@ TEST_F(ReportEngine, ListsHostsOfFilesFirstAndWithoutRepetitions)
     // The list of remote hosts contains hosts that reply, hosts that do not reply, and repetitions.
     writeHostList(
         // These two hosts reply.
-        "10.71.0.2 # four: the agent\n"
+        "10.71.0.2 # four: the agent\n"  // the name ends at the blank: "four:"
         "[fd71::2]:23333 # six\n"
         // These hosts are repeated, by name or by address.
         "10.71.0.2 # six\n"
@@ -47,8 +47,8 @@ TEST_F(ReportEngine, ListsHostsOfFilesFirstAndWithoutRepetitions)
     const std::string log = getInstalledPath("reporting.log"), linkTarget = folder.write("target", "untouched");
     ASSERT_EQ(symlink(linkTarget.c_str(), log.c_str()), 0);
 
-    // The hosts have the order of the lists, and the local host (reports-1) comes last. Hosts without a reply have no
-    // name and no adapters. A name ends at the first blank, so the first host has the name "four:" with the colon.
+    // The hosts have the order of the lists. The local host (reports-1) comes last, and has one adapter with two ports.
+    // Hosts without a reply have no name and no adapters.
     std::optional<Document> csv;
     captureLog(TRACE_DETAIL, [&] { csv = createReport(CSV); });
     EXPECT_THAT(csv->findCells("HostInformation row",
@@ -84,7 +84,8 @@ TEST_F(ReportEngine, IdentifiesHostsWithoutNameByTheirAddress)
 
 TEST_F(ReportEngine, MergesHostsWithSameNameAndSkipsUnknownPorts)
 {
-    // The agent lists 300 ports, but has data only for its two real ports.
+    // The agent lists 300 ports. So the report needs a longer list than the first one, which has space for 256. The
+    // agent has data only for its two real ports.
     agent.sendOrder("ports 300");
 
     // The remote host has the same name as the local host. So the report shows one host with the ports of both. The
@@ -121,7 +122,7 @@ TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
     EXPECT_EQ(rowsWithThreads, readRowsExceptStatistics());
 
     // If several hosts have the same name, the report contains the first of them that replies. No agent replies at the
-    // address 10.71.0.1.
+    // address 10.71.0.1. The local host (reports-1) has no IP address.
     EXPECT_THAT(createReport(CSV).findCells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters"}),
                 ElementsAre("|10.71.0.1|0", "twin|10.71.0.2|2", "single|10.71.0.3|1", "reports-1||1"));
 }
@@ -164,9 +165,9 @@ TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
 
     // Two threads write reports, and this thread reads the count. On a busy machine, a whole report can be written
     // between two readings. So the threads write further reports until this thread has seen three different counts.
-    constexpr size_t ENOUGH_COUNTS = 3;
+    constexpr size_t ENOUGH_COUNTS = 3, MAX_ROUNDS = 20;
     std::set<uint8_t> counts;
-    for (int round = 0; round < 20 && counts.size() < ENOUGH_COUNTS; ++round) {
+    for (size_t round = 0; round < MAX_ROUNDS && counts.size() < ENOUGH_COUNTS; ++round) {
         const auto write = [&](const char* name) { return RM_GenerateSANReport(folder.path(name).c_str(), CSV); };
         auto first = std::async(std::launch::async, write, "1"), second = std::async(std::launch::async, write, "2");
         for (auto* report : {&first, &second})
@@ -184,7 +185,8 @@ TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
     EXPECT_EQ(Document(CSV, folder.path("1")).findCells("PortInformation row"), expectedPorts);
     EXPECT_EQ(Document(CSV, folder.path("2")).findCells("PortInformation row"), expectedPorts);
     EXPECT_GE(counts.size(), ENOUGH_COUNTS);
-    EXPECT_LE(*counts.rbegin(), 4 + 4);
+    constexpr int PORTS_OF_HOSTS = 4, DISCOVERED_PORTS = 4;
+    EXPECT_LE(*counts.rbegin(), PORTS_OF_HOSTS + DISCOVERED_PORTS);
 
     // Afterwards the count is 0, and all threads have ended.
     uint8_t count = 1;

@@ -35,7 +35,8 @@ protected:
 
 TEST_F(ReportOfIsns, ContainsAllServersAndNoneIfRequestIsRefused)
 {
-    // The port already has an iSNS server. A second server with an IPv6 address is added.
+    // The port already has an iSNS server. A second server with an IPv6 address is added. The report can read the
+    // servers, but not the state of iSNS, which is always n/a.
     const RM_IP_INFO second = parseIp("fd20::8", 3207);
     ASSERT_EQ(RM_iSCSI_AddiSNSServer(host, ISCSI_FUNCTION, &second), RM_STATUS_OK);
     EXPECT_THAT(readServers(),

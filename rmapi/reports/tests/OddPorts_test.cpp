@@ -67,7 +67,8 @@ TEST_F(ReportOfOddPorts, ReadsLunWithScsiCommandsIfItHasNoAttributes)
     EXPECT_THAT(csv.findCells("LUNInformation row", {"OSDeviceName"}), Each(""));
 
     // The attributes contain only the size: 2048 blocks of 512 bytes. Then the report does not send SCSI commands.
+    constexpr uint32_t BLOCK_SIZE = 512, LAST_BLOCK = 2047;
     agent.sendOrder(formatAcceptOrder(opcodes::LUN_ATTRIBUTES,
-                                      makeAttributeBlock({{LunBlockLength, 512}, {LunLastBlock, 2048 - 1}})));
+                                      makeAttributeBlock({{LunBlockLength, BLOCK_SIZE}, {LunLastBlock, LAST_BLOCK}})));
     EXPECT_THAT(createReport(CSV).findCells("LUNInformation row", titles), Each("n/a|n/a|n/a|1 MB|512 Bytes"));
 }

@@ -6,7 +6,8 @@
 
 class ReportOfPorts : public ReportTest {};
 
-// Replaces the number of the host by "x" in all names and serial numbers of a row.
+// Replaces the number of the host by "x" in all names and serial numbers of a row. For example,
+// "reportports-1|KZ10217001" becomes "reportports-x|KZx0217001".
 static std::string maskHostNumber(std::string row, char hostNumber)
 {
     // The number follows these texts: in the host name, in WWNs, and in the serial numbers of transceivers and
@@ -80,14 +81,22 @@ TEST_F(ReportOfPorts, ContainsFieldsAccordingToAdapterFamily)
                 ElementsAre("n/a|n/a|n/a"));
 
     // Only the adapter KZ4100 has an FCoE chip. The section for the chip has 13 rows: the settings, the priority
-    // groups, and FIP. The rows 6 and 7 are the title and the values of the current bandwidth, and the rows 11 and 12
-    // those of FIP. The XML document has the same values.
+    // groups, and FIP. The XML document has the same values.
     Texts chip = csv.findCells("CEE-KZ57444 Series row");
-    ASSERT_THAT(chip, SizeIs(13));
-    EXPECT_THAT(chip[0], HasSubstr("|KZ4100|"));
-    EXPECT_THAT(chip[1], testing::StartsWith("group-0|group-1|group-2"));
-    EXPECT_EQ(chip[6] + " " + chip[7],
+    enum {
+        SETTINGS = 0,
+        GROUP_NAMES = 1,
+        BANDWIDTH_TITLE = 6,
+        BANDWIDTH = 7,
+        FIP_TITLES = 11,
+        FIP_TEXTS = 12,
+        ROWS = 13
+    };
+    ASSERT_THAT(chip, SizeIs(ROWS));
+    EXPECT_THAT(chip[SETTINGS], HasSubstr("|KZ4100|"));
+    EXPECT_THAT(chip[GROUP_NAMES], testing::StartsWith("group-0|group-1|group-2"));
+    EXPECT_EQ(chip[BANDWIDTH_TITLE] + " " + chip[BANDWIDTH],
               "Bandwidth-percent-current " + xml.findCells("/Bandwidth-Percent-current").at(0));
-    EXPECT_EQ(chip[11], "FIPMode|FIPMap|PrimaryFabricName|PrimarySwitchName|SuppAddMode|PrefAddMode|VlanID");
-    EXPECT_THAT(xml.findCells("/DCB/FIP"), ElementsAre(chip[12]));
+    EXPECT_EQ(chip[FIP_TITLES], "FIPMode|FIPMap|PrimaryFabricName|PrimarySwitchName|SuppAddMode|PrefAddMode|VlanID");
+    EXPECT_THAT(xml.findCells("/DCB/FIP"), ElementsAre(chip[FIP_TEXTS]));
 }

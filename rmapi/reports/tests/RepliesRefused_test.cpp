@@ -5,6 +5,8 @@ class ReportOfRefusals : public BadRepliesTest {};
 
 TEST_F(ReportOfRefusals, LacksOnlySectionsWithDataFromRefusedRequests)
 {
-    // The agent refuses one kind of request in each report. Then all parts with the data of this request must change.
-    checkWithBadReplies("reportrefused=10.77.0.2", formatRefuseOrder, AffectedParts::ALL);
+    // checkWithBadReplies() creates a report for each kind of request. The agent refuses this kind of request, and
+    // accepts all others. Then all parts with the data of this request must change.
+    constexpr char REMOTE_HOST[] = "reportrefused=10.77.0.2";  // its network and address
+    checkWithBadReplies(REMOTE_HOST, formatRefuseOrder, AffectedParts::ALL);
 }

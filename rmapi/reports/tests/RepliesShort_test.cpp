@@ -5,10 +5,11 @@ class ReportOfShortReplies : public BadRepliesTest {};
 
 TEST_F(ReportOfShortReplies, LacksOnlySectionsWithDataFromBadReplies)
 {
-    // The replies contain only two bytes.
-    // checkWithBadReplies() creates a report for each kind of request, and lets the agent send such replies to this
-    // request. Only the parts of the report with data of this request may change.
+    constexpr char REMOTE_HOST[] = "reportshort=10.77.1.2";  // its network and address
+    static constexpr char TWO_BYTES[] = "0000";
+    // checkWithBadReplies() creates a report for each kind of request, and lets the agent reply with only two bytes to
+    // this request. Only the parts of the report with data of this request may change.
     checkWithBadReplies(
-        "reportshort=10.77.1.2", [](const std::string& opcode) { return formatAcceptOrder(opcode, "0000"); },
+        REMOTE_HOST, [](const std::string& opcode) { return formatAcceptOrder(opcode, TWO_BYTES); },
         AffectedParts::SOME);
 }

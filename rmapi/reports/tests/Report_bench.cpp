@@ -25,15 +25,15 @@ static void writeReports(benchmark::State& state, uint32_t format)
     state.counters["peak kB"] = double(usage.ru_maxrss);
 }
 
-static void localReport(benchmark::State& state)
+static void writeLocalReport(benchmark::State& state)
 {
     RM_InitLib();
     writeReports(state, CSV);
 }
-BENCHMARK(localReport)->Name("local: report")->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(writeLocalReport)->Name("local: report")->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// The benchmark localCalls() makes the same calls to the library as a report, but does not use the results. So the
-// difference between the two times is the time that the report itself needs. All calls write to this buffer, and
+// The benchmark makeCallsOfLocalReport() makes the same calls to the library as a report, but does not use the results.
+// So the difference between the two times is the time that the report itself needs. All calls write to this buffer, and
 // nothing reads it.
 static union {
     RM_AttributeBlock block;
@@ -59,8 +59,10 @@ static uint32_t* makeNumberParameter(uint32_t value = 4096)
 // Reads all targets and LUNs of a port, like a report. The results are not used.
 static void readTargets(HBA_NAME port)
 {
-    CallList<RM_FcpTargetMapping, RM_FcpScsiEntry> mapping(1);
-    mapping.Fill(nullptr, [&](auto* list) { return RM_GetFcpTargetMapping({}, port, list); });
+    constexpr uint32_t INITIAL_CAPACITY = 1;  // Fill() enlarges the list
+    constexpr CRizTpThread* NOT_CANCELLABLE = nullptr;
+    CallList<RM_FcpTargetMapping, RM_FcpScsiEntry> mapping(INITIAL_CAPACITY);
+    mapping.Fill(NOT_CANCELLABLE, [&](auto* list) { return RM_GetFcpTargetMapping({}, port, list); });
     HBA_NAME formerTarget{};
     for (const RM_FcpScsiEntry& lun : mapping.GetEntries()) {
         uint8_t sense[64];
@@ -90,11 +92,12 @@ static void readPort(HBA_NAME port)
     RM_VPList({}, port, CallList<RM_VPORT_LIST, RM_VPORT_ENTRY>(1).PrepareList());
 }
 
-static void localCalls(benchmark::State& state)
+static void makeCallsOfLocalReport(benchmark::State& state)
 {
     RM_InitLib();
     for (auto _ : state) {
-        uint32_t boards[512], count = std::size(boards);
+        constexpr size_t MAX_BOARDS = 512;
+        uint32_t boards[MAX_BOARDS], count = MAX_BOARDS;
         RM_GetAllLocalHBAInstances(&count, boards);
         std::string serialNumber;
         for (const uint32_t board : std::span(boards, count)) {
@@ -105,6 +108,7 @@ static void localCalls(benchmark::State& state)
             RM_DiscoveredPort discovered{.adapterIndex = board, .word2 = NOT_ZERO};
             for (; discovered.portIndex < port.discoveredPorts; ++discovered.portIndex)
                 RM_GetDiscoveredAdapterInfoV3(&discovered, &otherInfo);
+            // A report reads each adapter only once. The ports of an adapter follow each other.
             const bool isNewAdapter = std::exchange(serialNumber, info.serialNumber) != info.serialNumber;
             if (isNewAdapter)
                 RM_GetHBAAttributes({}, info.wwpn, &buffer.block, makeNumberParameter());
@@ -112,19 +116,20 @@ static void localCalls(benchmark::State& state)
         }
     }
 }
-BENCHMARK(localCalls)->Name("local: the same calls, bare")->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(makeCallsOfLocalReport)->Name("local: the same calls, bare")->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// The first argument is the number of LUNs, the second the format.
-static void reportWithLuns(benchmark::State& state)
+// The first argument of the benchmark is the number of LUNs, the second the format.
+static void writeReportWithLuns(benchmark::State& state)
 {
     constexpr int LUNS_OF_PORT = 1000;  // a port whose link is down has no LUNs
     RM_InitLib();
+    // Enable as many ports as this number of LUNs requires.
     for (int i = 0; i < sim::Store::get()->portCount(); ++i)
         sim::setLink(sim::Store::get()->port(i),
                      i * LUNS_OF_PORT < state.range(0) ? sim::LinkState::Up : sim::LinkState::Down);
     writeReports(state, uint32_t(state.range(1)));
 }
-BENCHMARK(reportWithLuns)
+BENCHMARK(writeReportWithLuns)
     ->Name("LUNs/format")
     ->Args({1000, CSV})
     ->Args({1000, XML})
@@ -135,7 +140,7 @@ BENCHMARK(reportWithLuns)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
-static void reportWithRemoteHosts(benchmark::State& state)
+static void writeReportWithRemoteHosts(benchmark::State& state)
 {
     constexpr char NO_SETUP[] = "";  // the hosts run no additional commands before the agent starts
     RM_InitLib();
@@ -153,7 +158,7 @@ static void reportWithRemoteHosts(benchmark::State& state)
     replaceFile((directory + std::string("hbahosts.lst")).c_str(), lines);
     writeReports(state, CSV);
 }
-BENCHMARK(reportWithRemoteHosts)
+BENCHMARK(writeReportWithRemoteHosts)
     ->Name("hosts that answer after 5 ms")
     ->Arg(1)
     ->Arg(8)

@@ -113,7 +113,7 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
                     "CurrentPersonality=", "ConfiguredPersonality=", "SupportedPersonalities="));
 
     const std::string zeros = ":00:00:00:00:00:00:00";
-    std::string fc4Types = "76";
+    std::string fc4Types = "76";  // a bitmap of 32 bytes, of which the reply sets only the first
     for (int i = 1; i < 32; ++i)
         fc4Types += " 00";
     EXPECT_THAT(listFirstRow("PortInformation", "AdapterName"),
@@ -168,7 +168,7 @@ TEST_F(ReportedValues, ShowsEachPciRegisterInItsField)
     constexpr uint32_t HEADER_WORDS = 16, WORDS = 79;
     std::string registers = SUCCESS;
     for (uint32_t word = 0; word < HEADER_WORDS; ++word)
-        registers += makeWords({0x03020100 + 0x04040404 * word});
+        registers += makeWords({0x03020100 + 0x04040404 * word});  // 03020100, 07060504 and so on
     for (uint32_t number = 0; number < WORDS - HEADER_WORDS; ++number)
         registers += makeWords({number});
     setReply(opcodes::PCI_REGISTERS, registers);
@@ -220,7 +220,8 @@ TEST_F(ReportedValues, ContainsAllDriverParametersWithAnyNames)
     constexpr uint32_t PARAMETERS = 160;
     constexpr size_t NAME_SIZE = 32, FLAGS_AND_HELP_SIZE = 84;
     const std::string specialName = "1,\"<&\x01\xE9", longName(NAME_SIZE, 'x');
-    std::string records = SUCCESS + makeWords({0});
+    constexpr uint32_t UNUSED_WORD = 0;
+    std::string records = SUCCESS + makeWords({UNUSED_WORD});
     for (uint32_t i = 0; i < PARAMETERS; ++i) {
         std::string name = 'p' + std::to_string(i);
         if (i == 1)
@@ -262,7 +263,7 @@ TEST_F(ReportedValues, ShowsFieldsOfFlashProgramsWithoutControlCharacters)
     };
 
     // The list has two entries. In the second entry, the words before the texts are 0xFFFFFFFF, and the texts are
-    // empty.
+    // empty. The report shows the length as a signed number, so this length becomes -1.
     constexpr uint32_t COUNT = 2, NEXT = 0xA1, PREVIOUS = 0xA2, ADDRESS = 0xA3, LENGTH = 1024;
     constexpr uint32_t IS_WAKEUP_PROGRAM = 5;  // any number except 0 means that the adapter starts with this program
     const std::string programId = makeWords({0x01000000, 0xFFFFFFFF});
@@ -287,7 +288,8 @@ TEST_F(ReportedValues, ShowsFieldsOfFlashProgramsWithoutControlCharacters)
 TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
 {
     // Most settings of the chip have a stored value and a current value.
-    constexpr uint32_t VERSION_1_2A3 = 0x01026103, AUTOMATIC = 1;
+    constexpr uint32_t VERSION_1_2A3 = 0x01026103;  // the bytes 1, 2, 'a' and 3
+    constexpr uint32_t AUTOMATIC = 1;
     constexpr uint32_t STANDARD_PAUSE = 1, PFC = 2;                    // types of a pause
     constexpr uint32_t PRIORITY_3 = 1 << 3, PRIORITIES_2_AND_3 = 0xC;  // bitmaps
     constexpr uint32_t ACCESS_PORT = 1, TRUNK_PORT = 2;
@@ -377,8 +379,8 @@ TEST_F(ReportedValues, ContainsOtherVirtualPortsAndMachinesIfOneRequestFails)
     // machine.
     const auto refuseOnlySecondRequest = [&](const std::string& opcode, const std::string& statusInReply = "") {
         agent.sendOrder(formatRefuseOrder(opcode) + statusInReply);
-        agent.sendOrder("after " + opcode + " 1");
-        agent.sendOrder("times " + opcode + " 1");
+        agent.sendOrder("after " + opcode + " 1");  // accept one request first
+        agent.sendOrder("times " + opcode + " 1");  // then refuse one request
     };
     const auto createReportWithFailures = [&](Format format) {
         const std::string statusAtByte120 = " 120 1";  // the library reads the status of this reply there

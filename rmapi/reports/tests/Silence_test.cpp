@@ -16,12 +16,13 @@ TEST_F(ReportSilence, SendsNoMoreRequestsToSilentHost)
                                "two_adapters.scn");
     writeHostList("10.72.0.2 # tired\n10.72.0.3 # awake\n10.72.0.5 # third\n");
 
-    // The host "tired" stops replying after 20 requests. The host "third" does not reply to the request for the targets
-    // of virtual ports. Then the report sends a second request, which checks whether the host still replies, and the
-    // host does not reply to this request either. The second request is necessary because RM_VPListTargets() reports a
-    // timeout like any other failure.
+    // The host "tired" stops replying after 20 requests.
     constexpr uint32_t ANSWERED_REQUESTS = 20;
     tired.sendOrder("hush " + std::to_string(ANSWERED_REQUESTS));
+
+    // The host "third" does not reply to the request for the targets of virtual ports. RM_VPListTargets() reports a
+    // timeout like any other failure. So the report sends a second request, which checks whether the host still
+    // replies, and the host does not reply to this request either.
     third.carryOutWithoutReply(opcodes::VIRTUAL_PORT_TARGETS);
     third.carryOutWithoutReply(opcodes::QUERY_PORT);
     const Document withSilentHosts = createReport(CSV);
@@ -74,7 +75,8 @@ TEST_F(ReportSilence, SendsRequestWithoutReplyOnlyTwiceForEachPort)
     agent.sendOrder("silent " + std::string(opcodes::LUN_ATTRIBUTES) + " " + name);
     const Document partial = createReport(CSV);
 
-    // The agent has received two requests for the first port, and one request for each LUN of the second port.
+    // After two timeouts, the report sends no more requests of this kind for the first port. For the second port, it
+    // sends one request for each LUN.
     std::istringstream received(agent.query("opcodes"));
     const auto requestCount =
         std::ranges::count(std::ranges::istream_view<std::string>(received), std::string(opcodes::LUN_ATTRIBUTES));

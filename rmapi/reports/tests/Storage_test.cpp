@@ -24,10 +24,11 @@ TEST_F(ReportOfStorage, ShowsSizesOfLunsUpToFourTerabytes)
 
 TEST_F(ReportOfStorage, ShowsNoSizeOfLargeLunIfLongScsiCommandFails)
 {
-    // All calls of SendFcpCmd fail. This function sends the long command that reads the size of LUNs of more than 2 TB.
-    // The second LUN has 1 GB, and the fourth one 4 TB.
-    constexpr uint32_t ALWAYS = 0;
-    sim::injectFault({.call = "SendFcpCmd", .times = ALWAYS, .result = 1});
+    // The report reads the size of a LUN of more than 2 TB with a long SCSI command. The library sends this command
+    // with SendFcpCmd(), which always fails here. So the fourth LUN (4 TB) has no size, but the second LUN (1 GB) has
+    // one.
+    constexpr uint32_t ALWAYS = 0, FAILURE = 1;
+    sim::injectFault({.call = "SendFcpCmd", .times = ALWAYS, .result = FAILURE});
     EXPECT_THAT(
         createReport(CSV).findCells("LUNInformation row", {"FcpLun", "LunCapacity", "BlockSize"}),
         testing::IsSupersetOf({"00 01 00 00 00 00 00 00|1.00 GB|512 Bytes", "00 03 00 00 00 00 00 00|n/a|n/a"}));
@@ -58,8 +59,8 @@ TEST_F(ReportOfStorage, StaysValidWithUnusualTexts)
 
 TEST_F(ReportOfStorage, ShowsDhchapSettingsOnlyForFabric)
 {
-    // The port has two targets, but the documents contain only its settings for the fabric. These settings are the
-    // defaults.
+    // The port has two targets, but the documents contain only its settings for the fabric, whose name consists of
+    // bytes 0xFF. These settings are the defaults.
     const Document csv = createReport(CSV), xml = createReport(XML);
     EXPECT_THAT(
         csv.findCells("DHCHAP row", {"PortWWN", "TargetWWN", "Mode", "Timeout", "DHPriority", "HashPriority"}),
@@ -76,8 +77,8 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
 {
     // The first port has settings of version 2, and a secret.
     constexpr uint32_t LIST_VERSION = 1, ENTRIES = 1;
-    uint32_t buffer[16] = {LIST_VERSION, ENTRIES};
-    auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(buffer);
+    uint32_t listMemory[16] = {LIST_VERSION, ENTRIES};  // the header, and space for one entry
+    auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(listMemory);
     list->entries[0] = {.localEntity = wwpnOf(oddPort),
                         .remoteEntity = FABRIC,
                         .timeout = 30,

@@ -46,7 +46,7 @@ TEST(ReportTexts, ParsesLinesOfHostList)
     for (const auto& [line, expected] : rows) {
         std::string parsed = "none";
         if (const auto host = ParseHostNameAndIP(line))
-            parsed = printed("%s %lld %s", host->address.c_str(), host->port, host->hostName.c_str());
+            parsed = formatText("%s %lld %s", host->address.c_str(), host->port, host->hostName.c_str());
         EXPECT_EQ(parsed, expected) << line;
     }
 }
@@ -70,7 +70,7 @@ TEST(ReportTexts, ConvertsNamesToTextAndBack)
         SCOPED_TRACE(text);
         HBA_NAME name{{1}};
         EXPECT_EQ(CreateHBAName(name, text), expectedName ? SUCCESS : INVALID);
-        EXPECT_EQ(wwnText(name), expectedName ? expectedName : "00:00:00:00:00:00:00:00");
+        EXPECT_EQ(formatNameAsWwn(name), expectedName ? expectedName : "00:00:00:00:00:00:00:00");
     }
 
     // A buffer needs three bytes for each byte of the name: two digits, and a colon or the end of the text.
@@ -93,8 +93,8 @@ TEST(ReportTexts, ShowsMeaningOfNumbers)
         const char* expected;
     } rows[] = {
         {formatSpeeds, 0, "Not being reported"},
-        {formatSpeeds, 0x8001, "Speed not established"},
-        {formatSpeeds, 0x100, "Unknown"},
+        {formatSpeeds, 0x8001, "Speed not established"},  // the highest bit has priority
+        {formatSpeeds, 0x100, "Unknown"},                 // no speed has this bit
         {formatSpeeds, 0x3E, "2 4 8 10 16 Gbit/sec"},
         {formatTemperatureState, 0, "n/a"},
         {formatTemperatureState, 0x505A3C, "Normal"},
@@ -103,9 +103,9 @@ TEST(ReportTexts, ShowsMeaningOfNumbers)
         {formatTemperatureState, 0xFFFFFF, STOPPED},
         {formatLineRates, 0, "None"},
         {formatLineRates, 7, "10 Gbit/sec, 1Gbit/sec, 100 Mbit/sec"},
-        {formatLineRates, 8, UNCHANGED},
+        {formatLineRates, 8, UNCHANGED},  // no rate has this bit
         {formatBitNumbers, 0x29, "0,3,5"},
-        {formatBitNumbers, 0x100, ""},
+        {formatBitNumbers, 0x100, ""},  // only the lowest eight bits are valid
         // Each byte is the number of a DH-CHAP group, beginning with the lowest byte. The group 1 is the null group.
         {formatGroupPriority, 0x00010405, " 2048 : 1536 : Null"},
     };
@@ -123,14 +123,15 @@ TEST(ReportTexts, FormatsSizesOfLuns)
     // In this locale, numbers have a decimal comma. Reports must contain a decimal point nevertheless.
     const CommaLocale commaLocale;
     constexpr uint32_t BLOCK_SIZE = 512;
-    constexpr uint64_t MB = 2048, PB = MB << 30;  // in blocks
+    // Numbers of blocks. The last block of a LUN with N blocks has the number N - 1.
+    constexpr uint64_t MB = 2048, PB = MB << 30;
 
     // A short SCSI command returns the number of the last block with 32 bits. If the LUN is too large for this, the
     // number is 0xFFFFFFFF, and a long command returns a number of 64 bits. Otherwise the second number is ignored.
     constexpr uint32_t NEEDS_64_BITS = 0xFFFFFFFF;
     constexpr uint64_t IGNORED = 7, MISSING = 0;
     const auto formatScsiSize = [](uint32_t lastBlock, uint64_t lastBlock64) {
-        return capacityText({byteSwap(lastBlock), byteSwap(BLOCK_SIZE), byteSwap(lastBlock64)});
+        return formatCapacity({byteSwap(lastBlock), byteSwap(BLOCK_SIZE), byteSwap(lastBlock64)});
     };
     EXPECT_EQ(formatScsiSize(1022 * MB + MB / 2 - 1, IGNORED), "1022.50 MB");
     EXPECT_EQ(formatScsiSize(1023 * MB - 1, MISSING), "1.00 GB");
@@ -140,9 +141,9 @@ TEST(ReportTexts, FormatsSizesOfLuns)
 
     // The attributes of a LUN contain a number of 64 bits. For these sizes, the unit changes at different limits than
     // for sizes from SCSI commands.
-    EXPECT_EQ(capacityText(1023 * MB - 1, BLOCK_SIZE), "1023 MB");
-    EXPECT_EQ(capacityText(1023 * MB + MB / 2 - 1, BLOCK_SIZE), "1.00 GB");
-    EXPECT_EQ(capacityText(PB - 1, BLOCK_SIZE), "1.00 PB");
+    EXPECT_EQ(formatCapacity(1023 * MB - 1, BLOCK_SIZE), "1023 MB");
+    EXPECT_EQ(formatCapacity(1023 * MB + MB / 2 - 1, BLOCK_SIZE), "1.00 GB");
+    EXPECT_EQ(formatCapacity(PB - 1, BLOCK_SIZE), "1.00 PB");
 }
 
 TEST(ReportTexts, FormatsAddressesAndCiphersAndReplacesUnprintableCharacters)
@@ -151,7 +152,7 @@ TEST(ReportTexts, FormatsAddressesAndCiphersAndReplacesUnprintableCharacters)
     EXPECT_EQ(ipAddr2String({.address = {0xFD, 0x20, 0, 0, 1}, .flags = RM_IP_V6}),
               "fd200000:01000000:00000000:00000000");
 
-    // If the capacity is too small for all 16 numbers, the text contains only the first numbers.
+    // The capacity is sufficient for only four of the 16 numbers. So the text contains only these.
     constexpr int INCOMPLETE = 1;
     constexpr size_t CAPACITY = sizeof "255.255.255.255";
     const std::vector<uint8_t> bytes(16, 255);
@@ -192,6 +193,8 @@ TEST(ReportTexts, RemovesCharactersThatXmlDoesNotAllow)
         {"U+0001, which XML does not allow", "\x01", ""},
         {"U+FFFF, which XML does not allow", "\xEF\xBF\xBF", ""},
     };
+    // An invalid text must not change the result for the text after it. So the function must also give the same results
+    // for all texts in one string.
     std::string allTexts, allExpected;
     for (const auto& row : rows) {
         EXPECT_EQ(getXMLFormatName(row.text), row.expected) << row.title;

@@ -81,8 +81,8 @@ TEST_F(ReportTitles, AreAllListedInTheSameOrder)
     agent.sendOrder("lack " + std::to_string(FEATURE_BRONDEL));
     collectTitles();
 
-    // The layout of the PCI registers depends on the family that the agent reports. The reports about this host contain
-    // further layouts.
+    // The layout of the PCI registers depends on the family of the adapter. The agent reports the device ids of four
+    // families with layouts that are not in the reports above.
     constexpr uint16_t KETTIR = 0xFA00, OMBREL = 0xFD0D;
     const sim::TestAgent other("reporttitles=10.79.0.3", NO_SETUP, "two_adapters.scn");
     writeHostList("10.79.0.3 # two\n");

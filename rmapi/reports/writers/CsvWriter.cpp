@@ -4,9 +4,10 @@ namespace report {
 
 CRow::CRow(std::string_view name)
 {
-    appendCell(name);
+    appendCell(name);  // the name is the first cell of the row
 }
 
+// Appends a cell to the row.
 void CRow::SetNextValue(std::string_view value)
 {
     m_text += ',';
@@ -51,12 +52,15 @@ void CCSVWriter::OpenFile()
 {
     if (m_output.open())
         return;
+    // The document follows this message on standard output.
     m_output.useStandardOutput();
     WriteData("Cannot open file for writing. Redirecting to console....\n\n\n");
 }
 
 void CCSVWriter::WriteRows(const CRow& row)
 {
+    // An empty line precedes each parent row except for the root (level 0). The commas are empty cells, whose number
+    // shows the level of the row.
     const auto* parent = dynamic_cast<const CParentRow*>(&row);
     if (parent && row.nGetLevel() != 0)
         WriteData("\n");

@@ -9,7 +9,8 @@
 
 namespace report {
 
-void Output::setFailureStatus(RM_STATUS status)
+// Only the first failure decides the status of the document.
+void Output::keepFirstFailure(RM_STATUS status)
 {
     if (m_status == RM_STATUS_OK)
         m_status = status;
@@ -24,7 +25,7 @@ bool Output::open()
     // refuses links that belong neither to root nor to the current user.
     m_file = openUnlessLinkOfOtherUser(*m_fileName, O_WRONLY | O_CREAT | O_TRUNC, MODE);
     if (!m_file)
-        setFailureStatus(RM_STATUS_ERROR_OPENING_RESOURCE);
+        keepFirstFailure(RM_STATUS_ERROR_OPENING_RESOURCE);
     return bool(m_file);
 }
 
@@ -39,12 +40,15 @@ void Output::write(std::string_view text)
 void Output::flush()
 {
     bool isWritten;
-    if (m_fileName)
-        isWritten = !m_file || writeAll(m_file.get(), m_pending);  // if open() has failed, the text is discarded
-    else  // uses the stream and not the descriptor, so that the document and other output of the program stay in order
+    if (m_fileName) {
+        // If open() has failed, there is no file, and the text is discarded.
+        isWritten = !m_file || writeAll(m_file.get(), m_pending);
+    } else {
+        // The stream, and not its descriptor, keeps the document and other output of the program in order.
         isWritten = fwrite(m_pending.data(), 1, m_pending.size(), stdout) == m_pending.size() && fflush(stdout) == 0;
+    }
     if (!isWritten)
-        setFailureStatus(RM_STATUS_ERROR_WRITING_FILE);
+        keepFirstFailure(RM_STATUS_ERROR_WRITING_FILE);
     m_pending.clear();
 }
 
@@ -52,7 +56,7 @@ void Output::close()
 {
     flush();
     if (m_file && ::close(m_file.release()) != 0)
-        setFailureStatus(RM_STATUS_ERROR_WRITING_FILE);
+        keepFirstFailure(RM_STATUS_ERROR_WRITING_FILE);
 }
 
 }  // namespace report

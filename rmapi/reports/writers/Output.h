@@ -28,7 +28,7 @@ public:
 
 private:
     void flush();
-    void setFailureStatus(RM_STATUS status);
+    void keepFirstFailure(RM_STATUS status);
 
     std::optional<std::string> m_fileName;
     Descriptor m_file;

@@ -54,6 +54,7 @@ std::string getXMLFormatName(std::string_view text)
     constexpr std::string_view REMOVED_BYTES = "<>&\"'\xCC";
     std::string kept(text), clean;
     std::erase_if(kept, [&](char byte) { return REMOVED_BYTES.find(byte) != std::string_view::npos; });
+    // Invalid UTF-8 bytes become "?". Characters that XML does not allow are left out.
     for (text = kept; !text.empty();) {
         const auto character = decodeFirstCharacter(text);
         if (!character)
@@ -83,8 +84,7 @@ static std::string makeXmlName(std::string_view text)
 
 // ---- The tree
 
-// XML does not allow all characters in names and values. The functions below remove or replace the characters that are
-// not allowed.
+// XML does not allow all characters. makeXmlName() and getXMLFormatName() replace or remove those that are not allowed.
 CAttribute::CAttribute(std::string_view name, std::string_view value)
     : m_name(makeXmlName(name)), m_value(getXMLFormatName(value))
 {
@@ -94,9 +94,9 @@ CNode::CNode(std::string_view name) : m_name(makeXmlName(name)) {}
 
 void CNode::addAttribute(CAttribute attribute)
 {
-    // A host can send several values with the same name, for example in its product data. emplace() fails if the
-    // element already has an attribute with this name. Then the loop tries the names with the suffixes "_2", "_3" and
-    // so on.
+    // A host can send several values with the same name, for example in its product data. m_lastSuffixes contains all
+    // names that are already in use, so emplace() fails for these names. Then the loop tries the names with the
+    // suffixes "_2", "_3" and so on.
     const std::string originalName = attribute.getName();
     while (!m_lastSuffixes.emplace(attribute.getName(), 1).second)
         attribute =
