@@ -111,7 +111,8 @@ int runOnAdapter(int board, const char* call, Work work)
     });
 }
 
-Entry* entriesOf(KdlAuthConfig* config)
+// Returns the first entry. The entries follow the record in memory.
+Entry* getEntries(KdlAuthConfig* config)
 {
     return reinterpret_cast<Entry*>(config + 1);
 }
@@ -122,7 +123,7 @@ bool isPortOfAdapter(const Port& port, const HBA_NAME& name)
                                [&](const Port* one) { return memcmp((*one)->wwpn, name.wwn, sizeof name) == 0; });
 }
 
-int checkEntry(const Port& port, const Entry& entry)
+int checkAuthenticationEntry(const Port& port, const Entry& entry)
 {
     constexpr uint16_t MIN_TIMEOUT = 20, MAX_TIMEOUT = 999;
     if (!isPortOfAdapter(port, entry.localEntity))
@@ -142,7 +143,7 @@ int changeEachEntry(KdlAuthConfig* config, Change change)
     if (!config || config->version != 1)
         return KDL_FAILED;
     int result = KDL_OK;
-    for (Entry& entry : std::span(entriesOf(config), config->count)) {
+    for (Entry& entry : std::span(getEntries(config), config->count)) {
         entry.status = static_cast<uint32_t>(change(entry));
         if (entry.status)
             result = SOME_ENTRIES_FAILED;
@@ -151,7 +152,7 @@ int changeEachEntry(KdlAuthConfig* config, Change change)
 }
 
 // Returns the stored secrets of this pair. Returns a record without secrets if none are stored.
-Secrets secretsOf(Configuration& configuration, const auto& pair)
+Secrets getSecretsOfPair(Configuration& configuration, const auto& pair)
 {
     const Secrets* stored = configuration.secrets.find(pair);
     const _RM_DHCHAP_SECRET none{.kind = DHCHAP_SECRET_NONE};
@@ -205,7 +206,7 @@ void authenticate(const Port& port, const Entry& entry, const Secrets& secrets, 
 
 }  // namespace
 
-int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t)
+int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t /*flag*/)
 {
     return runOnAdapter(board, __func__, [&](Port&, Authentication& authentication) -> int {
         // The key is usually the name of a local port, and selects the entries of this port. Two keys are special. If
@@ -217,7 +218,7 @@ int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t)
             return KDL_FAILED;
         std::vector<Entry> found;
         if (selectsPair) {
-            const Entry* entry = authentication.configuration.entries.find(*entriesOf(config));
+            const Entry* entry = authentication.configuration.entries.find(*getEntries(config));
             if (!entry)
                 return NOT_CONFIGURED;
             found.push_back(*entry);
@@ -227,8 +228,8 @@ int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t)
         }
         const size_t capacity = config->count;
         const size_t copied = std::min(capacity, found.size());
-        std::copy_n(found.begin(), copied, entriesOf(config));
-        fillUnusedBytes(entriesOf(config), copied * sizeof(Entry), capacity * sizeof(Entry));
+        std::copy_n(found.begin(), copied, getEntries(config));
+        fillUnusedBytes(getEntries(config), copied * sizeof(Entry), capacity * sizeof(Entry));
         config->count = static_cast<uint32_t>(found.size());
         return KDL_OK;
     });
@@ -237,8 +238,9 @@ int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t)
 int KDL_SetAuthConfigV2(int board, KdlAuthConfig* config)
 {
     return runOnAdapter(board, __func__, [&](Port& port, Authentication& authentication) {
+        // Stores each entry of the caller's list in the configuration of the driver.
         return changeEachEntry(config, [&](const Entry& entry) -> int {
-            if (const int error = checkEntry(port, entry))
+            if (const int error = checkAuthenticationEntry(port, entry))
                 return error;
             return authentication.configuration.entries.addOrReplace(entry) ? int{KDL_OK} : LIST_FULL;
         });
@@ -281,12 +283,13 @@ int KDL_DeleteAuthConfigObject(int board)
     });
 }
 
-int KDL_GetAuthPasswordV2(int board, Secrets* secrets, uint8_t)
+int KDL_GetAuthPasswordV2(int board, Secrets* secrets, uint8_t /*flag*/)
 {
     return runOnAdapter(board, __func__, [&](Port&, Authentication& authentication) -> int {
         if (!secrets)
             return KDL_FAILED;
-        *secrets = secretsOf(authentication.configuration, *secrets);
+        // The caller passes the names of the two entities in *secrets.
+        *secrets = getSecretsOfPair(authentication.configuration, *secrets);
         return KDL_OK;
     });
 }
@@ -298,7 +301,8 @@ int KDL_SetAuthPasswordV2(int board, const Secrets* secrets)
             return KDL_FAILED;
         if (!isPortOfAdapter(port, secrets->localEntity))
             return UNKNOWN_LOCAL_PORT;
-        Secrets changed = secretsOf(authentication.configuration, *secrets);
+        // If the caller sets only one of the two secrets, the other one does not change.
+        Secrets changed = getSecretsOfPair(authentication.configuration, *secrets);
         if (!replaceSecret(changed.localSecret, secrets->localSecret) ||
             !replaceSecret(changed.remoteSecret, secrets->remoteSecret))
             return BAD_SECRET;
@@ -306,10 +310,10 @@ int KDL_SetAuthPasswordV2(int board, const Secrets* secrets)
     });
 }
 
-int KDL_InitiateAuthentication(int board, HBA_NAME name, HBA_NAME entity)
+int KDL_InitiateAuthentication(int board, HBA_NAME localPort, HBA_NAME remoteEntity)
 {
     return runOnAdapter(board, __func__, [&](Port& port, Authentication& authentication) -> int {
-        const EntityPair pair{name, entity};
+        const EntityPair pair{localPort, remoteEntity};
         const Entry* entry = authentication.configuration.entries.find(pair);
         if (!entry)
             return NOT_CONFIGURED;
@@ -317,8 +321,9 @@ int KDL_InitiateAuthentication(int board, HBA_NAME name, HBA_NAME entity)
             return AUTHENTICATION_DISABLED;
         if (!isOnline(port))
             return NO_LINK;
+        // A failed authentication also has a state, and KDL_GetAuthStatus() reports this state.
         _RM_DHCHAP_STATE newState{pair.localEntity, pair.remoteEntity};
-        authenticate(port, *entry, secretsOf(authentication.configuration, pair), newState);
+        authenticate(port, *entry, getSecretsOfPair(authentication.configuration, pair), newState);
         return authentication.states.addOrReplace(newState) ? int{KDL_OK} : LIST_FULL;
     });
 }

@@ -45,6 +45,7 @@ std::vector<KdlBinding> listBindings(Port& port)
         list.push_back(entry);
     }
     for (const Binding& binding : bindings(port)) {
+        // The loop above has already listed the targets that the port finds.
         const auto isBoundTarget = [&](const Target& target) { return findBinding(port, target) == &binding; };
         if (std::any_of(visible.begin(), visible.end(), isBoundTarget))
             continue;
@@ -70,6 +71,7 @@ int GetFcpBindList(int board, KdlBindingList* list)
     });
 }
 
+// Assigns the SCSI target number `target` to a remote port. `kind` says what `identifier` contains.
 int AddBind(int board, char kind, const void* identifier, uint32_t target)
 {
     return runOnBoard(board, __func__, [&](Port& port) {

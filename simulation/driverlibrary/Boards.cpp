@@ -28,7 +28,7 @@ int countBoards(const char* call)
     int count = 0;
     while (store && count < KDL_MAX_BOARDS && store->findPortByBoard(count))
         ++count;
-    constexpr int NO_BOARD = -1;
+    constexpr int NO_BOARD = -1;  // the call is not for a single board
     Fault fault;
     const bool isReduced = applyFaultBeforeCall(NO_BOARD, call, NO_COMMAND, fault);
     return isReduced ? std::min(fault.result, count) : count;
@@ -98,11 +98,12 @@ int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
 // The setting "library-version" of the port with board number 0 replaces the default version.
 int KDL_GetLibVer(char* text)
 {
-    constexpr size_t BUFFER_SIZE = 256;
+    constexpr size_t BUFFER_SIZE = 256;  // each caller must pass a buffer of this size
     if (!text)
         return KDL_FAILED;
     const Port* first = findBoardPort(0);
     const std::string version = first ? first->setting("library-version", LIBRARY_VERSION) : LIBRARY_VERSION;
+    // copyTextAndFill() needs an array, because it fills the whole buffer.
     auto& buffer = *reinterpret_cast<char(*)[BUFFER_SIZE]>(text);
     copyTextAndFill(buffer, version);
     return KDL_OK;

@@ -28,16 +28,19 @@ namespace {
 // ---- Mailbox commands 0x37 and 0x38: the event log in flash
 
 // Returns 0 if the adapter has no event log. Only Pellix adapters have an event log.
-uint32_t eventLogSize(const Port& port)
+uint32_t getEventLogSize(const Port& port)
 {
+    // The PCI device ids of all Pellix adapters.
     const bool isPellix = port->deviceId == 0xF100 || port->deviceId == 0xF180 || port->deviceId == 0xFC40;
-    return isPellix ? static_cast<uint32_t>(port.getNumericSetting("event-log-size", 2600)) : 0;
+    constexpr uint64_t DEFAULT_SIZE = 2600;  // an invented number of bytes
+    return isPellix ? static_cast<uint32_t>(port.getNumericSetting("event-log-size", DEFAULT_SIZE)) : 0;
 }
 
 uint16_t readEventLogSize(Port& port, Mailbox& mailbox)
 {
-    mailbox.put32(8, eventLogSize(port));
-    return eventLogSize(port) ? MAILBOX_OK : MAILBOX_UNKNOWN_COMMAND;
+    constexpr size_t SIZE = 8;  // byte offset in the mailbox
+    mailbox.put32(SIZE, getEventLogSize(port));
+    return getEventLogSize(port) ? MAILBOX_OK : MAILBOX_UNKNOWN_COMMAND;
 }
 
 // Copies a part of the log into a buffer of the caller. The mailbox contains the address of this buffer.
@@ -47,7 +50,7 @@ uint16_t readEventLog(Port& port, Mailbox& mailbox)
     constexpr size_t FLAGS = 4, LOG_OFFSET = 8, SIZE = 12, BUFFER_ADDRESS = 16;
     constexpr uint32_t FLAGS_MASK = 0xA0000000, EXPECTED_FLAGS = 0x80000000;
     const uint64_t offset = mailbox.u32(LOG_OFFSET), size = mailbox.u32(SIZE);
-    if ((mailbox.u32(FLAGS) & FLAGS_MASK) != EXPECTED_FLAGS || offset + size > eventLogSize(port) ||
+    if ((mailbox.u32(FLAGS) & FLAGS_MASK) != EXPECTED_FLAGS || offset + size > getEventLogSize(port) ||
         size > port.getNumericSetting("event-log-piece", size))
         return MAILBOX_FAILED;
     auto* to = loadLe<uint8_t*>(mailbox.bytes + BUFFER_ADDRESS);
@@ -70,12 +73,13 @@ struct FirmwareLog {
 };
 
 // Locks the port, and runs work(port, log, size of the log). Returns a failure if `callerRecord` is null, or if the
-// port has no firmware log.
+// port has no firmware log. A size of 0 means that the log is disabled.
 template <typename Record, typename Work>
 int runOnFirmwareLog(int board, const char* call, Record* callerRecord, Work work)
 {
     return runOnBoard(board, call, [&](Port& port) -> int {
-        const auto size = static_cast<uint32_t>(port.getNumericSetting("firmware-log-size", 0x4000));
+        constexpr uint64_t DEFAULT_SIZE = 0x4000;  // an invented number of bytes
+        const auto size = static_cast<uint32_t>(port.getNumericSetting("firmware-log-size", DEFAULT_SIZE));
         if (!callerRecord)
             return KDL_FAILED;
         if (port->sliMode < 4)
@@ -84,7 +88,8 @@ int runOnFirmwareLog(int board, const char* call, Record* callerRecord, Work wor
     });
 }
 
-int controlCapture(const Port& port, FirmwareLog& log, const KdlFwLogConfig& request)
+// Starts or stops the capture of the firmware log, or does nothing if the caller only queries its state.
+int controlLogCapture(const Port& port, FirmwareLog& log, const KdlFwLogConfig& request)
 {
     constexpr uint32_t MAX_LEVEL = 4;
     constexpr uint64_t DEFAULT_BURST = 1001;  // an invented number of bytes
@@ -103,7 +108,8 @@ int controlCapture(const Port& port, FirmwareLog& log, const KdlFwLogConfig& req
                 return LOG_BAD_LEVEL;
             if (log.capturing)
                 return LOG_STARTED;
-            log = {true, request.level, log.written};
+            log.capturing = true;
+            log.level = request.level;
             return KDL_OK;
         default:
             return LOG_BAD_ACTION;
@@ -118,7 +124,8 @@ using namespace sim;
 int KDL_FwLogConfig(int board, KdlFwLogConfig* config)
 {
     return runOnFirmwareLog(board, __func__, config, [&](const Port& port, FirmwareLog& log, uint32_t size) {
-        const int result = controlCapture(port, log, *config);
+        const int result = controlLogCapture(port, log, *config);
+        // The caller receives the new state of the log, even if the action has failed.
         *config = {.action = config->action, .capturing = log.capturing, .level = log.level, .bufferSize = size};
         return result;
     });

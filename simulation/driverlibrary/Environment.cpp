@@ -14,10 +14,12 @@ namespace sim {
 namespace {
 
 constexpr uint8_t RESTART = 0x1A;         // mailbox command
-constexpr uint32_t SKIP_SELF_TEST = 0x1;  // flag in word 1 of the mailbox
+constexpr size_t RESTART_FLAGS = 4;       // byte offset in the mailbox
+constexpr uint32_t SKIP_SELF_TEST = 0x1;  // one of these flags
 
 const MailboxHandler restartHandler(RESTART, [](Port& port, Mailbox& mailbox) -> uint16_t {
-    restartAdapter(port, !(mailbox.u32(4) & SKIP_SELF_TEST));
+    const bool withSelfTest = !(mailbox.u32(RESTART_FLAGS) & SKIP_SELF_TEST);
+    restartAdapter(port, withSelfTest);
     return MAILBOX_OK;
 });
 
@@ -91,6 +93,7 @@ int SetBrdEnv(int board, uint32_t mode)
             return KDL_FAILED;
         // KDL_BOARD_EXCLUSIVE takes the adapter away from the driver. Without its driver, the adapter is offline.
         requestAdapterState(port, mode == KDL_BOARD_ONLINE ? AdapterState::Online : AdapterState::Offline);
+        // When the adapter comes online, it reads its configuration again, as after a reset.
         if (mode == KDL_BOARD_ONLINE && before != AdapterState::Online)
             notifyChange(port, Change::Reset);
         return KDL_OK;

@@ -58,13 +58,16 @@ void callHandler(const Registration& registration, const Event& event)
 
 using namespace sim;
 
-uint32_t KDL_RegisterForEvent(int board, uint32_t mask, uint32_t, uint32_t payloadSize, KdlHandler handler, uint32_t)
+// Registers a handler for one event. `mask` is the event. Returns the id of the registration, or 0 after a failure.
+uint32_t KDL_RegisterForEvent(int board, uint32_t mask, uint32_t /*reserved*/, uint32_t payloadSize, KdlHandler handler,
+                              uint32_t /*reserved*/)
 {
     uint32_t id = 0;
     const int result = runOnBoard(board, __func__, [&](Port& port) {
         const bool isSupported = mask == KDL_EVENT_RSCN || mask == KDL_EVENT_DUMP || mask == KDL_EVENT_TEMPERATURE;
         if (!isSupported || !handler)
             return KDL_FAILED;
+        // The subscription reports all changes of the port. The handler receives only those that belong to its event.
         id = subscribe(port, [registration = Registration{board, mask, payloadSize, handler}](const Event& event) {
             if (eventMaskOf(event.change) == registration.mask)
                 callHandler(registration, event);

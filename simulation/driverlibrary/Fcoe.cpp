@@ -52,7 +52,7 @@ KdlFcf makeForwarder(uint8_t number)
 
 // Returns whether the port may log in through this forwarder. If the connect list is empty, all forwarders are allowed.
 // Otherwise the forwarder must belong to the fabric and to the switch that are in the list.
-bool isAllowed(const KdlFcf& fcf, const KdlFcfConnectList& connect)
+bool isForwarderAllowed(const KdlFcf& fcf, const KdlFcfConnectList& connect)
 {
     const bool matchesFabric = !(connect.flags & MATCH_FABRIC) || connect.fabric == fcf.fabric;
     const bool matchesSwitch = !(connect.flags & MATCH_SWITCH) || connect.switchName == fcf.switchName;
@@ -70,6 +70,7 @@ int KDL_FCoEGetParams(int board, KdlFipParams* params)
     });
 }
 
+// Sets the parameters of the FCoE Initialization Protocol (FIP).
 int KDL_FCoESetParams(int board, const KdlFipParams* params)
 {
     constexpr uint16_t HIGHEST_VLAN = 4095;
@@ -99,6 +100,7 @@ int KDL_FCoESetFCFConnectList(int board, const KdlFcfConnectList* list)
     return runOnFcoePort(board, __func__, list, [&](Port&, FcoeState& state) {
         if (list->count > MAX_CONNECT_ENTRIES)
             return KDL_FAILED;
+        // An empty list deletes the old entry. Its other members have no meaning, so they are not stored.
         state.connect = list->count ? *list : KdlFcfConnectList{};
         return KDL_OK;
     });
@@ -107,9 +109,13 @@ int KDL_FCoESetFCFConnectList(int board, const KdlFcfConnectList* list)
 int KDL_FCoEGetFCFList(int board, KdlFcfList* list)
 {
     return runOnFcoePort(board, __func__, list, [&](Port& port, FcoeState& state) {
-        std::vector<KdlFcf> all(port->link == LinkState::Up ? uint8_t(port.getNumericSetting("forwarders", 2)) : 0);
-        std::ranges::generate(all, [number = uint8_t{0}]() mutable { return makeForwarder(number++); });
-        list->active = std::ranges::any_of(all, [&](const KdlFcf& fcf) { return isAllowed(fcf, state.connect); });
+        // Without a link, the port finds no forwarders.
+        const auto count = port->link == LinkState::Up ? uint8_t(port.getNumericSetting("forwarders", 2)) : uint8_t{0};
+        std::vector<KdlFcf> all;
+        for (uint8_t number = 0; number < count; ++number)
+            all.push_back(makeForwarder(number));
+        list->active =
+            std::ranges::any_of(all, [&](const KdlFcf& fcf) { return isForwarderAllowed(fcf, state.connect); });
         return fillList(*list, all);
     });
 }
@@ -122,7 +128,7 @@ int KDL_GetQoSLinkSpeed(int board, KdlQosLinkSpeed* speed)
             return KDL_NOT_SUPPORTED;
         if (!speed)
             return KDL_FAILED;
-        makeUndefined(*speed);
+        makeUndefined(*speed);  // the real driver sets only the member `speed`
         speed->speed = uint16_t(port.getNumericSetting("qos-link-speed", NO_LIMIT));
         return KDL_OK;
     });

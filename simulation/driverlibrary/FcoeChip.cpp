@@ -42,6 +42,8 @@ struct Exchange {
     std::vector<uint8_t> response = {0, 0, 0, 0};
 
     uint32_t word(size_t index) const { return loadLe<uint32_t>(&command[4 * index]); }
+    uint32_t commandCode() const { return word(0); }
+    uint32_t firstArgument() const { return word(1); }
     ChipChannel& ownChannel() const { return chip.channels[port->portNumber & 1]; }
     // Returns whether the chip must report this value wrongly, see simulation/adapters/FcoeChip.h.
     bool isDamaged(const char* value) const { return adapter.setting("fcoe-chip.damage") == value; }
@@ -105,10 +107,11 @@ ChipStatus downloadImage(Exchange& exchange)
 ChipStatus resetChip(Exchange& exchange)
 {
     constexpr uint32_t TO_GOLDEN_IMAGE = 1, NS_PER_MS = 1'000'000;
-    if (exchange.word(1) > TO_GOLDEN_IMAGE)
+    if (exchange.firstArgument() > TO_GOLDEN_IMAGE)
         return BAD_VALUE;
-    exchange.chip.runsGoldenImage = exchange.word(1) == TO_GOLDEN_IMAGE;
+    exchange.chip.runsGoldenImage = exchange.firstArgument() == TO_GOLDEN_IMAGE;
     exchange.chip.isInMaintenance = false;
+    // The reset activates the operational image that downloadImage() has written to the flash.
     exchange.chip.runningVersion = exchange.chip.flashedVersion;
     ++exchange.chip.resets;
     // While the operational image starts, the chip does not reply.
@@ -121,9 +124,9 @@ ChipStatus resetChip(Exchange& exchange)
 ChipStatus setMaintenanceMode(Exchange& exchange)
 {
     constexpr uint32_t MAINTENANCE_MODE = 1;
-    if (exchange.word(1) > MAINTENANCE_MODE)
+    if (exchange.firstArgument() > MAINTENANCE_MODE)
         return BAD_VALUE;
-    exchange.chip.isInMaintenance = exchange.word(1) == MAINTENANCE_MODE;
+    exchange.chip.isInMaintenance = exchange.firstArgument() == MAINTENANCE_MODE;
     return CHIP_OK;
 }
 
@@ -163,7 +166,7 @@ ChipStatus readOrWriteMemory(Exchange& exchange, bool writes)
 // number of the port or interface. So all counters are different, and a test notices if a program confuses two of them.
 ChipStatus readCounters(Exchange& exchange, uint32_t sourceCount, uint32_t count, uint32_t listLength)
 {
-    const uint32_t command = exchange.word(0), source = exchange.word(1);
+    const uint32_t command = exchange.commandCode(), source = exchange.firstArgument();
     for (uint32_t position = 1; position <= listLength; ++position) {
         if (position <= count)
             exchange.add({1000 * source + position, command});
@@ -174,7 +177,8 @@ ChipStatus readCounters(Exchange& exchange, uint32_t sourceCount, uint32_t count
     return source < sourceCount ? CHIP_OK : BAD_VALUE;
 }
 
-ChipStatus readModule(Exchange& exchange)
+// Reads both pages of the transceiver's data.
+ChipStatus readTransceiverPages(Exchange& exchange)
 {
     constexpr uint32_t FIRST_LANE = 0;
     for (const uint32_t address : {0xA0, 0xA2}) {
@@ -203,7 +207,9 @@ uint64_t countLogLines(const Exchange& exchange)
     return exchange.adapter.getNumericSetting("fcoe-chip.log-lines", 5);
 }
 
-uint16_t nextLogEntryOf(const Exchange& exchange, const Log& log)
+// Returns the index of the entry that the chip will overwrite next. If the scenario damages "log-head", the index is
+// outside the log.
+uint16_t getNextLogEntry(const Exchange& exchange, const Log& log)
 {
     return exchange.isDamaged("log-head") ? log.entries : uint16_t(countLogLines(exchange) % log.entries);
 }
@@ -232,12 +238,14 @@ ChipStatus readLogList(Exchange& exchange)
     return CHIP_OK;
 }
 
-ChipStatus readLog(Exchange& exchange)
+ChipStatus readLogEntries(Exchange& exchange)
 {
-    if (exchange.word(1) >= std::size(LOGS))
+    const uint32_t logIndex = exchange.firstArgument();
+    if (logIndex >= std::size(LOGS))
         return BAD_VALUE;
-    exchange.add<uint16_t>({nextLogEntryOf(exchange, LOGS[exchange.word(1)]), 0});
-    return addLogEntries(exchange, LOGS[exchange.word(1)]);
+    constexpr uint16_t UNUSED = 0;
+    exchange.add<uint16_t>({getNextLogEntry(exchange, LOGS[logIndex]), UNUSED});
+    return addLogEntries(exchange, LOGS[logIndex]);
 }
 
 // Reports the registers of the chip after its last crash, and the entries of the panic log. The values of the registers
@@ -254,7 +262,7 @@ ChipStatus readPanicLog(Exchange& exchange)
     // If the scenario damages "panic-entries", the chip reports one entry more than the log has.
     const int reportedEntries = PANIC_LOG.entries + (exchange.isDamaged("panic-entries") ? 1 : 0);
     exchange.add<uint16_t>(
-        {HAS_LOG, uint16_t(reportedEntries), PANIC_LOG.entrySize, nextLogEntryOf(exchange, PANIC_LOG)});
+        {HAS_LOG, uint16_t(reportedEntries), PANIC_LOG.entrySize, getNextLogEntry(exchange, PANIC_LOG)});
     return addLogEntries(exchange, PANIC_LOG);
 }
 
@@ -288,33 +296,36 @@ ChipStatus readConfiguration(Exchange& exchange)
     return exchange.add({exchange.chip.frameFormat, FORMAT_IN_USE, SUPPORTED_FORMATS});
 }
 
-ChipStatus setPause(Exchange& exchange)
+// Sets how the port's channel pauses the traffic, and the priorities that it pauses.
+ChipStatus setPauseSettings(Exchange& exchange)
 {
-    exchange.ownChannel().pauseType = exchange.word(1);
+    exchange.ownChannel().pauseType = exchange.firstArgument();
     exchange.ownChannel().pausePriorities = exchange.word(2);
     return CHIP_OK;
 }
 
-ChipStatus setFru(Exchange& exchange)
+// Stores the data of the field-replaceable unit (FRU): two MAC addresses and flags.
+ChipStatus setFruData(Exchange& exchange)
 {
     // The first 4 bytes of the command are its code. The data follow.
     memcpy(exchange.chip.fru, &exchange.command[4], sizeof exchange.chip.fru);
     return CHIP_OK;
 }
 
-ChipStatus readFru(Exchange& exchange)
+// Reports the data of the field-replaceable unit (FRU).
+ChipStatus readFruData(Exchange& exchange)
 {
     exchange.addBytes(exchange.chip.fru, sizeof exchange.chip.fru);
     return CHIP_OK;
 }
 
-constexpr uint32_t PRIORITY_GROUP_COUNT = 3;
+constexpr uint32_t PRIORITY_GROUP_COUNT = 3;  // the chip always has three configured groups
 
 ChipStatus setPriorityGroups(Exchange& exchange)
 {
-    if (exchange.word(1) != PRIORITY_GROUP_COUNT)
+    if (exchange.firstArgument() != PRIORITY_GROUP_COUNT)
         return BAD_VALUE;
-    // The command consists of its code, the number of groups, and the groups.
+    // The groups follow the code of the command and the number of groups, which have 4 bytes each.
     memcpy(exchange.chip.priorityGroups, &exchange.command[8], sizeof exchange.chip.priorityGroups);
     return CHIP_OK;
 }
@@ -324,7 +335,8 @@ ChipStatus readPriorityGroups(Exchange& exchange)
     constexpr uint32_t GROUP_COUNT = 8, IS_IN_SYNC = 1;
     exchange.add({GROUP_COUNT, IS_IN_SYNC});
 
-    // The groups in use. They do not depend on the configured groups.
+    // The groups in use: 8 bytes with the priorities of each group, and 8 bytes with its bandwidth in percent. They do
+    // not depend on the configured groups.
     constexpr uint32_t GROUPS_IN_USE = 2;
     exchange.add({GROUPS_IN_USE});
     exchange.add<uint8_t>({0x18, 0xE7, 0, 0, 0, 0, 0, 0, 60, 40, 0, 0, 0, 0, 0, 0});
@@ -340,21 +352,25 @@ ChipStatus readPriorityGroups(Exchange& exchange)
     return CHIP_OK;
 }
 
-ChipStatus setFip(Exchange& exchange)
+// Sets how a channel uses the FCoE Initialization Protocol (FIP).
+ChipStatus setFipSettings(Exchange& exchange)
 {
     // Word 1 contains the mode, word 2 the channel (0 or 1), and the settings follow.
-    if (exchange.word(2) > 1)
+    enum { MODE_WORD = 1, CHANNEL_WORD = 2, SETTINGS_WORD = 3 };
+    if (exchange.word(CHANNEL_WORD) > 1)
         return BAD_VALUE;
-    ChipChannel& channel = exchange.chip.channels[exchange.word(2)];
-    memcpy(channel.fip, &exchange.command[12], sizeof channel.fip);
-    return changeSetting(channel.fipMode, exchange.word(1));
+    ChipChannel& channel = exchange.chip.channels[exchange.word(CHANNEL_WORD)];
+    memcpy(channel.fip, &exchange.command[4 * SETTINGS_WORD], sizeof channel.fip);
+    return changeSetting(channel.fipMode, exchange.word(MODE_WORD));
 }
 
-ChipStatus readFip(Exchange& exchange)
+// Reports how a channel (0 or 1) uses the FCoE Initialization Protocol (FIP).
+ChipStatus readFipSettings(Exchange& exchange)
 {
-    if (exchange.word(1) > 1)
+    const uint32_t channelNumber = exchange.firstArgument();
+    if (channelNumber > 1)
         return BAD_VALUE;
-    const ChipChannel& channel = exchange.chip.channels[exchange.word(1)];
+    const ChipChannel& channel = exchange.chip.channels[channelNumber];
     exchange.add({channel.fipMode});
     exchange.addBytes(channel.fip, sizeof channel.fip);
     // The space for the settings has 28 bytes, of which the settings use only 22.
@@ -366,9 +382,9 @@ ChipStatus readForwarders(Exchange& exchange)
 {
     constexpr size_t HEAD_SIZE = 16, ENTRY_SIZE = 44;
     constexpr uint32_t WRONG_COUNT = 1000;  // is added to the number of forwarders if "fcf-count" is damaged
-    if (exchange.word(1) > 1 || exchange.responseCapacity < HEAD_SIZE)
+    if (exchange.firstArgument() > 1 || exchange.responseCapacity < HEAD_SIZE)
         return BAD_VALUE;
-    const auto channel = uint8_t(exchange.word(1));
+    const auto channel = uint8_t(exchange.firstArgument());
     // The setting is the number of forwarders that channel 0 finds. Channel 1 finds one forwarder less.
     const uint64_t foundByChannel0 = exchange.adapter.getNumericSetting("fcoe-chip.fcfs", 3);
     const auto found = uint32_t(std::max<uint64_t>(foundByChannel0, channel) - channel);
@@ -413,7 +429,7 @@ ChipStatus readPortCounters(Exchange& exchange)
 {
     constexpr uint32_t PORTS = 6, ETHERNET_PORTS = 4, ETHERNET_COUNTERS = 51, OTHER_COUNTERS = 24;
     constexpr uint32_t LIST_LENGTH = ETHERNET_COUNTERS;  // for all ports; other ports do not use the whole list
-    const uint32_t count = exchange.word(1) < ETHERNET_PORTS ? ETHERNET_COUNTERS : OTHER_COUNTERS;
+    const uint32_t count = exchange.firstArgument() < ETHERNET_PORTS ? ETHERNET_COUNTERS : OTHER_COUNTERS;
     return readCounters(exchange, PORTS, count, LIST_LENGTH);
 }
 
@@ -429,36 +445,39 @@ ChipStatus readChipCounters(Exchange& exchange)
     return readCounters(exchange, CHIPS, COUNTERS, LIST_LENGTH);
 }
 
-ChipStatus readLoopback(Exchange& exchange)
+// Reports the loopback mode of a channel (0 or 1).
+ChipStatus readLoopbackMode(Exchange& exchange)
 {
-    const uint32_t channel = exchange.word(1);
+    const uint32_t channel = exchange.firstArgument();
     return channel > 1 ? BAD_VALUE : exchange.add({exchange.chip.channels[channel].loopback});
 }
 
-ChipStatus setLoopback(Exchange& exchange)
+// Sets the loopback mode of a channel (0 or 1).
+ChipStatus setLoopbackMode(Exchange& exchange)
 {
-    const uint32_t channel = exchange.word(1);
-    return channel > 1 ? BAD_VALUE : changeSetting(exchange.chip.channels[channel].loopback, exchange.word(2));
+    const uint32_t channel = exchange.firstArgument(), mode = exchange.word(2);
+    return channel > 1 ? BAD_VALUE : changeSetting(exchange.chip.channels[channel].loopback, mode);
 }
 
-ChipStatus setFcoePriority(Exchange& exchange)
+ChipStatus setChannelFcoePriority(Exchange& exchange)
 {
-    return changeSetting(exchange.ownChannel().fcoePriority, exchange.word(1));
+    return changeSetting(exchange.ownChannel().fcoePriority, exchange.firstArgument());
 }
 
-ChipStatus setPortType(Exchange& exchange)
+ChipStatus setChannelPortType(Exchange& exchange)
 {
-    return changeSetting(exchange.ownChannel().portType, exchange.word(1));
+    return changeSetting(exchange.ownChannel().portType, exchange.firstArgument());
 }
 
-ChipStatus setDiagnosticLoops(Exchange& exchange)
+// A real chip runs this number of diagnostic loops. The simulated chip only stores the number.
+ChipStatus storeDiagnosticLoops(Exchange& exchange)
 {
-    return changeSetting(exchange.chip.diagnosticLoops, exchange.word(1));
+    return changeSetting(exchange.chip.diagnosticLoops, exchange.firstArgument());
 }
 
-ChipStatus setFrameFormat(Exchange& exchange)
+ChipStatus setFcoeFrameFormat(Exchange& exchange)
 {
-    return changeSetting(exchange.chip.frameFormat, exchange.word(1));
+    return changeSetting(exchange.chip.frameFormat, exchange.firstArgument());
 }
 
 // With this command, a program lets a real chip crash. The simulated chip only counts its crashes.
@@ -468,11 +487,13 @@ ChipStatus countPanic(Exchange& exchange)
     return CHIP_OK;
 }
 
+// Sets the flag for priority flow control (PFC). The simulated chip only stores the flag.
 ChipStatus setPfcFlag(Exchange& exchange)
 {
-    return changeSetting(exchange.chip.pfcFlag, exchange.word(1));
+    return changeSetting(exchange.chip.pfcFlag, exchange.firstArgument());
 }
 
+// Reports the flag for priority flow control (PFC).
 ChipStatus readPfcFlag(Exchange& exchange)
 {
     return exchange.add({exchange.chip.pfcFlag});
@@ -505,22 +526,22 @@ const std::map<uint32_t, Command> COMMANDS = {
     {10, {3,  HAS_RESPONSE_SIZE, readInterfaceCounters}},
     {11, {3,  HAS_RESPONSE_SIZE, readChipCounters}},
     {12, {3,  HAS_RESPONSE_SIZE, readLogList}},
-    {13, {3,  HAS_RESPONSE_SIZE, readLog}},
+    {13, {3,  HAS_RESPONSE_SIZE, readLogEntries}},
     {14, {3,  HAS_RESPONSE_SIZE, readPanicLog}},
-    {15, {3,  HAS_RESPONSE_SIZE, readLoopback}},
-    {16, {3,  IS_SETTING,        setPause}},
-    {17, {3,  IS_SETTING,        setFcoePriority}},
-    {18, {3,  IS_SETTING,        setPortType}},
-    {19, {2,  0,                 setDiagnosticLoops}},
-    {20, {3,  0,                 setLoopback}},
-    {22, {3,  HAS_RESPONSE_SIZE, readModule}},
-    {23, {6,  0,                 setFru}},
-    {24, {3,  HAS_RESPONSE_SIZE, readFru}},
-    {25, {3,  IS_SETTING,        setFrameFormat}},
+    {15, {3,  HAS_RESPONSE_SIZE, readLoopbackMode}},
+    {16, {3,  IS_SETTING,        setPauseSettings}},
+    {17, {3,  IS_SETTING,        setChannelFcoePriority}},
+    {18, {3,  IS_SETTING,        setChannelPortType}},
+    {19, {2,  0,                 storeDiagnosticLoops}},
+    {20, {3,  0,                 setLoopbackMode}},
+    {22, {3,  HAS_RESPONSE_SIZE, readTransceiverPages}},
+    {23, {6,  0,                 setFruData}},
+    {24, {3,  HAS_RESPONSE_SIZE, readFruData}},
+    {25, {3,  IS_SETTING,        setFcoeFrameFormat}},
     {32, {3,  HAS_RESPONSE_SIZE, readDiagnosticLog}},
     {33, {1,  0,                 countPanic}},
-    {34, {10, NEEDS_SECOND_GENERATION | IS_SETTING,        setFip}},
-    {35, {3,  NEEDS_SECOND_GENERATION | HAS_RESPONSE_SIZE, readFip}},
+    {34, {10, NEEDS_SECOND_GENERATION | IS_SETTING,        setFipSettings}},
+    {35, {3,  NEEDS_SECOND_GENERATION | HAS_RESPONSE_SIZE, readFipSettings}},
     {36, {3,  NEEDS_SECOND_GENERATION | HAS_RESPONSE_SIZE, readForwarders}},
     {41, {6,  NEEDS_SECOND_GENERATION | IS_SETTING,        setPriorityGroups}},
     {42, {3,  NEEDS_SECOND_GENERATION | HAS_RESPONSE_SIZE, readPriorityGroups}},
@@ -532,16 +553,21 @@ const std::map<uint32_t, Command> COMMANDS = {
 };
 // clang-format on
 
-ChipStatus runCommand(Exchange& exchange)
+// Checks whether the chip accepts the command, and then runs the function of the command.
+ChipStatus runChipCommand(Exchange& exchange)
 {
-    const auto command = COMMANDS.find(exchange.word(0));
+    const auto command = COMMANDS.find(exchange.commandCode());
+    // In the first generation of the firmware, the highest byte of the version is 0.
     const bool isFirstGeneration = runningVersionOf(exchange) >> 24 == 0;
     if (command == COMMANDS.end() || (command->second.traits & NEEDS_SECOND_GENERATION && isFirstGeneration))
         return UNKNOWN_COMMAND;
     const auto& [words, traits, function] = command->second;
-    if (exchange.command.size() < 4 * words || (exchange.command.size() > 4 * words && !(traits & HAS_DATA)))
+    const size_t sizeWithoutData = 4 * words;
+    if (exchange.command.size() < sizeWithoutData ||
+        (exchange.command.size() > sizeWithoutData && !(traits & HAS_DATA)))
         return BAD_LENGTH;
-    if (traits & HAS_RESPONSE_SIZE && exchange.word(2) != exchange.responseCapacity)
+    constexpr size_t RESPONSE_SIZE_WORD = 2;
+    if (traits & HAS_RESPONSE_SIZE && exchange.word(RESPONSE_SIZE_WORD) != exchange.responseCapacity)
         return BAD_RESPONSE_SIZE;
     if (traits & IS_SETTING && !isOnline(exchange.port) && !exchange.chip.isInMaintenance)
         return WRONG_MODE;
@@ -549,6 +575,7 @@ ChipStatus runCommand(Exchange& exchange)
     return status == CHIP_OK && exchange.response.size() > exchange.responseCapacity ? BAD_RESPONSE_SIZE : status;
 }
 
+// Before the call, `length` is the size of the response buffer. Afterwards, it is the length of the response.
 int replyToCommand(Port& port, std::span<const uint8_t> command, void* response, uint32_t& length)
 {
     // Only Tamrel adapters have an FCoE chip. These are their PCI device ids.
@@ -560,7 +587,8 @@ int replyToCommand(Port& port, std::span<const uint8_t> command, void* response,
     Exchange exchange{port, adapter, fcoeChipOf(port), command, length};
     if (steadyTimeNs() < exchange.chip.silentUntilNs)
         return KDL_NOT_READY;
-    if (const ChipStatus failed = runCommand(exchange)) {
+    // The response to a failed command consists only of the status.
+    if (const ChipStatus failed = runChipCommand(exchange)) {
         exchange.response.clear();
         exchange.add({failed});
     }
@@ -577,6 +605,7 @@ using namespace sim;
 int KDL_SendZozoviCommand(int board, const void* command, uint32_t length, void* response, uint32_t* responseLength)
 {
     Port* port = findBoardPort(board);
+    // The command must consist of whole words, and the response buffer must have space for the status.
     if (!port || !command || length < 4 || length % 4 != 0 || !response || !responseLength || *responseLength < 4)
         return KDL_FAILED;
     Fault fault;
@@ -588,6 +617,7 @@ int KDL_SendZozoviCommand(int board, const void* command, uint32_t length, void*
         if (!mustFail)
             return result;
     }
+    // The call fails because a test has defined a fault. Its status replaces the status of the chip.
     storeLe(response, fault.status);
     return fault.result;
 }

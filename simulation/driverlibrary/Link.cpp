@@ -16,7 +16,8 @@ namespace {
 constexpr uint8_t INIT_LINK = 0x05;
 constexpr uint8_t DOWN_LINK = 0x06;
 
-uint16_t initLink(Port& port, Mailbox&)
+// Brings the link up, except if the cable is unplugged, or if the port is configured to keep the link down.
+uint16_t bringLinkUp(Port& port, Mailbox&)
 {
     setLink(port, getLinkStateAfterStart(port.state()));
     return MAILBOX_OK;
@@ -29,18 +30,20 @@ uint16_t bringLinkDown(Port& port, Mailbox&)
     return MAILBOX_OK;
 }
 
-const MailboxHandler handlers[] = {{INIT_LINK, initLink}, {DOWN_LINK, bringLinkDown}};
+const MailboxHandler handlers[] = {{INIT_LINK, bringLinkUp}, {DOWN_LINK, bringLinkDown}};
 
-uint8_t linkStateOf(const Port& port)
+// Returns the KDL_LINK_ number by which the driver reports the state of the link.
+uint8_t getReportedLinkState(const Port& port)
 {
     switch (port->link) {
         case LinkState::Up:
             return KDL_LINK_UP;
         case LinkState::Down:
+            // The port may be configured to keep the link down.
             return port->persistLinkDown ? KDL_LINK_HELD_DOWN : KDL_LINK_DOWN;
         case LinkState::Loopback:
             return KDL_LINK_LOOPBACK;
-        default:
+        default:  // unplugged
             return KDL_LINK_DOWN;
     }
 }
@@ -86,7 +89,7 @@ int KDL_GetLinkInfo(int board, KdlLinkInfo* info)
             return KDL_FAILED;
         makeUndefined(*info);
         info->portId = port->link == LinkState::Up ? port->fcId : 0;
-        info->linkState = linkStateOf(port);
+        info->linkState = getReportedLinkState(port);
         uint8_t& count = info->loopMap[0];
         count = 0;
         std::istringstream map(port.setting("loop-map"));
@@ -126,14 +129,15 @@ int KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
         constexpr size_t WRITTEN_SIZE = 12;  // the driver does not change the rest of the caller's record
-        const Trunks trunks = trunksOf(port);
+        const Trunks trunks = getTrunks(port);
         if (!trunks.linkCount)
             return KDL_NOT_SUPPORTED;
         if (!info)
             return KDL_FAILED;
         KdlTrunkInfo response;
         makeUndefined(response);
-        response.linkMasks = trunkLinkBits(port, trunks);
+        response.linkMasks = getTrunkLinkBits(port, trunks);
+        // The speed of a trunk is the sum of the speeds of its links. A port without a trunk has one link.
         const int linkCount = std::max(1, __builtin_popcount(trunks.linkMask));
         response.speed = convertTrunkSpeed(port->speed * static_cast<uint32_t>(linkCount));
         memcpy(info, &response, WRITTEN_SIZE);

@@ -17,7 +17,7 @@
 namespace sim {
 namespace {
 
-bool isOperational(const Port& port)
+bool isAdapterOperational(const Port& port)
 {
     return adapterStateOf(port) == AdapterState::Online && !port->overheated;
 }
@@ -37,7 +37,7 @@ void transmitData(const Port& port, void* received, const void* sent, size_t len
 // Adds the frames of a test to the statistics of the port. In a test, the port receives the data that it has sent. So
 // the counters for sent frames and for received frames increase by the same number. A counter with a negative value
 // does not change: this value means that the driver does not support the counter.
-void countFrames(const Port& port, uint32_t length)
+void addFramesToStatistics(const Port& port, uint32_t length)
 {
     constexpr uint32_t FRAME_SIZE = 2048;
     const auto add = [](HBA_INT64& counter, uint32_t count) { counter += counter < 0 ? 0 : count; };
@@ -48,12 +48,14 @@ void countFrames(const Port& port, uint32_t length)
         add(*words, length / 4);
 }
 
+// Changes a loopback mode of the port, and then the state of its link. `loopback` is the mode of the whole port, or of
+// one link of its trunk.
 int configureLoopback(Port& port, uint8_t& loopback, uint32_t mode)
 {
     constexpr int NO_SUCH_MODE = 4;
     if (mode > KDL_LOOPBACK_EXTERNAL)
         return NO_SUCH_MODE;
-    if (!isOperational(port))
+    if (!isAdapterOperational(port))
         return KDL_NOT_READY;
     loopback = static_cast<uint8_t>(mode);
     applyLinkTests(port);
@@ -97,17 +99,18 @@ std::vector<uint8_t> replyToEls(Port& port, const Target& target, const uint8_t*
 
 using namespace sim;
 
-int KDL_ConfigLoopback(int board, uint32_t mode, uint32_t)
+int KDL_ConfigLoopback(int board, uint32_t mode, uint32_t /*timeout*/)
 {
     return runOnBoard(board, __func__,
                       [&](Port& port) { return configureLoopback(port, linkTestsOf(port).loopback, mode); });
 }
 
-int KDL_ConfigLoopbackV2(int board, uint32_t link, uint32_t mode, uint32_t)
+int KDL_ConfigLoopbackV2(int board, uint32_t link, uint32_t mode, uint32_t /*timeout*/)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         auto& links = linkTestsOf(port).linkLoopback;
-        if (link >= std::size(links) || !(trunksOf(port).linkMask >> link & 1))
+        // The link must belong to the trunk of this port.
+        if (link >= std::size(links) || !(getTrunks(port).linkMask >> link & 1))
             return KDL_NOT_SUPPORTED;
         return configureLoopback(port, links[link], mode);
     });
@@ -116,6 +119,7 @@ int KDL_ConfigLoopbackV2(int board, uint32_t link, uint32_t mode, uint32_t)
 int KDL_EndLoopback(int board)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
+        // A dead adapter accepts no commands, and so its loopback cannot be ended.
         if (getStateAfterRestart(port) == AdapterState::Dead)
             return KDL_FAILED;
         LinkTests& tests = linkTestsOf(port);
@@ -129,13 +133,13 @@ int KDL_EndLoopback(int board)
 int KDL_RunLoopbackTest(int board, KdlLoopbackRequest* request)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        if (!request || !request->transmit || !request->receive || !isOperational(port) ||
+        if (!request || !request->transmit || !request->receive || !isAdapterOperational(port) ||
             !linkTestsOf(port).loopbackMode())
             return KDL_NOT_READY;
         if (port->link != LinkState::Loopback)
             return KDL_NO_LINK;
         transmitData(port, request->receive, request->transmit, request->length);
-        countFrames(port, request->length);
+        addFramesToStatistics(port, request->length);
         return KDL_OK;
     });
 }
@@ -144,7 +148,10 @@ int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* 
                    uint32_t* replyLength)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        if (!destination || destination->kind != 0 || !payload || length < 4 || !reply || !replyLength)
+        constexpr uint32_t BY_WWPN = 0;           // the destination is identified by its WWPN
+        constexpr uint32_t MIN_PAYLOAD_SIZE = 4;  // the command code
+        if (!destination || destination->kind != BY_WWPN || !payload || length < MIN_PAYLOAD_SIZE || !reply ||
+            !replyLength)
             return KDL_FAILED;
         if (!isOnline(port))
             return KDL_NO_LINK;
@@ -156,7 +163,7 @@ int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* 
         *replyLength = std::min(bufferSize, static_cast<uint32_t>(elsReply.size()));
         memcpy(reply, elsReply.data(), *replyLength);
         fillUnusedBytes(reply, *replyLength, bufferSize);
-        countFrames(port, length);
+        addFramesToStatistics(port, length);
         return KDL_OK;
     });
 }

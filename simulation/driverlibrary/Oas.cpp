@@ -31,7 +31,8 @@ struct OasRecord {
     OasEntry entries[MAX_ENTRIES];
 };
 
-OasRecord& oasRecordOf(const Port& port)
+// Returns the LUNs for which optimised access storage (OAS) was enabled or disabled.
+OasRecord& getOasRecord(const Port& port)
 {
     return port.record<OasRecord>("oas");
 }
@@ -42,7 +43,7 @@ void restoreConfiguredList(Port& port, Change change)
     if (change != Change::Driver)
         return;
     std::lock_guard lock(port);
-    OasRecord& oas = oasRecordOf(port);
+    OasRecord& oas = getOasRecord(port);
     for (uint32_t i = 0; i < oas.count; ++i)
         oas.entries[i].settings[KDL_OAS_CURRENT] = oas.entries[i].settings[KDL_OAS_CONFIGURED];
 }
@@ -50,7 +51,7 @@ const OnChange onChange(restoreConfiguredList);
 
 // Checks the arguments that all functions of this file have. Returns KDL_OK, or the failure that the function must
 // return. If the scenario contains "oas = 0", OAS is disabled.
-int checkArguments(Port& port, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector)
+int checkOasArguments(Port& port, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector)
 {
     if (!(port->features & KDL_FEATURE_OAS))
         return KDL_NOT_SUPPORTED;
@@ -66,14 +67,14 @@ int checkArguments(Port& port, const HBA_NAME* initiator, const HBA_NAME* target
 // Returns the setting of a LUN. `selector` is KDL_OAS_CURRENT for the setting in the current list, or
 // KDL_OAS_CONFIGURED for the setting in the configured list. If the LUN has no entry, this function adds one. It
 // returns null if the target has no such LUN, or if the list is full.
-OasSetting* findOrAddSetting(Port& port, const HBA_NAME& target, uint64_t lun, uint32_t selector)
+OasSetting* findOrAddOasSetting(Port& port, const HBA_NAME& target, uint64_t lun, uint32_t selector)
 {
     const bool lunExists = std::ranges::any_of(luns(port, *findTarget(port, target.wwn)), [&](const Lun& candidate) {
         return !candidate.isNamespace && candidate.number == lun;
     });
     if (!lunExists)
         return nullptr;
-    OasRecord& oas = oasRecordOf(port);
+    OasRecord& oas = getOasRecord(port);
     OasEntry* const end = oas.entries + oas.count;
     OasEntry* entry = std::find_if(oas.entries, end, [&](const OasEntry& candidate) {
         return candidate.lun == lun && memcmp(candidate.target, target.wwn, sizeof candidate.target) == 0;
@@ -106,11 +107,11 @@ int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* targ
                       OASDriverList* list)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        if (const int error = checkArguments(port, initiator, target, selector))
+        if (const int error = checkOasArguments(port, initiator, target, selector))
             return error;
         if (!list)
             return KDL_FAILED;
-        const OasRecord& oas = oasRecordOf(port);
+        const OasRecord& oas = getOasRecord(port);
         std::vector<OASDriverEntry> entries;
         for (const OasEntry& entry : std::span(oas.entries, oas.count)) {
             const OasSetting& setting = entry.settings[selector];
@@ -128,9 +129,9 @@ int KDL_SetOASLun(int board, const HBA_NAME* initiator, const HBA_NAME* target, 
                   uint8_t state)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        if (const int error = checkArguments(port, initiator, target, selector))
+        if (const int error = checkOasArguments(port, initiator, target, selector))
             return error;
-        OasSetting* setting = findOrAddSetting(port, *target, lun, selector);
+        OasSetting* setting = findOrAddOasSetting(port, *target, lun, selector);
         if (!setting)
             return KDL_FAILED;
         *setting = {.isListed = 1, .state = state, .priority = setting->priority};
@@ -142,10 +143,10 @@ int KDL_SetOASLunV2(int board, const HBA_NAME* initiator, const HBA_NAME* target
                     const OASSetRecord* record)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        if (const int error = checkArguments(port, initiator, target, selector))
+        if (const int error = checkOasArguments(port, initiator, target, selector))
             return error;
         OasSetting* setting =
-            record && record->version == 1 ? findOrAddSetting(port, *target, record->lun, selector) : nullptr;
+            record && record->version == 1 ? findOrAddOasSetting(port, *target, record->lun, selector) : nullptr;
         if (!setting)
             return KDL_FAILED;
         *setting = {.isListed = 1, .state = record->state, .priority = record->priority};

@@ -76,7 +76,8 @@ struct Values {
     uint32_t values[std::size(PARAMETERS)];
 };
 
-std::string replaceHyphens(std::string name)
+// Configuration files contain the names of parameters with underscores.
+std::string replaceHyphensByUnderscores(std::string name)
 {
     std::replace(name.begin(), name.end(), '-', '_');
     return name;
@@ -84,7 +85,7 @@ std::string replaceHyphens(std::string name)
 
 // Reads the number after "KEY =" in a line. Returns false if the line does not contain the key, or contains it only as
 // a part of a longer name. Also returns false if the number is negative.
-bool findValue(const std::string& line, const std::string& key, uint32_t& value)
+bool readNumberAfterKey(const std::string& line, const std::string& key, uint32_t& value)
 {
     const auto isName = [](char c) { return isalnum(static_cast<unsigned char>(c)) || c == '_'; };
     const size_t position = line.find(key);
@@ -98,6 +99,8 @@ bool findValue(const std::string& line, const std::string& key, uint32_t& value)
     return number >= 0;  // for a single port, -1 means that the port uses the value of all ports
 }
 
+// Returns the lines that can contain parameters, without their comments. Old drivers have a file of their own. Later
+// drivers share the modprobe file with other drivers, so only the lines with OPTIONS are for this driver.
 std::vector<std::string> readConfigurationLines(const Port& port)
 {
     const bool isOldDriver = atoi(port->driverVersion) <= LAST_OLD_VERSION;
@@ -115,14 +118,14 @@ std::vector<std::string> readConfigurationLines(const Port& port)
 
 // Returns the value of a parameter in the configuration file, or its default value. A line for this port has priority
 // over a line for all ports. Values that are not allowed are ignored.
-uint32_t findConfiguredValue(const std::vector<std::string>& lines, const Parameter& parameter, int instance)
+uint32_t findConfiguredParameterValue(const std::vector<std::string>& lines, const Parameter& parameter, int instance)
 {
-    const std::string name = replaceHyphens(parameter.name);
+    const std::string name = replaceHyphensByUnderscores(parameter.name);
     uint32_t value = parameter.defaultValue;
     for (const std::string& key : {"frfc_" + name, "frfc" + std::to_string(instance) + "_" + name}) {
         for (const std::string& line : lines) {
             uint32_t found;
-            if (findValue(line, key, found) && found >= parameter.low && found <= parameter.high)
+            if (readNumberAfterKey(line, key, found) && found >= parameter.low && found <= parameter.high)
                 value = found;
         }
     }
@@ -130,7 +133,7 @@ uint32_t findConfiguredValue(const std::vector<std::string>& lines, const Parame
 }
 
 // Returns the current values. Reads the configuration file first if the driver was loaded again.
-Values& valuesOf(const Port& port)
+Values& getParameterValues(const Port& port)
 {
     Values& values = port.record<Values>("parameters");
     const uint32_t reloadCount = driverRecordOf(port).reloadCount;
@@ -138,14 +141,14 @@ Values& valuesOf(const Port& port)
         return values;
     const std::vector<std::string> lines = readConfigurationLines(port);
     for (size_t i = 0; i < std::size(PARAMETERS); ++i)
-        values.values[i] = findConfiguredValue(lines, PARAMETERS[i], driverInstanceOf(port));
+        values.values[i] = findConfiguredParameterValue(lines, PARAMETERS[i], driverInstanceOf(port));
     values.filled = 1;
     values.reloadCount = reloadCount;
     return values;
 }
 
 // Returns the parameters that this port has, as indexes in PARAMETERS.
-std::vector<size_t> parametersOf(const Port& port)
+std::vector<size_t> listParametersOfPort(const Port& port)
 {
     const Generation portGeneration = port->sliMode >= 4 ? SLI4 : BELOW_SLI4;
     const bool hasPriority = portGeneration == SLI4 && port.getNumericSetting("frame-priority");
@@ -171,10 +174,10 @@ int GetCfgParam(int board, KdlParameter* parameters)
     const int result = runOnBoard(board, __func__, [&](Port& port) {
         if (!parameters)
             return KDL_FAILED;
-        const Values& values = valuesOf(port);
+        const Values& values = getParameterValues(port);
         // A test can select one more parameter that can be set for a single port.
         const std::string extraPortParameter = port.setting("port-parameter");
-        for (size_t position : parametersOf(port)) {
+        for (size_t position : listParametersOfPort(port)) {
             const Parameter& from = PARAMETERS[position];
             const uint16_t flags = from.name == extraPortParameter ? from.flags | PORT : from.flags;
             KdlParameter& to = parameters[count++];
@@ -196,7 +199,7 @@ int GetCfgParam(int board, KdlParameter* parameters)
 int SetCfgParam(int board, uint32_t index, uint32_t value)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
-        const std::vector<size_t> indexes = parametersOf(port);
+        const std::vector<size_t> indexes = listParametersOfPort(port);
         if (index >= indexes.size())
             return KDL_FAILED;
         const Parameter& parameter = PARAMETERS[indexes[index]];
@@ -205,7 +208,7 @@ int SetCfgParam(int board, uint32_t index, uint32_t value)
         const bool isInRange = (value >= parameter.low && value <= parameter.high) || value == parameter.defaultValue;
         if (!canChange || !isInRange)
             return KDL_FAILED;
-        valuesOf(port).values[indexes[index]] = value;
+        getParameterValues(port).values[indexes[index]] = value;
         return KDL_OK;
     });
 }

@@ -37,8 +37,9 @@ constexpr Capability CAPABILITIES[] = {{0x44, 0x01}, {0x4C, 0x03}, {0x60, 0x10},
 constexpr Capability CONVENTIONAL_CAPABILITIES[] = {{0x44, 0x01}, {0x4C, 0x03}, {0xA0, 0x05}};
 constexpr Capability EXTENDED_CAPABILITIES[] = {{0x100, 1}, {0x140, 4}};
 
+// Writes a little-endian number, whose size depends on the type of `value`.
 template <typename T>
-void put(Space& space, size_t offset, T value)
+void putNumber(Space& space, size_t offset, T value)
 {
     storeLe(&space[offset], value);
 }
@@ -57,21 +58,23 @@ void putCapabilities(Space& space, const Capability (&capabilities)[N])
 
 void putExpressCapabilities(Space& space, const Port& port)
 {
-    constexpr size_t LINK_STATUS = 0x60 + 16;  // in the PCI Express capability, which begins at offset 0x60
+    constexpr size_t EXPRESS_CAPABILITY = 0x60;              // offset of the PCI Express capability, see CAPABILITIES
+    constexpr size_t LINK_STATUS = EXPRESS_CAPABILITY + 16;  // this word contains the speed and the number of lanes
+    constexpr int SPEED_SHIFT = 16, LANES_SHIFT = 20;
     putCapabilities(space, CAPABILITIES);
     const auto speed = static_cast<uint32_t>(port.getNumericSetting("pcie-speed", 2));
     const auto lanes = static_cast<uint32_t>(port.getNumericSetting("pcie-lanes", 8));
-    put(space, LINK_STATUS, speed << 16 | lanes << 20);
+    putNumber(space, LINK_STATUS, speed << SPEED_SHIFT | lanes << LANES_SHIFT);
     // An extended capability begins with a word that contains the offset of the next one, a version and the id.
     constexpr uint32_t VERSION = 1;
     for (size_t i = 0; i < std::size(EXTENDED_CAPABILITIES); ++i) {
         const uint32_t next = i + 1 < std::size(EXTENDED_CAPABILITIES) ? EXTENDED_CAPABILITIES[i + 1].offset : 0;
-        put(space, EXTENDED_CAPABILITIES[i].offset, next << 20 | VERSION << 16 | EXTENDED_CAPABILITIES[i].id);
+        putNumber(space, EXTENDED_CAPABILITIES[i].offset, next << 20 | VERSION << 16 | EXTENDED_CAPABILITIES[i].id);
     }
 }
 
 // Writes the whole configuration space of the port. Returns its size in bytes, which is larger for PCI Express.
-size_t fillConfigSpace(const Port& port, Space& space)
+size_t fillPciConfigSpace(const Port& port, Space& space)
 {
     // Offsets in the header, as defined by the PCI standard.
     enum : size_t {
@@ -87,17 +90,17 @@ size_t fillConfigSpace(const Port& port, Space& space)
     };
     constexpr uint16_t MEMORY_AND_BUS_MASTER = 0x0146, HAS_CAPABILITIES = 0x0010;
     constexpr uint32_t FIBRE_CHANNEL_CLASS = 0x0C040000, FIRST_BASE_ADDRESS = 0xF0000000;
-    put(space, VENDOR_ID, port->vendorId);
-    put(space, DEVICE_ID, port->deviceId);
-    put(space, COMMAND, MEMORY_AND_BUS_MASTER);
-    put(space, STATUS, HAS_CAPABILITIES);
-    put(space, CLASS_AND_REVISION, FIBRE_CHANNEL_CLASS | port->pciRevision);
+    putNumber(space, VENDOR_ID, port->vendorId);
+    putNumber(space, DEVICE_ID, port->deviceId);
+    putNumber(space, COMMAND, MEMORY_AND_BUS_MASTER);
+    putNumber(space, STATUS, HAS_CAPABILITIES);
+    putNumber(space, CLASS_AND_REVISION, FIBRE_CHANNEL_CLASS | port->pciRevision);
     space[HEADER_TYPE] = portsOfAdapter(port).size() > 1 ? MULTI_FUNCTION : 0;
-    put(space, BASE_ADDRESS, FIRST_BASE_ADDRESS | static_cast<uint32_t>(port.index()) << 16);
-    put(space, SUBSYSTEM_VENDOR_ID, port->subsystemVendorId);
-    put(space, SUBSYSTEM_ID, port->subsystemId);
+    putNumber(space, BASE_ADDRESS, FIRST_BASE_ADDRESS | static_cast<uint32_t>(port.index()) << 16);
+    putNumber(space, SUBSYSTEM_VENDOR_ID, port->subsystemVendorId);
+    putNumber(space, SUBSYSTEM_ID, port->subsystemId);
     if (port.getNumericSetting("secure-firmware"))
-        put(space, SECURITY, abilitiesOf(port).trunks ? SECURE_TRUNKING : SECURE);
+        putNumber(space, SECURITY, getAbilities(port).trunks ? SECURE_TRUNKING : SECURE);
     if (port.getNumericSetting("pci-express", 1)) {
         putExpressCapabilities(space, port);
         return EXPRESS_SIZE;
@@ -106,11 +109,11 @@ size_t fillConfigSpace(const Port& port, Space& space)
     return CONVENTIONAL_SIZE;
 }
 
-int readConfigSpace(int board, const char* call, void* buffer, uint32_t offset, uint32_t length)
+int readPciConfigSpace(int board, const char* call, void* buffer, uint32_t offset, uint32_t length)
 {
     return runOnBoard(board, call, [&](Port& port) {
         Space space{};
-        const size_t size = fillConfigSpace(port, space);
+        const size_t size = fillPciConfigSpace(port, space);
         if (!buffer || offset > size || length > size - offset)
             return KDL_FAILED;
         std::copy_n(space.data() + offset, length, static_cast<uint8_t*>(buffer));
@@ -123,10 +126,10 @@ int readConfigSpace(int board, const char* call, void* buffer, uint32_t offset, 
 
 int ReadPciCfg(int board, void* buffer, uint32_t offset, uint32_t length)
 {
-    return sim::readConfigSpace(board, __func__, buffer, offset, length);
+    return sim::readPciConfigSpace(board, __func__, buffer, offset, length);
 }
 
 int KDL_ReadPciCfg(int board, void* buffer, uint32_t offset, uint32_t length)
 {
-    return sim::readConfigSpace(board, __func__, buffer, offset, length);
+    return sim::readPciConfigSpace(board, __func__, buffer, offset, length);
 }

@@ -20,7 +20,7 @@ using namespace sim;
 
 namespace {
 
-constexpr int NOT_READY = 1;  // a condition is not fulfilled, see npivReadinessOf()
+constexpr int NOT_READY = 1;  // a condition is not fulfilled, see getNpivReadiness()
 constexpr int UNKNOWN_PORT = 4;
 constexpr int NAME_EXISTS = 5;
 constexpr int BAD_NAME = 6;
@@ -39,14 +39,15 @@ struct Login {
     uint64_t readsLeft;  // how often KDL_VPGetAttrib() still has to be called until the login ends
 };
 
-Login& loginOf(const Port& port)
+// Returns the login of the newest virtual port.
+Login& getVirtualPortLogin(const Port& port)
 {
     return port.record<Login>("virtual port login");
 }
 
 // Returns a KDL_NPIV_ bit for each condition that is fulfilled. A virtual port can be created only if all are
 // fulfilled.
-uint32_t npivReadinessOf(const Port& port)
+uint32_t getNpivReadiness(const Port& port)
 {
     uint32_t fulfilled = 0;
     if (port.getNumericSetting("npiv", 1) != 0)
@@ -60,7 +61,7 @@ uint32_t npivReadinessOf(const Port& port)
     return fulfilled & ~static_cast<uint32_t>(port.getNumericSetting("npiv-lacks"));
 }
 
-void fillRecord(const Port& port, const VirtualPort& virtualPort, KdlVport& record)
+void fillVirtualPortRecord(const Port& port, const VirtualPort& virtualPort, KdlVport& record)
 {
     // Only the driver uses these fields. They all have different values, so that a test notices if a program confuses
     // two of them.
@@ -76,10 +77,10 @@ void fillRecord(const Port& port, const VirtualPort& virtualPort, KdlVport& reco
     memcpy(&record.wwpn, virtualPort.wwpn, sizeof record.wwpn);
     memcpy(&record.wwnn, virtualPort.wwnn, sizeof record.wwnn);
     copyTextAndFill(record.name, virtualPort.name);
-    const bool isLoggingIn = loginOf(port).wwpn == record.wwpn && loginOf(port).readsLeft > 0;
+    const bool isLoggingIn = getVirtualPortLogin(port).wwpn == record.wwpn && getVirtualPortLogin(port).readsLeft > 0;
     record.state = static_cast<uint8_t>(isLoggingIn ? port.getNumericSetting("virtual-port-login-state")
                                                     : port.getNumericSetting("virtual-port-state", ACTIVE));
-    record.readiness = npivReadinessOf(port);
+    record.readiness = getNpivReadiness(port);
 }
 
 }  // namespace
@@ -89,7 +90,7 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         if (!record || record->version != RECORD_VERSION)
             return KDL_NOT_SUPPORTED;
-        if (npivReadinessOf(port) != ALL_READY)
+        if (getNpivReadiness(port) != ALL_READY)
             return NOT_READY;
         const uint8_t* wwpn = record->wwpn.wwn;
         if (loadLe<uint64_t>(wwpn) == 0 || loadLe<uint64_t>(record->wwnn.wwn) == 0)
@@ -102,13 +103,13 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
         snprintf(added.name, sizeof added.name, "%s", name ? name : "");
         addVirtualPort(port, added);
         // The new virtual port logs in to the fabric, see Login.
-        loginOf(port) = {record->wwpn, port.getNumericSetting("virtual-port-login-reads")};
-        fillRecord(port, added, *record);
+        getVirtualPortLogin(port) = {record->wwpn, port.getNumericSetting("virtual-port-login-reads")};
+        fillVirtualPortRecord(port, added, *record);
         return KDL_OK;
     });
 }
 
-int KDL_VPDeleteV2(int board, const HBA_NAME* wwpn, uint32_t, uint32_t)
+int KDL_VPDeleteV2(int board, const HBA_NAME* wwpn, uint32_t /*mode*/, uint32_t /*reserved*/)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         if (port->link != LinkState::Up)
@@ -129,9 +130,9 @@ int KDL_VPGetList(int board, KdlVportList* list)
         if (!list)
             return KDL_FAILED;
         std::vector<KdlVportEntry> entries;
-        uint32_t value = 0x2B2C2D00;  // an invented number, which is different for each entry
+        uint32_t inventedValue = 0x2B2C2D00;  // different for each entry
         for (const VirtualPort& each : virtualPorts(port))
-            entries.push_back({loadLe<HBA_NAME>(each.wwpn), loadLe<HBA_NAME>(each.wwnn), value++});
+            entries.push_back({loadLe<HBA_NAME>(each.wwpn), loadLe<HBA_NAME>(each.wwnn), inventedValue++});
         // The real function needs a larger buffer than the list. So fillList() also overwrites these additional bytes.
         constexpr size_t SPARE = 1260;
         return fillList(*list, entries, SPARE);
@@ -147,9 +148,9 @@ int KDL_VPGetAttrib(int board, const HBA_NAME* wwpn, KdlVport* record)
         if (!virtualPort)
             return UNKNOWN_PORT;
         // The login ends after a number of calls of this function, see Login.
-        if (Login& login = loginOf(port); login.wwpn == *wwpn && login.readsLeft > 0)
+        if (Login& login = getVirtualPortLogin(port); login.wwpn == *wwpn && login.readsLeft > 0)
             --login.readsLeft;
-        fillRecord(port, *virtualPort, *record);
+        fillVirtualPortRecord(port, *virtualPort, *record);
         return KDL_OK;
     });
 }
@@ -159,7 +160,7 @@ int KDL_NPIVReadyTest(int board, uint32_t* readiness)
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         if (!readiness)
             return KDL_FAILED;
-        *readiness = npivReadinessOf(port);
+        *readiness = getNpivReadiness(port);
         return KDL_OK;
     });
 }

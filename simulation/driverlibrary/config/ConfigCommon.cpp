@@ -33,7 +33,7 @@ uint8_t readFirmwareVersions(Port& port, ConfigCommand& command)
 {
     Bytes content(2 * VERSION_WIDTH);
     putText(content, 0, VERSION_WIDTH, port->firmwareVersion);
-    putText(content, VERSION_WIDTH, VERSION_WIDTH, flashFirmwareVersionOf(port));
+    putText(content, VERSION_WIDTH, VERSION_WIDTH, getFlashFirmwareVersion(port));
     return fillResponse(command, content);
 }
 const ConfigHandler onFirmwareVersions(CONFIG_COMMON, 0x23, readFirmwareVersions);
@@ -79,8 +79,8 @@ uint8_t readNeededReset(Port& port, ConfigCommand& command)
     Bytes content(4);
     // Both bytes stay 0 if no new firmware is waiting. But a test can simulate that only other changes wait for a
     // reset. Such a test sets `neededReset` to NO_RESET, and `hasOtherChanges` to 1.
-    const bool isNewFirmwareWaiting = flashFirmwareVersionOf(port) != port->firmwareVersion;
-    const Activation activation = activationOf(port);
+    const bool isNewFirmwareWaiting = getFlashFirmwareVersion(port) != port->firmwareVersion;
+    const Activation activation = getFirmwareActivation(port);
     if (isNewFirmwareWaiting || activation.neededReset == Activation::NO_RESET) {
         content[0] = activation.neededReset;
         content[1] = activation.hasOtherChanges;
@@ -93,20 +93,21 @@ const ConfigHandler onResetNeeded(CONFIG_COMMON, 0x54, readNeededReset);
 
 // ---- Vital product data
 
-uint8_t readVitalData(Port& port, ConfigCommand& command)
+uint8_t readVpd(Port& port, ConfigCommand& command)
 {
-    return fillResponse(command, vpdOf(port));
+    return fillResponse(command, makeVpd(port));
 }
-const ConfigHandler onVitalData(CONFIG_COMMON, 0x5B, readVitalData);
+const ConfigHandler onVitalData(CONFIG_COMMON, 0x5B, readVpd);
 
 uint8_t readEeprom(Port& port, ConfigCommand& command)
 {
-    ByteReader in = makeRequestReader(command, 8);
+    constexpr size_t REQUEST_SIZE = 8;  // two words: length and offset
+    ByteReader in = makeRequestReader(command, REQUEST_SIZE);
     const uint32_t length = in.u32le();
     const uint32_t offset = in.u32le();
     if (!in.ok() || offset >= FRU_SIZE)
         return CONFIG_BAD_FIELD;
-    const Bytes image = fruOf(port);
+    const Bytes image = makeEepromImage(port);
     const size_t availableLength = std::min<size_t>(length, FRU_SIZE - offset);
     return fillResponse(command, Bytes(image.begin() + offset, image.begin() + offset + availableLength));
 }
@@ -116,8 +117,9 @@ const ConfigHandler onReadEeprom(CONFIG_VENDOR, 0x03, readEeprom);
 
 uint8_t readPortNumber(Port& port, ConfigCommand& command)
 {
-    Bytes content(12);
-    storeLe<uint32_t>(&content[8], port->portNumber);
+    constexpr size_t SIZE = 12, PORT_NUMBER = 8;
+    Bytes content(SIZE);
+    storeLe<uint32_t>(&content[PORT_NUMBER], port->portNumber);
     return fillResponse(command, content);
 }
 const ConfigHandler onPortNumber(CONFIG_COMMON, 0x3A, readPortNumber);
@@ -127,12 +129,14 @@ uint8_t readPortNames(Port& port, ConfigCommand& command)
 {
     constexpr uint8_t FIBRE_CHANNEL_PORTS = 1, LINKS = 2, KIND_MASK = 3;
     constexpr size_t MAX_NAMES = 4;
-    const uint8_t kind = makeRequestReader(command, 4).u8() & KIND_MASK;
+    constexpr size_t REQUEST_SIZE = 4;
+    const uint8_t kind = makeRequestReader(command, REQUEST_SIZE).u8() & KIND_MASK;
     if (kind != FIBRE_CHANNEL_PORTS && kind != LINKS)
         return CONFIG_BAD_FIELD;
+    const size_t nameCount = kind == LINKS ? MAX_NAMES : std::min(portsOfAdapter(port).size(), MAX_NAMES);
     std::string names = port.setting("port-names", "0123");
-    names.resize(kind == LINKS ? MAX_NAMES : std::min(portsOfAdapter(port).size(), MAX_NAMES));
-    names.resize(MAX_NAMES);  // the names of missing ports are zero bytes
+    names.resize(nameCount);
+    names.resize(MAX_NAMES);  // adds zero bytes for the missing ports
     return fillResponse(command, Bytes(names.begin(), names.end()));
 }
 const ConfigHandler onPortNames(CONFIG_COMMON, 0x4D, readPortNames);
@@ -142,6 +146,7 @@ const ConfigHandler onPortNames(CONFIG_COMMON, 0x4D, readPortNames);
 uint8_t readPhysicalPort(Port& port, ConfigCommand& command)
 {
     constexpr uint16_t TRANSCEIVER_TYPE = 2, FIBRE_CHANNEL_INTERFACE = 1, ETHERNET_INTERFACE = 6;
+    // Except for the types and the speed, all values are invented.
     Bytes content(16);
     storeLe(&content[0], TRANSCEIVER_TYPE);
     storeLe(&content[2], port->protocol == Protocol::Fc ? FIBRE_CHANNEL_INTERFACE : ETHERNET_INTERFACE);
@@ -158,19 +163,21 @@ const ConfigHandler onPhysicalPort(CONFIG_COMMON, 0x66, readPhysicalPort);
 
 uint8_t readBootState(Port& port, ConfigCommand& command)
 {
-    return fillResponse(command, {portSettingsOf(port).bootEnabled, 0, 0, 0});
+    constexpr uint8_t UNUSED = 0;
+    return fillResponse(command, {getPortSettings(port).bootEnabled, UNUSED, UNUSED, UNUSED});
 }
 const ConfigHandler onReadBoot(CONFIG_COMMON, 0x42, readBootState);
 
 uint8_t setBootState(Port& port, ConfigCommand& command)
 {
     constexpr uint8_t CHANGE = 1;  // without this value, the request is not valid
-    ByteReader in = makeRequestReader(command, 4);
+    constexpr size_t REQUEST_SIZE = 4;
+    ByteReader in = makeRequestReader(command, REQUEST_SIZE);
     const uint8_t enabled = in.u8();
     const uint8_t action = in.u8();
     if (!in.ok() || action != CHANGE)
         return CONFIG_BAD_FIELD;
-    portSettingsOf(port).bootEnabled = enabled;
+    getPortSettings(port).bootEnabled = enabled;
     return CONFIG_DONE;
 }
 const ConfigHandler onWriteBoot(CONFIG_COMMON, 0x43, setBootState);

@@ -16,12 +16,16 @@ constexpr uint32_t NVME_BOOT_DEVICE_SIZE = 284;
 // switches the error correction on.
 constexpr uint32_t FEC_ON = 0x10000;
 
+// The value of a feature that can only be enabled or disabled. The other bits have no meaning.
+constexpr uint32_t ENABLED = 1;
+
 // Bits of the topology in the request.
 constexpr uint32_t TOPOLOGY_MASK = 3, TOPOLOGY_FAILOVER = 4;
 // Bits of the topology in PortSettings::topology.
 constexpr uint8_t TOPOLOGY_BYTE_VALID = 0x80, TOPOLOGY_BYTE_FAILOVER = 0x40;
 constexpr int TOPOLOGY_BYTE_SHIFT = 4;
 
+// The codes of the speeds that a request can select.
 constexpr uint16_t SPEED_CODES[] = {1, 2, 4, 8, 16, 17, 20, 23, SPEED_AUTO};
 
 bool setErrorCorrection(const Port& port, uint32_t value)
@@ -29,27 +33,28 @@ bool setErrorCorrection(const Port& port, uint32_t value)
     const auto portField = static_cast<uint8_t>(value);
     if (!matchesPort(port, portField))
         return false;
-    portSettingsOf(port).fec = (value & FEC_ON) != 0;
+    getPortSettings(port).fec = (value & FEC_ON) != 0;
     return true;
 }
 
 bool setSpeed(const Port& port, uint32_t value)
 {
-    if (std::find(std::begin(SPEED_CODES), std::end(SPEED_CODES), value) == std::end(SPEED_CODES))
+    const bool isKnownSpeed = std::find(std::begin(SPEED_CODES), std::end(SPEED_CODES), value) != std::end(SPEED_CODES);
+    if (!isKnownSpeed)
         return false;
-    portSettingsOf(port).forcedSpeed = static_cast<uint16_t>(value);
+    getPortSettings(port).forcedSpeed = static_cast<uint16_t>(value);
     return true;
 }
 
 bool setFabricAssignsWwpn(const Port& port, uint32_t value)
 {
-    portSettingsOf(port).fabricAssignsWwpn = value & 1;
+    getPortSettings(port).fabricAssignsWwpn = value & ENABLED;
     return true;
 }
 
 bool setFabricAssignsBootTarget(const Port& port, uint32_t value)
 {
-    portSettingsOf(port).fabricAssignsBootTarget = value & 1;
+    getPortSettings(port).fabricAssignsBootTarget = value & ENABLED;
     return true;
 }
 
@@ -60,7 +65,7 @@ bool setTopology(const Port& port, uint32_t value)
         return false;
     const uint32_t topology = value & TOPOLOGY_MASK;
     const uint32_t failover = value & TOPOLOGY_FAILOVER ? TOPOLOGY_BYTE_FAILOVER : 0;
-    portSettingsOf(port).topology =
+    getPortSettings(port).topology =
         static_cast<uint8_t>(TOPOLOGY_BYTE_VALID | topology << TOPOLOGY_BYTE_SHIFT | failover);
     return true;
 }
@@ -86,7 +91,7 @@ uint8_t setFeature(Port& port, ConfigCommand& command)
         return fillResponse(command, content);
     }
     if (feature == NVME_BOOT_DEVICE) {
-        if (!abilitiesOf(port).nvmeBoot)
+        if (!getAbilities(port).nvmeBoot)
             return refuseUnsupported(command);
         // The simulation ignores the value. For this feature, the length in the header does not include the first two
         // words of the request.
@@ -98,7 +103,7 @@ uint8_t setFeature(Port& port, ConfigCommand& command)
     const uint32_t value = in.u32le();
     for (const auto& entry : FEATURES) {
         const bool isSupported =
-            abilitiesOf(port).fibreChannel || (entry.isForFcoe && port->protocol == Protocol::Fcoe);
+            getAbilities(port).fibreChannel || (entry.isForFcoe && port->protocol == Protocol::Fcoe);
         if (entry.feature != feature || !isSupported)
             continue;
         const bool isComplete = in.ok() && length == sizeof value && command.claimedRequestLength >= in.position();

@@ -22,7 +22,7 @@ uint8_t readFecRegisters(Port& port, ConfigCommand& command)
 {
     constexpr size_t UNCORRECTED = 72, CORRECTED = 80;  // byte offsets in the response
     // Only the adapters that support trunks also have these registers.
-    if (!abilitiesOf(port).trunks)
+    if (!getAbilities(port).trunks)
         return refuseUnsupported(command);
     constexpr size_t REQUEST_SIZE = 88;
     ByteReader in = makeRequestReader(command, REQUEST_SIZE);
@@ -54,14 +54,16 @@ const ConfigHandler onFecRegisters(CONFIG_LINK, 0x3F, readFecRegisters);
 
 // ---- Diagnostic state and D_Port test
 
-uint8_t setLinkDiagnostics(Port& port, ConfigCommand& command)
+// Brings the link into the diagnostic state, which a D_Port test needs, or ends this state.
+uint8_t setDiagnosticState(Port& port, ConfigCommand& command)
 {
-    constexpr uint8_t STATE = 1, CHANGE_STATE = 4;
-    if (!abilitiesOf(port).fibreChannel)
+    constexpr uint8_t STATE = 1, CHANGE_STATE = 4;  // flags
+    constexpr size_t REQUEST_SIZE = 4;
+    if (!getAbilities(port).fibreChannel)
         return refuseUnsupported(command);
-    ByteReader in = makeRequestReader(command, 4);
+    ByteReader in = makeRequestReader(command, REQUEST_SIZE);
     const uint8_t flags = in.u8();
-    in.skip(1);
+    in.skip(1);  // an unused byte
     if (!matchesPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
     if (flags & CHANGE_STATE) {
@@ -72,22 +74,24 @@ uint8_t setLinkDiagnostics(Port& port, ConfigCommand& command)
     }
     return CONFIG_DONE;
 }
-const ConfigHandler onLinkDiagnostics(CONFIG_FCOE, 0x22, setLinkDiagnostics);
+const ConfigHandler onLinkDiagnostics(CONFIG_FCOE, 0x22, setDiagnosticState);
 
-uint8_t controlDport(Port& port, ConfigCommand& command)
+// Starts or stops a D_Port test, or sets or reports whether the switch controls these tests (dynamic mode).
+uint8_t controlDportTest(Port& port, ConfigCommand& command)
 {
     enum Mode : uint8_t { SET_DYNAMIC = 1, TEST = 2, QUERY = 3 };
-    constexpr uint8_t STOP = 0x01, DYNAMIC = 0x10;
-    constexpr uint8_t RESPONSE_SUPPORTED = 0x01, RESPONSE_DYNAMIC = 0x02;
-    if (!abilitiesOf(port).fibreChannel)
+    constexpr uint8_t STOP = 0x01, DYNAMIC = 0x10;                         // flags of the request
+    constexpr uint8_t RESPONSE_SUPPORTED = 0x01, RESPONSE_DYNAMIC = 0x02;  // flags of the response
+    constexpr size_t REQUEST_SIZE = 20;
+    if (!getAbilities(port).fibreChannel)
         return refuseUnsupported(command);
-    ByteReader in = makeRequestReader(command, 20);
+    ByteReader in = makeRequestReader(command, REQUEST_SIZE);
     const uint8_t flags = in.u8();
-    in.skip(3);
+    in.skip(3);  // unused bytes
     if (!matchesPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
 
-    PortSettings& settings = portSettingsOf(port);
+    PortSettings& settings = getPortSettings(port);
     const bool startsTest = !(flags & STOP);
     const int mode = flags >> 1 & 7;  // bits 1 to 3
     switch (mode) {
@@ -95,6 +99,7 @@ uint8_t controlDport(Port& port, ConfigCommand& command)
             settings.dynamicDPort = (flags & DYNAMIC) != 0;
             return CONFIG_DONE;
         case TEST:
+            // A test can start only while the link is in the diagnostic state.
             if (startsTest && !linkTestsOf(port).diagnostics)
                 return CONFIG_FAILED;
             linkTestsOf(port).dport = {.running = startsTest, .finished = 0, .resultRequests = 0};
@@ -107,13 +112,13 @@ uint8_t controlDport(Port& port, ConfigCommand& command)
             return CONFIG_BAD_FIELD;
     }
 }
-const ConfigHandler onDportMode(CONFIG_FCOE, 0x27, controlDport);
+const ConfigHandler onDportMode(CONFIG_FCOE, 0x27, controlDportTest);
 
 // Reports the results of a D_Port test. While a test is running, the response is CONFIG_BUSY. The test ends after a
 // number of requests for its results. The scenario can set this number with "dport-questions".
 uint8_t readDportResults(Port& port, ConfigCommand& command)
 {
-    if (!abilitiesOf(port).fibreChannel)
+    if (!getAbilities(port).fibreChannel)
         return refuseUnsupported(command);
     if (ByteReader in = makeRequestReader(command, 4); !matchesPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
@@ -167,13 +172,15 @@ const ConfigHandler onDportResults(CONFIG_FCOE, 0x28, readDportResults);
 
 uint8_t setTrunkMode(Port& port, ConfigCommand& command)
 {
-    const Trunks trunks = trunksOf(port);
+    const Trunks trunks = getTrunks(port);
     if (!trunks.linkCount)
         return refuseUnsupported(command);
-    ByteReader in = makeRequestReader(command, 12);
+    constexpr size_t REQUEST_SIZE = 12;
+    ByteReader in = makeRequestReader(command, REQUEST_SIZE);
     const uint8_t mode = in.u8();
     // Mode 1 needs two links, and mode 2 needs four.
-    if (!in.ok() || mode > trunks.linkCount / 2)
+    const int highestMode = trunks.linkCount / 2;
+    if (!in.ok() || mode > highestMode)
         return CONFIG_BAD_FIELD;
     if (mode == trunks.configuredMode)
         return refuse(command, CONFIG_FAILED, ADDITIONAL_ALREADY_SET);

@@ -7,7 +7,7 @@ namespace {
 
 constexpr size_t DESCRIPTOR_SIZE = 72;
 constexpr uint8_t PCI_FUNCTION = 0x40;
-constexpr uint8_t KINDS[] = {0x41, 0x42, 0x43, PCI_FUNCTION, 0x44};
+constexpr uint8_t DESCRIPTOR_KINDS[] = {0x41, 0x42, 0x43, PCI_FUNCTION, 0x44};
 constexpr size_t PCI_FUNCTION_INDEX = 3;
 
 // Byte offsets in each descriptor.
@@ -26,7 +26,7 @@ constexpr size_t WRITE_HEADER_SIZE = 8;
 
 struct Profile {
     uint8_t filled;
-    uint8_t descriptors[std::size(KINDS)][DESCRIPTOR_SIZE];
+    uint8_t descriptors[std::size(DESCRIPTOR_KINDS)][DESCRIPTOR_SIZE];
 };
 
 // Returns the number by which the profile identifies the PCI function of the port. It consists of the PCI device number
@@ -36,21 +36,22 @@ uint16_t functionNumberOf(const Port& port)
     return static_cast<uint16_t>(port->pciDevice << 3 | port->pciFunction);
 }
 
-uint8_t* pciFunctionDescriptorOf(Profile& profile)
+uint8_t* getPciFunctionDescriptor(Profile& profile)
 {
     return profile.descriptors[PCI_FUNCTION_INDEX];
 }
 
-Profile& profileOf(const Port& port)
+// Returns the profile of the port: a list of descriptors. The first call creates the descriptors.
+Profile& getPortProfile(const Port& port)
 {
     Profile& profile = port.record<Profile>("profile");
     if (profile.filled)
         return profile;
-    for (size_t i = 0; i < std::size(KINDS); ++i) {
-        profile.descriptors[i][KIND] = KINDS[i];
+    for (size_t i = 0; i < std::size(DESCRIPTOR_KINDS); ++i) {
+        profile.descriptors[i][KIND] = DESCRIPTOR_KINDS[i];
         profile.descriptors[i][LENGTH] = DESCRIPTOR_SIZE;
     }
-    uint8_t* function = pciFunctionDescriptorOf(profile);
+    uint8_t* function = getPciFunctionDescriptor(profile);
     storeLe(function + FUNCTION_NUMBER, functionNumberOf(port));
     // Each optional field contains its own offset as an invented value.
     for (size_t offset : OPTIONAL)
@@ -60,11 +61,12 @@ Profile& profileOf(const Port& port)
     return profile;
 }
 
+// Reports the number of the descriptors, and then the descriptors.
 uint8_t readProfile(Port& port, ConfigCommand& command)
 {
-    const Profile& profile = profileOf(port);
+    const Profile& profile = getPortProfile(port);
     std::vector<uint8_t> content(sizeof(uint32_t) + sizeof profile.descriptors);
-    storeLe<uint32_t>(content.data(), std::size(KINDS));
+    storeLe<uint32_t>(content.data(), std::size(DESCRIPTOR_KINDS));
     memcpy(&content[sizeof(uint32_t)], profile.descriptors, sizeof profile.descriptors);
     return fillResponse(command, content);
 }
@@ -74,7 +76,7 @@ const ConfigHandler onReadProfile(CONFIG_COMMON, 0xA4, readProfile);
 // expansion ROM cannot be changed on this adapter.
 bool changePciFunction(const Port& port, const uint8_t* descriptor)
 {
-    uint8_t* function = pciFunctionDescriptorOf(profileOf(port));
+    uint8_t* function = getPciFunctionDescriptor(getPortProfile(port));
     const uint8_t state = descriptor[ROM] & ROM_STATE;
     const uint16_t functionNumber = loadLe<uint16_t>(descriptor + FUNCTION_NUMBER) & FUNCTION_NUMBER_MASK;
     const bool isOfThisPort = descriptor[KIND] == PCI_FUNCTION && functionNumber == functionNumberOf(port);
@@ -92,10 +94,11 @@ bool changePciFunction(const Port& port, const uint8_t* descriptor)
 uint8_t writeProfile(Port& port, ConfigCommand& command)
 {
     ByteReader in = makeRequestReader(command, WRITE_HEADER_SIZE + DESCRIPTOR_SIZE);
-    in.skip(4);
+    in.skip(4);  // unused bytes
     const uint32_t count = in.u32le();
     if (count == 0 || command.claimedRequestLength != WRITE_HEADER_SIZE + count * DESCRIPTOR_SIZE)
         return CONFIG_BAD_FIELD;
+    // A program can change only the descriptor of the PCI function. changePciFunction() refuses all others.
     for (uint32_t i = 0; i < count; ++i) {
         const uint8_t* descriptor = in.take(DESCRIPTOR_SIZE);
         if (!descriptor || !changePciFunction(port, descriptor))

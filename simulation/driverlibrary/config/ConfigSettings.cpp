@@ -38,7 +38,7 @@ int32_t beaconValueOf(const Port& port)
 
 // Switches the beacon off if its time has ended. Then returns SharedState::beacon, which is 0 if all beacons are off.
 // Lock the adapter before you call this function.
-int32_t updateBeacon(SharedState& adapter)
+int32_t getActiveBeacon(SharedState& adapter)
 {
     if (adapter.beaconEndNs && adapter.beaconEndNs <= steadyTimeNs())
         adapter.beacon = 0;
@@ -47,7 +47,7 @@ int32_t updateBeacon(SharedState& adapter)
 
 }  // namespace
 
-const Abilities& abilitiesOf(const Port& port)
+const Abilities& getAbilities(const Port& port)
 {
     for (const Family& family : FAMILIES) {
         if (family.deviceId == port->deviceId)
@@ -56,12 +56,13 @@ const Abilities& abilitiesOf(const Port& port)
     return NONE;
 }
 
-PortSettings& portSettingsOf(const Port& port)
+PortSettings& getPortSettings(const Port& port)
 {
     PortSettings& settings = port.record<PortSettings>("settings");
+    // The first call reads the initial settings from the scenario.
     if (settings.filled)
         return settings;
-    const bool fibreChannel = abilitiesOf(port).fibreChannel;
+    const bool fibreChannel = getAbilities(port).fibreChannel;
     settings.bootEnabled = port.getNumericSetting("boot", 1) != 0;
     settings.fec = port.getNumericSetting("fec", fibreChannel) != 0;
     settings.topology =
@@ -71,9 +72,9 @@ PortSettings& portSettingsOf(const Port& port)
     return settings;
 }
 
-Trunks trunksOf(const Port& port)
+Trunks getTrunks(const Port& port)
 {
-    if (!abilitiesOf(port).trunks)
+    if (!getAbilities(port).trunks)
         return {};
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard lock(adapter);
@@ -88,8 +89,9 @@ Trunks trunksOf(const Port& port)
     return {linkCount, state.trunkMode, mask};
 }
 
-uint8_t trunkLinkBits(const Port& port, const Trunks& trunks)
+uint8_t getTrunkLinkBits(const Port& port, const Trunks& trunks)
 {
+    // The upper half of the byte says which links belong to the trunk, and the lower half which of them are up.
     const int linksThatAreUp = port->link == LinkState::Up ? trunks.linkMask : 0;
     return static_cast<uint8_t>(trunks.linkMask << 4 | linksThatAreUp);
 }
@@ -101,7 +103,7 @@ bool setBeacon(const Port& port, bool on, uint32_t seconds)
     SharedState& state = sharedStateOf(adapter);
     constexpr uint64_t NS_PER_SECOND = 1'000'000'000;
     const int32_t thisBeacon = beaconValueOf(port);
-    const int32_t activeBeacon = updateBeacon(state);
+    const int32_t activeBeacon = getActiveBeacon(state);
     // While the beacon of another port is on, this beacon cannot be switched on. It is already off, so switching it off
     // succeeds.
     if (activeBeacon && activeBeacon != thisBeacon)
@@ -115,7 +117,7 @@ bool isBeaconOn(const Port& port)
 {
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard lock(adapter);
-    return updateBeacon(sharedStateOf(adapter)) == beaconValueOf(port);
+    return getActiveBeacon(sharedStateOf(adapter)) == beaconValueOf(port);
 }
 
 }  // namespace sim

@@ -15,13 +15,13 @@ struct Abilities {
     bool nvmeBoot;
     bool trunks;  // trunks, and also the registers that count the errors found by the error correction
 };
-const Abilities& abilitiesOf(const Port& port);
+const Abilities& getAbilities(const Port& port);
 
 inline constexpr uint16_t SPEED_AUTO = 0xFFFF;
 
 // The scenario can set the first values with "boot", "fec", "topology" and "forced-speed".
 struct PortSettings {
-    uint8_t filled;             // 0 until portSettingsOf() has set the first values
+    uint8_t filled;             // 0 until getPortSettings() has set the first values
     uint8_t bootEnabled;        // 1 if the boot BIOS is enabled
     uint8_t fec;                // 1 if the forward error correction is enabled
     uint8_t fabricAssignsWwpn;  // 1 if the fabric assigns the port name
@@ -34,7 +34,7 @@ struct PortSettings {
     uint8_t dynamicDPort;  // 1 if the switch controls the D_Port tests of the port
     uint16_t forcedSpeed;  // the code of a speed, or SPEED_AUTO; 0 if the port does not support a forced speed
 };
-PortSettings& portSettingsOf(const Port& port);
+PortSettings& getPortSettings(const Port& port);
 
 // A trunk consists of several links of an adapter that work as one port.
 struct Trunks {
@@ -42,10 +42,10 @@ struct Trunks {
     uint8_t configuredMode;  // SharedState::trunkMode
     uint8_t linkMask;        // a bit for each link that now belongs to the trunk of this port, in bits 0 to 3
 };
-Trunks trunksOf(const Port& port);
+Trunks getTrunks(const Port& port);
 // Returns the byte by which the port reports the links of its trunk. Bits 4 to 7 say which links of the adapter belong
 // to the trunk. Bits 0 to 3 say which of these links are up.
-uint8_t trunkLinkBits(const Port& port, const Trunks& trunks);
+uint8_t getTrunkLinkBits(const Port& port, const Trunks& trunks);
 
 // Switches the beacon of a port on or off. If `seconds` is not 0, the beacon is switched off again after this time.
 // Only one beacon of an adapter can be on. So this function returns false if the beacon of another port is already on.

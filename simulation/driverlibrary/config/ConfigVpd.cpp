@@ -17,7 +17,7 @@ constexpr uint8_t READ_WRITE = 0x91;
 constexpr uint8_t END = 0x78;
 
 struct Keyword {
-    const char* name;  // see vpdValueOf()
+    const char* name;  // see getVpdValue()
     std::string (*value)(const Port& port);
 };
 
@@ -39,15 +39,18 @@ void append(Bytes& data, const std::string& text)
     data.insert(data.end(), text.begin(), text.end());
 }
 
-void appendKeyword(Bytes& data, const char* name, const std::string& value)
+// Appends a keyword to a resource of the VPD: the name of the keyword, the length of its value, and the value.
+void appendVpdKeyword(Bytes& data, const char* name, const std::string& value)
 {
-    const size_t length = std::min<size_t>(value.size(), 255);
+    constexpr size_t MAX_LENGTH = 255;  // the length has one byte
+    const size_t length = std::min(value.size(), MAX_LENGTH);
     append(data, name);
     data.push_back(static_cast<uint8_t>(length));
     append(data, value.substr(0, length));
 }
 
-void appendResource(Bytes& data, uint8_t tag, const Bytes& content)
+// Appends a resource to the VPD: its tag, the length of its content (16 bits), and the content.
+void appendVpdResource(Bytes& data, uint8_t tag, const Bytes& content)
 {
     data.insert(data.end(), {tag, static_cast<uint8_t>(content.size()), static_cast<uint8_t>(content.size() >> 8)});
     data.insert(data.end(), content.begin(), content.end());
@@ -61,6 +64,7 @@ struct FruField {
     std::string (*value)(const Port& port);
 };
 
+// Returns the model for the part numbers in the EEPROM.
 std::string modelOf(const Port& port)
 {
     return port->model;
@@ -81,7 +85,7 @@ std::string swappedSerialNumberOf(const Port& port)
 }
 
 // Returns 16 invented bytes, which are different for each port.
-std::string uniqueIdOf(const Port& port)
+std::string makeUniquePortId(const Port& port)
 {
     std::string id;
     for (int i = 0; i < 16; ++i)
@@ -108,7 +112,7 @@ constexpr FruField FRU[] = {
     {96, 4, [](const Port&) { return std::string("RIZ"); }},    // maker
     {101, 1, [](const Port&) { return std::string("A"); }},     // revision
     {107, 4, [](const Port&) { return std::string("2531"); }},  // year and week
-    {159, 16, uniqueIdOf},
+    {159, 16, makeUniquePortId},
     {215, 1, [](const Port&) { return std::string("1"); }},  // configuration
     {270, PORT_NAMES_WIDTH, portNamesOf},
     // Adapters with two chips have a firmware version for each chip.
@@ -120,10 +124,10 @@ constexpr FruField FRU[] = {
 
 bool hasVpd(const Port& port)
 {
-    return port.setting("vpd") != "none";
+    return port.setting("vpd") != "none";  // an adapter has VPD unless the scenario says otherwise
 }
 
-std::string vpdValueOf(const Port& port, const char* name)
+std::string getVpdValue(const Port& port, const char* name)
 {
     for (const Keyword& keyword : KEYWORDS) {
         if (strcmp(keyword.name, name) == 0)
@@ -132,39 +136,39 @@ std::string vpdValueOf(const Port& port, const char* name)
     return "";
 }
 
-std::vector<uint8_t> vpdOf(const Port& port)
+std::vector<uint8_t> makeVpd(const Port& port)
 {
     if (!hasVpd(port))
         return {};
-    const std::string description = vpdValueOf(port, "V1");
+    const std::string description = getVpdValue(port, "V1");
     Bytes data;
-    appendResource(data, IDENTIFIER, Bytes(description.begin(), description.end()));
+    appendVpdResource(data, IDENTIFIER, Bytes(description.begin(), description.end()));
 
     Bytes readOnly;
     for (const Keyword& keyword : KEYWORDS) {
-        if (const std::string value = vpdValueOf(port, keyword.name); !value.empty())
-            appendKeyword(readOnly, keyword.name, value);
+        if (const std::string value = getVpdValue(port, keyword.name); !value.empty())
+            appendVpdKeyword(readOnly, keyword.name, value);
     }
     // This setting contains additional keywords, each followed by its value, for example "Y1abc Y2def".
     std::istringstream additional(port.setting("vpd.further"));
     std::string additionalKeyword(2, ' '), additionalValue;
     while (additional.read(additionalKeyword.data(), 2) >> additionalValue) {
-        appendKeyword(readOnly, additionalKeyword.c_str(), additionalValue);
+        appendVpdKeyword(readOnly, additionalKeyword.c_str(), additionalValue);
         additional.ignore();  // skips the blank before the next keyword
     }
     // The value of the keyword RV is a checksum. It is the last byte of `data`, and makes the sum of all bytes 0.
-    appendKeyword(readOnly, "RV", std::string(1, '\0'));
-    appendResource(data, READ_ONLY, readOnly);
+    appendVpdKeyword(readOnly, "RV", std::string(1, '\0'));
+    appendVpdResource(data, READ_ONLY, readOnly);
     data.back() = static_cast<uint8_t>(-std::accumulate(data.begin(), data.end(), 0));
 
     Bytes writable;
-    appendKeyword(writable, "YA", "NONE");
-    appendResource(data, READ_WRITE, writable);
+    appendVpdKeyword(writable, "YA", "NONE");
+    appendVpdResource(data, READ_WRITE, writable);
     data.push_back(END);
     return data;
 }
 
-std::vector<uint8_t> fruOf(const Port& port)
+std::vector<uint8_t> makeEepromImage(const Port& port)
 {
     Bytes image(FRU_SIZE, 0);
     for (const FruField& field : FRU) {

@@ -19,16 +19,16 @@ namespace sim {
 //
 // The scenario can replace a value with "vpd.KEYWORD = TEXT". If the text is empty, the VPD does not contain the
 // keyword. The setting "vpd.further = Z1 one Z2 two" adds the keywords Z1 and Z2. Any two bytes can be a keyword.
-std::string vpdValueOf(const Port& port, const char* keyword);
+std::string getVpdValue(const Port& port, const char* keyword);
 
 // Returns false if the scenario contains "vpd = none".
 bool hasVpd(const Port& port);
 
 // Returns the whole VPD in the format of the PCI standard. Returns an empty vector if the adapter has no VPD.
-std::vector<uint8_t> vpdOf(const Port& port);
+std::vector<uint8_t> makeVpd(const Port& port);
 
 inline constexpr size_t FRU_SIZE = 1536;
 // Returns the content of the EEPROM.
-std::vector<uint8_t> fruOf(const Port& port);
+std::vector<uint8_t> makeEepromImage(const Port& port);
 
 }  // namespace sim

@@ -28,7 +28,8 @@ struct ObjectRequest {
 // transfers no data.
 enum class Descriptors { None, Present };
 
-ObjectRequest parseRequest(const ConfigCommand& command, Descriptors descriptors)
+// Reads the payload of a request. Sets `isValid` to false if the request has a wrong length or no name.
+ObjectRequest parseObjectRequest(const ConfigCommand& command, Descriptors descriptors)
 {
     ObjectRequest request;
     const bool hasDescriptors = descriptors == Descriptors::Present;
@@ -38,12 +39,14 @@ ObjectRequest parseRequest(const ConfigCommand& command, Descriptors descriptors
     request.name = in.text(NAME_WIDTH);
     if (hasDescriptors) {
         const uint32_t count = in.u32le();
+        // The length in the header must be right for this number of descriptors.
         if (command.claimedRequestLength != DESCRIPTOR_COUNT_OFFSET + sizeof count + size_t{count} * DESCRIPTOR_SIZE)
             return request;
         for (uint32_t i = 0; i < count && in.ok(); ++i) {
             request.bufferSize += in.u32le() & LENGTH_MASK;
-            in.skip(DESCRIPTOR_SIZE - sizeof(uint32_t));
+            in.skip(DESCRIPTOR_SIZE - sizeof(uint32_t));  // the rest of the descriptor
         }
+        // The caller's buffer can be smaller than the descriptors say.
         request.bufferSize = std::min(request.bufferSize, command.extraSize);
     }
     request.isValid = in.ok() && !request.name.empty();
@@ -53,7 +56,7 @@ ObjectRequest parseRequest(const ConfigCommand& command, Descriptors descriptors
 // Returns the maximum number of bytes or list entries that one command transfers, even if the buffers are larger. The
 // scenario can set this limit with "object-round". By default, a command can transfer the largest length that a request
 // can contain.
-size_t maxTransferSize(const Port& port)
+size_t getMaxTransferSize(const Port& port)
 {
     constexpr uint32_t LARGEST_LENGTH = LENGTH_MASK;
     return port.getNumericSetting("object-round", LARGEST_LENGTH);
@@ -61,14 +64,14 @@ size_t maxTransferSize(const Port& port)
 
 // Runs a handler if the adapter supports objects. If not, rejects the command as unsupported.
 template <ConfigFunction Command>
-uint8_t runWithObjects(Port& port, ConfigCommand& command)
+uint8_t runIfObjectsSupported(Port& port, ConfigCommand& command)
 {
-    return abilitiesOf(port).objects ? Command(port, command) : refuseUnsupported(command);
+    return getAbilities(port).objects ? Command(port, command) : refuseUnsupported(command);
 }
 
 uint8_t listDirectory(Port& port, ConfigCommand& command)
 {
-    const ObjectRequest request = parseRequest(command, Descriptors::Present);
+    const ObjectRequest request = parseObjectRequest(command, Descriptors::Present);
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
     const std::vector<ObjectEntry> entries = listObjects(port, request.name);
@@ -83,7 +86,7 @@ uint8_t listDirectory(Port& port, ConfigCommand& command)
     }
     const size_t remainingCount = entries.size() - std::min(begin, entries.size());
     const size_t count =
-        std::min({requestedCount, remainingCount, request.bufferSize / ENTRY_SIZE, maxTransferSize(port)});
+        std::min({requestedCount, remainingCount, request.bufferSize / ENTRY_SIZE, getMaxTransferSize(port)});
     for (size_t i = 0; i < count; ++i) {
         // Offsets in an entry.
         constexpr size_t KIND = 3, SIZE = 4, NAME = 8, REVISION = 32;
@@ -100,13 +103,13 @@ uint8_t listDirectory(Port& port, ConfigCommand& command)
     storeLe(content.data(), static_cast<uint16_t>(count));
     return fillResponse(command, content);
 }
-const ConfigHandler onList(CONFIG_COMMON, 0xAD, runWithObjects<listDirectory>);
+const ConfigHandler onList(CONFIG_COMMON, 0xAD, runIfObjectsSupported<listDirectory>);
 
 // Reads a part of an object. If the requested length is 0, the command reports the size of the object instead.
 uint8_t readObject(Port& port, ConfigCommand& command)
 {
     constexpr uint32_t END = 0x80000000;  // flag in the response: the data extend to the end of the object
-    const ObjectRequest request = parseRequest(command, Descriptors::Present);
+    const ObjectRequest request = parseObjectRequest(command, Descriptors::Present);
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
     size_t size;
@@ -114,7 +117,7 @@ uint8_t readObject(Port& port, ConfigCommand& command)
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_OBJECT);
 
     const size_t requestedLength = request.lengthAndFlags & LENGTH_MASK;
-    const size_t length = std::min({requestedLength, request.bufferSize, maxTransferSize(port)});
+    const size_t length = std::min({requestedLength, request.bufferSize, getMaxTransferSize(port)});
     size_t reportedLength = size;
     bool isAtEnd = false;
     if (requestedLength) {
@@ -126,7 +129,7 @@ uint8_t readObject(Port& port, ConfigCommand& command)
     storeLe(&content[4], isAtEnd ? END : 0);
     return fillResponse(command, content);
 }
-const ConfigHandler onRead(CONFIG_COMMON, 0xAB, runWithObjects<readObject>);
+const ConfigHandler onRead(CONFIG_COMMON, 0xAB, runIfObjectsSupported<readObject>);
 
 // Writes a piece of an object. The object keeps its old content until the last piece was written. If the last piece has
 // the flag NO_COMMIT, the object does not change at all.
@@ -134,9 +137,9 @@ uint8_t writeObject(Port& port, ConfigCommand& command)
 {
     constexpr uint32_t LAST = 0x80000000, NO_COMMIT = 0x40000000;
     constexpr size_t NEEDED_RESET = 4, OTHER_CHANGES = 5;  // offsets in the response, see Activation
-    const ObjectRequest request = parseRequest(command, Descriptors::Present);
+    const ObjectRequest request = parseObjectRequest(command, Descriptors::Present);
     const size_t requestedLength = request.lengthAndFlags & LENGTH_MASK;
-    const size_t length = std::min(requestedLength, maxTransferSize(port));
+    const size_t length = std::min(requestedLength, getMaxTransferSize(port));
     if (!request.isValid || requestedLength > request.bufferSize ||
         !writeObjectPiece(port, request.name, request.offset, command.extra, length))
         return CONFIG_BAD_FIELD;
@@ -152,24 +155,24 @@ uint8_t writeObject(Port& port, ConfigCommand& command)
         commitWrittenObject(port, request.name);
         content[NEEDED_RESET] = static_cast<uint8_t>(port.getNumericSetting("object-activation"));
         if (request.name == FIRMWARE_OBJECT) {
-            content[NEEDED_RESET] = activationOf(port).neededReset;
-            content[OTHER_CHANGES] = activationOf(port).hasOtherChanges;
+            content[NEEDED_RESET] = getFirmwareActivation(port).neededReset;
+            content[OTHER_CHANGES] = getFirmwareActivation(port).hasOtherChanges;
         }
     }
     return fillResponse(command, content);
 }
-const ConfigHandler onWrite(CONFIG_COMMON, 0xAC, runWithObjects<writeObject>);
+const ConfigHandler onWrite(CONFIG_COMMON, 0xAC, runIfObjectsSupported<writeObject>);
 
-uint8_t handleRemove(Port& port, ConfigCommand& command)
+uint8_t removeRequestedObject(Port& port, ConfigCommand& command)
 {
-    const ObjectRequest request = parseRequest(command, Descriptors::None);
+    const ObjectRequest request = parseObjectRequest(command, Descriptors::None);
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
     if (!removeObject(port, request.name))
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_OBJECT);
     return CONFIG_DONE;
 }
-const ConfigHandler onRemove(CONFIG_COMMON, 0xAE, runWithObjects<handleRemove>);
+const ConfigHandler onRemove(CONFIG_COMMON, 0xAE, runIfObjectsSupported<removeRequestedObject>);
 
 }  // namespace
 }  // namespace sim

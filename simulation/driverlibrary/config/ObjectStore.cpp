@@ -43,13 +43,13 @@ Bytes makeInventedObject(const Port& port, const char* name)
     return createObjectWithBody(port, body);
 }
 
-Bytes makeVitalData(const Port& port, const char*)
+Bytes makeVpdObject(const Port& port, const char* /*name*/)
 {
-    return createObjectWithBody(port, vpdOf(port));
+    return createObjectWithBody(port, makeVpd(port));
 }
 
 // Makes an object with the settings of congestion management. Each setting has one byte.
-Bytes makePortConfiguration(const Port&, const char*)
+Bytes makePortConfiguration(const Port&, const char* /*name*/)
 {
     constexpr size_t SIZE = 32, FIRST_VALUE = 5;
     // The first value is the mode: 0 disables congestion management. The other values are the defaults of the driver.
@@ -59,7 +59,8 @@ Bytes makePortConfiguration(const Port&, const char*)
     return object;
 }
 
-Bytes makeEmptyDump(const Port&, const char*)
+// Makes the object DUMP_OBJECT, which is empty until the firmware writes a dump.
+Bytes makeEmptyObject(const Port&, const char* /*name*/)
 {
     return {};
 }
@@ -70,7 +71,8 @@ struct FactoryObject {
     bool (*existsOn)(const Port& port);
 };
 
-bool isAnyPort(const Port&)
+// The condition for objects that every port has, see FactoryObject::existsOn.
+bool existsOnAllPorts(const Port&)
 {
     return true;
 }
@@ -78,6 +80,7 @@ bool isFibreChannel(const Port& port)
 {
     return port->protocol == Protocol::Fc;
 }
+// Returns whether the port is an Ethernet port: FCoE, NIC or iSCSI.
 bool isEthernet(const Port& port)
 {
     return port->protocol != Protocol::Fc;
@@ -85,23 +88,23 @@ bool isEthernet(const Port& port)
 
 // clang-format off
 constexpr FactoryObject FACTORY_OBJECTS[] = {
-    {FIRMWARE_OBJECT, makeInventedObject, isAnyPort},
-    {"/prg/srb.prg", makeInventedObject, isAnyPort},
-    {"/prg/sp_boot.prg", makeInventedObject, isAnyPort},
-    {"/prg/sp_common.prg", makeInventedObject, isAnyPort},
+    {FIRMWARE_OBJECT, makeInventedObject, existsOnAllPorts},
+    {"/prg/srb.prg", makeInventedObject, existsOnAllPorts},
+    {"/prg/sp_boot.prg", makeInventedObject, existsOnAllPorts},
+    {"/prg/sp_common.prg", makeInventedObject, existsOnAllPorts},
     {"/prg/sp_fc4.prg", makeInventedObject, isFibreChannel},
     {"/prg/sp_ntr.prg", makeInventedObject, isEthernet},
-    {"/prg/sp_diags.prg", makeInventedObject, isAnyPort},
+    {"/prg/sp_diags.prg", makeInventedObject, existsOnAllPorts},
     {"/prg/ulp_fc4.prg", makeInventedObject, isFibreChannel},
     {"/prg/ulp_ntr.prg", makeInventedObject, isEthernet},
-    {"/prg/ulp_diags.prg", makeInventedObject, isAnyPort},
-    {"/vpd/fc_pf.vpd", makeVitalData, isFibreChannel},
-    {"/vpd/fcoe_pf.vpd", makeVitalData, isEthernet},
-    {"/vpd/ntr_pf.vpd", makeVitalData, isEthernet},
+    {"/prg/ulp_diags.prg", makeInventedObject, existsOnAllPorts},
+    {"/vpd/fc_pf.vpd", makeVpdObject, isFibreChannel},
+    {"/vpd/fcoe_pf.vpd", makeVpdObject, isEthernet},
+    {"/vpd/ntr_pf.vpd", makeVpdObject, isEthernet},
     {"/xrom/fc.xrom", makeInventedObject, isFibreChannel},
     {"/xrom/ntr.xrom", makeInventedObject, isEthernet},
-    {"/cfg/port.cfg", makePortConfiguration, isAnyPort},
-    {DUMP_OBJECT, makeEmptyDump, isAnyPort},
+    {"/cfg/port.cfg", makePortConfiguration, existsOnAllPorts},
+    {DUMP_OBJECT, makeEmptyObject, existsOnAllPorts},
 };
 // clang-format on
 
@@ -141,9 +144,10 @@ bool makeFactoryContent(const Port& port, const std::string& name, Bytes& conten
     return true;
 }
 
+// Returns the version in the header of FIRMWARE_OBJECT. `storingPort` is the port whose blobs store this object.
 std::string readFirmwareVersion(const Port& storingPort)
 {
-    char version[OBJECT_VERSION_SIZE] = "";
+    char version[OBJECT_VERSION_SIZE] = "";  // the last byte stays 0
     storingPort.readBlobAt(std::string(CONTENT) + FIRMWARE_OBJECT, OBJECT_VERSION_AT, version, sizeof version - 1);
     return version;
 }
@@ -219,13 +223,14 @@ void commitWrittenObject(const Port& port, const std::string& objectName)
     const Port& storingPort = getPortThatStoresObject(port, name);
     std::lock_guard lock(storingPort);
     storingPort.renameBlob(UNFINISHED + name, CONTENT + name);
-    storingPort.removeBlob(REMOVED + name);
+    storingPort.removeBlob(REMOVED + name);  // the object exists again if it was removed before
     if (name != FIRMWARE_OBJECT)
         return;
     SharedState& adapter = sharedStateOf(port);
     copyText(adapter.flashFirmware, readFirmwareVersion(storingPort));
-    adapter.needsReboot = activationOf(port).neededReset == Activation::REBOOT;
-    if (activationOf(port).neededReset == Activation::NO_RESET) {
+    adapter.needsReboot = getFirmwareActivation(port).neededReset == Activation::REBOOT;
+    // Without a reset, all ports of the adapter run the new firmware at once.
+    if (getFirmwareActivation(port).neededReset == Activation::NO_RESET) {
         for (Port* each : portsOfAdapter(port))
             copyText((*each)->firmwareVersion, adapter.flashFirmware);
     }
@@ -233,6 +238,8 @@ void commitWrittenObject(const Port& port, const std::string& objectName)
 
 ImageVerdict checkFirmwareImage(const Port& port)
 {
+    // The image is a flash object. It consists of a header, which begins with the length of the image, a body, and the
+    // checksum of the body.
     Bytes bytes;
     firstPortOfAdapter(port).readBlob(std::string(UNFINISHED) + FIRMWARE_OBJECT, bytes);
     if (bytes.size() < OBJECT_HEADER_SIZE + OBJECT_TRAILER_SIZE)
@@ -313,14 +320,14 @@ void writeFirmwareDump(const Port& port)
     storingPort.writeBlob(blob, dump.data(), dump.size());
 }
 
-std::string flashFirmwareVersionOf(const Port& port)
+std::string getFlashFirmwareVersion(const Port& port)
 {
     std::lock_guard lock(firstPortOfAdapter(port));
     const SharedState& adapter = sharedStateOf(port);
     return adapter.flashFirmware[0] ? adapter.flashFirmware : port->firmwareVersion;
 }
 
-Activation activationOf(const Port& port)
+Activation getFirmwareActivation(const Port& port)
 {
     // `hasOtherChanges` says whether changes other than new firmware wait for a reset. The management library calls
     // this flag "csf" in its traces.

@@ -50,7 +50,7 @@ void writeFirmwareDump(const Port& port);
 enum class ImageVerdict { Good, OtherDevice, Damaged };
 ImageVerdict checkFirmwareImage(const Port& port);
 // Returns the version of the firmware in FIRMWARE_OBJECT. The adapter may still run an older version.
-std::string flashFirmwareVersionOf(const Port& port);
+std::string getFlashFirmwareVersion(const Port& port);
 
 // What must happen before the adapter runs new firmware. The scenario can set the two members with "activation" and
 // "activation-csf". For objects other than firmware, it can set `neededReset` with "object-activation".
@@ -66,6 +66,6 @@ struct Activation {
     uint8_t neededReset;
     uint8_t hasOtherChanges;  // 1 if other changes than the new firmware also wait for a reset
 };
-Activation activationOf(const Port& port);
+Activation getFirmwareActivation(const Port& port);
 
 }  // namespace sim

@@ -35,20 +35,21 @@ constexpr size_t WHOLE_RESPONSE_LENGTH = 12;
 // Returns the registered handlers. The key is subsystem << 8 | opcode. The map is a static variable of this function,
 // because handlers register themselves while the library is being loaded. A global variable may not exist yet at that
 // time.
-std::map<int, ConfigFunction>& handlers()
+std::map<int, ConfigFunction>& getRegisteredHandlers()
 {
     static std::map<int, ConfigFunction> all;
     return all;
 }
 
-size_t headerOffsetOf(const Mailbox& mailbox)
+// Returns the offset of the header of the configuration command.
+size_t getConfigHeaderOffset(const Mailbox& mailbox)
 {
     return mailbox.bytes[FORM] & EMBEDDED ? EMBEDDED_HEADER : DATA_AREA;
 }
 
 uint16_t runConfigCommand(Port& port, Mailbox& mailbox)
 {
-    const size_t header = headerOffsetOf(mailbox);
+    const size_t header = getConfigHeaderOffset(mailbox);
     const size_t payload = header + HEADER_SIZE;
     if (port->sliMode < 4 || payload > mailbox.size)
         return MAILBOX_UNKNOWN_COMMAND;
@@ -71,8 +72,9 @@ uint16_t runConfigCommand(Port& port, Mailbox& mailbox)
         command.extraSize = mailbox.size - DATA_AREA;
     }
 
-    const auto handler = handlers().find(configCommandOf(mailbox));
-    const uint8_t status = handler == handlers().end() ? refuseUnsupported(command) : handler->second(port, command);
+    const auto handler = getRegisteredHandlers().find(getConfigCommandCode(mailbox));
+    const uint8_t status =
+        handler == getRegisteredHandlers().end() ? refuseUnsupported(command) : handler->second(port, command);
 
     // Replace the request by the response. The data area can contain data of the handler, so it must not be overwritten
     // after an embedded response.
@@ -95,26 +97,29 @@ const MailboxHandler handler(SLI_CONFIG, runConfigCommand);
 
 }  // namespace
 
-int configCommandOf(const Mailbox& mailbox)
+int getConfigCommandCode(const Mailbox& mailbox)
 {
-    const size_t header = headerOffsetOf(mailbox);
-    if (header + HEADER_SIZE > mailbox.size)
+    const size_t header = getConfigHeaderOffset(mailbox);
+    const bool isTooShort = header + HEADER_SIZE > mailbox.size;
+    if (isTooShort)
         return -1;
     return mailbox.bytes[header + SUBSYSTEM] << 8 | mailbox.bytes[header + OPCODE];
 }
 
 void putConfigStatus(Mailbox& mailbox, uint8_t status, uint16_t additional)
 {
-    const size_t header = headerOffsetOf(mailbox);
-    if (header + HEADER_SIZE > mailbox.size)
+    const size_t header = getConfigHeaderOffset(mailbox);
+    const bool isTooShort = header + HEADER_SIZE > mailbox.size;
+    if (isTooShort)
         return;
     mailbox.bytes[header + RESPONSE_STATUS] = status;
     mailbox.put16(header + ADDITIONAL_STATUS, additional);
 }
 
+// Registers the function as the handler of this configuration command.
 ConfigHandler::ConfigHandler(uint8_t subsystem, uint8_t opcode, ConfigFunction function)
 {
-    handlers()[subsystem << 8 | opcode] = function;
+    getRegisteredHandlers()[subsystem << 8 | opcode] = function;
 }
 
 }  // namespace sim

@@ -8,7 +8,7 @@ namespace sim {
 inline constexpr uint8_t SLI_CONFIG = 0x9B;
 
 // Returns subsystem << 8 | opcode of the configuration command. Returns -1 if the mailbox is too short.
-int configCommandOf(const Mailbox& mailbox);
+int getConfigCommandCode(const Mailbox& mailbox);
 
 // Writes the status into the header of the response. `additional` consists of the additional status (lower byte) and
 // the second additional status (upper byte).

@@ -29,7 +29,7 @@ struct Counters {
 
 // Returns the counters of a port. At first, all counters of all ports have different values. So a test notices if a
 // program confuses two of them.
-Counters& countersOf(const Port& port)
+Counters& getPortCounters(const Port& port)
 {
     Counters& counters = port.record<Counters>("counters");
     if (counters.filled)
@@ -43,36 +43,36 @@ Counters& countersOf(const Port& port)
     return counters;
 }
 
-// Copies the counters to these offsets of the mailbox, and then resets the counters if `clear` is true.
+// Copies the counters to these offsets of the mailbox, and then resets the counters if `mustClear` is true.
 template <size_t N>
-void reportCounters(Mailbox& mailbox, const size_t (&offsets)[N], uint32_t (&counters)[N], bool clear)
+void reportCounters(Mailbox& mailbox, const size_t (&offsets)[N], uint32_t (&counters)[N], bool mustClear)
 {
     for (size_t i = 0; i < N; ++i)
         mailbox.put32(offsets[i], counters[i]);
-    if (clear)
+    if (mustClear)
         std::fill(std::begin(counters), std::end(counters), 0);
 }
 
-uint16_t reportStatus(Port& port, Mailbox& mailbox)
+uint16_t reportStatusCounters(Port& port, Mailbox& mailbox)
 {
     constexpr size_t LOGIN_COUNT = 8, EXCHANGE_COUNT = 10;  // byte offsets in the mailbox
     constexpr uint16_t LOGINS = 3;
     constexpr uint16_t EXCHANGES = 7;
-    const bool clear = mailbox.u32(CLEAR) & CLEAR_STATUS;
+    const bool mustClear = mailbox.u32(CLEAR) & CLEAR_STATUS;
     mailbox.put16(LOGIN_COUNT, port->link == LinkState::Up ? LOGINS : 0);
     mailbox.put16(EXCHANGE_COUNT, port->link == LinkState::Up ? EXCHANGES : 0);
-    reportCounters(mailbox, STATUS_OFFSETS, countersOf(port).status, clear);
+    reportCounters(mailbox, STATUS_OFFSETS, getPortCounters(port).status, mustClear);
     return MAILBOX_OK;
 }
 
 uint16_t reportLinkErrors(Port& port, Mailbox& mailbox)
 {
-    const bool clear = mailbox.u32(CLEAR) == CLEAR_LINK_STATUS;
-    reportCounters(mailbox, LINK_STATUS_OFFSETS, countersOf(port).link, clear);
+    const bool mustClear = mailbox.u32(CLEAR) == CLEAR_LINK_STATUS;
+    reportCounters(mailbox, LINK_STATUS_OFFSETS, getPortCounters(port).link, mustClear);
     return MAILBOX_OK;
 }
 
-const MailboxHandler handlers[] = {{READ_STATUS, reportStatus}, {READ_LINK_STATUS, reportLinkErrors}};
+const MailboxHandler handlers[] = {{READ_STATUS, reportStatusCounters}, {READ_LINK_STATUS, reportLinkErrors}};
 
 }  // namespace
 }  // namespace sim

@@ -31,7 +31,7 @@ constexpr uint8_t TYPE_MASK = 0xF;
 constexpr uint16_t SENSOR_ENTRY = 0x1040;
 
 // Returns the number of bytes that the caller requested, or the size of the caller's buffer if the buffer is smaller.
-size_t replyCapacity(const Mailbox& mailbox)
+size_t getReplyCapacity(const Mailbox& mailbox)
 {
     const size_t requested = size_t{mailbox.u32(LENGTH)} * 4;
     const size_t mailboxCapacity = mailbox.outSize > DATA ? mailbox.outSize - DATA : 0;
@@ -42,7 +42,7 @@ size_t replyCapacity(const Mailbox& mailbox)
 uint16_t replyWithContent(Mailbox& mailbox, const std::vector<uint8_t>& content, size_t offset = 0)
 {
     offset = std::min(offset, content.size());
-    const size_t size = std::min(replyCapacity(mailbox), content.size() - offset);
+    const size_t size = std::min(getReplyCapacity(mailbox), content.size() - offset);
     uint8_t* data = mailbox.extra ? mailbox.extra : mailbox.bytes + DATA;
     std::copy_n(content.data() + offset, size, data);
     fillUnusedBytes(data, size, mailbox.extra ? mailbox.extraSize : mailbox.size - DATA);
@@ -50,7 +50,7 @@ uint16_t replyWithContent(Mailbox& mailbox, const std::vector<uint8_t>& content,
     return MAILBOX_OK;
 }
 
-uint16_t mailboxStatusOf(RegionResult result)
+uint16_t convertToMailboxStatus(RegionResult result)
 {
     switch (result) {
         case RegionResult::Ok:
@@ -93,7 +93,7 @@ uint16_t handleDump(Port& port, Mailbox& mailbox)
     switch (mailbox.u8(TYPE) & TYPE_MASK) {
         case DUMP_MEMORY: {
             const uint32_t words = mailbox.u32(LENGTH);
-            content.resize(replyCapacity(mailbox));
+            content.resize(getReplyCapacity(mailbox));
             readMemory(port, mailbox.u32(ADDRESS), content.data(), content.size());
             replyWithContent(mailbox, content);
             // For memory, the reply contains the number of words, and not the number of bytes.
@@ -103,7 +103,7 @@ uint16_t handleDump(Port& port, Mailbox& mailbox)
         case DUMP_REGION: {
             const RegionResult result = readRegion(port, mailbox.u16(NUMBER), content);
             if (result != RegionResult::Ok)
-                return mailboxStatusOf(result);
+                return convertToMailboxStatus(result);
             replyWithContent(mailbox, content, mailbox.u16(OFFSET));
             // replyWithContent() has written the right length. A test can replace it by a wrong one.
             mailbox.put32(LENGTH, getReportedLength(port, mailbox.u32(LENGTH)));
@@ -129,7 +129,7 @@ constexpr size_t UPDATE_TOTAL_LENGTH = 16;  // length of the whole region
 constexpr size_t UPDATE_RESULT = 12;
 constexpr uint32_t RESULT_REGION_MISSING = static_cast<uint32_t>(-11);  // value of the word at UPDATE_RESULT
 
-uint16_t updateConfig(Port& port, Mailbox& mailbox)
+uint16_t createOrWriteRegion(Port& port, Mailbox& mailbox)
 {
     const uint32_t region = mailbox.u16(NUMBER);
     RegionResult result = RegionResult::Unsupported;
@@ -139,6 +139,7 @@ uint16_t updateConfig(Port& port, Mailbox& mailbox)
             break;
         case KDL_REGION_WRITE: {
             const size_t length = mailbox.u16(UPDATE_LENGTH);
+            // Some calls have a separate buffer for the data. Otherwise the data are in the mailbox.
             const uint8_t* data = mailbox.extra ? mailbox.extra : mailbox.bytes + DATA;
             const size_t dataSize = mailbox.extra ? mailbox.extraSize : mailbox.size - DATA;
             if (length > dataSize || length > mailbox.u32(UPDATE_TOTAL_LENGTH))
@@ -152,19 +153,20 @@ uint16_t updateConfig(Port& port, Mailbox& mailbox)
             break;
     }
     if (result != RegionResult::Missing)
-        return mailboxStatusOf(result);
+        return convertToMailboxStatus(result);
     mailbox.put32(UPDATE_RESULT, RESULT_REGION_MISSING);
     return MAILBOX_FAILED;
 }
 
-const MailboxHandler handlers[] = {{DUMP, handleDump}, {UPDATE_CONFIG, updateConfig}};
+const MailboxHandler handlers[] = {{DUMP, handleDump}, {UPDATE_CONFIG, createOrWriteRegion}};
 
 // ---- Driver calls that read and write regions and transceivers without a mailbox
 
 constexpr int DUMP_UNREADABLE = 3;
 constexpr int DUMP_EMPTY = 4;
 
-int dumpResultOf(RegionResult result)
+// Converts the result of a region into the return value of KDL_IssueDumpMBox().
+int convertToDumpResult(RegionResult result)
 {
     switch (result) {
         case RegionResult::Ok:
@@ -192,7 +194,7 @@ int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t lane, uint32_t region, 
         std::vector<uint8_t> content;
         int result = KDL_NOT_SUPPORTED;
         if (type == KDL_DUMP_REGION)
-            result = dumpResultOf(readRegion(port, region, content));
+            result = convertToDumpResult(readRegion(port, region, content));
         else if (type == KDL_DUMP_TRANSCEIVER)
             result = readTransceiver(port, lane, region, content) ? KDL_OK : DUMP_UNREADABLE;
         if (result != KDL_OK)

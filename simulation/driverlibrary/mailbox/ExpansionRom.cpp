@@ -59,7 +59,7 @@ uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
         --copy.stepsLeft;
         if (copy.stepsLeft == 0) {
             copy.progress = isErasing ? ERASE_COMPLETE : COPY_DONE;
-            copy.stepsLeft = STEPS;
+            copy.stepsLeft = STEPS;  // for the next phase, which copies the program
         } else if (copy.progress == ERASE_COMPLETE) {
             copy.progress = COPY_RUNNING;
         }

@@ -8,7 +8,7 @@
 namespace sim {
 namespace {
 
-WakeUpRecord wakeUpRecordOf(const Port& port)
+WakeUpRecord readWakeUpRecord(const Port& port)
 {
     std::vector<uint8_t> region;
     readRegion(port, REGION_WAKE_UP, region);
@@ -42,9 +42,9 @@ ProgramId findBootCode(const Port& port, Flash& flash, const WakeUpRecord& recor
 
 // Lists the programs that the adapter loads at its next start, as the wake-up record says. Returns false if the adapter
 // cannot start with them.
-bool loadPrograms(const Port& port, Flash& flash, LoadedPrograms& loaded)
+bool listProgramsOfNextStart(const Port& port, Flash& flash, LoadedPrograms& loaded)
 {
-    const WakeUpRecord record = wakeUpRecordOf(port);
+    const WakeUpRecord record = readWakeUpRecord(port);
     // The id of this area is 0 until a program writes the area. Until then, the adapter loads the same kernel as
     // before.
     const uint32_t kernel = flash.area(Area::Kernel).id;
@@ -71,7 +71,8 @@ std::string getVersionAfterNextStart(ProgramId next, ProgramId running, const ch
 
 }  // namespace
 
-Flash& flashOf(const Port& port)
+// Returns the record of the flash, and updates the running programs in it if the port has started again.
+Flash& getFlash(const Port& port)
 {
     Flash& flash = port.record<Flash>("flash");
     // If the port has started since the last change of the flash, it runs the programs that were determined for this
@@ -81,25 +82,27 @@ Flash& flashOf(const Port& port)
     return flash;
 }
 
-FlashChange::FlashChange(const Port& port) : flash(flashOf(port)), m_port(port)
+// Prepares a change of the flash.
+FlashChange::FlashChange(const Port& port) : flash(getFlash(port)), m_port(port)
 {
     // Before the first change, the flash contains the programs that the factory has installed. This is the last chance
     // to record them.
     if (!flash.changed) {
-        flash.factoryWakeUp = factoryWakeUpRecordOf(port);
-        flash.running = factoryLoadedPrograms(port);
+        flash.factoryWakeUp = getFactoryWakeUpRecord(port);
+        flash.running = getRunningFactoryPrograms(port);
         flash.expansionRom = flash.factoryWakeUp.expansionRom;
         flash.changed = true;
     }
     nextStartOf(port).isPending = true;
 }
 
+// Runs after a change of the flash. Determines which programs the adapter loads at its next start, and which versions
+// it reports then.
 FlashChange::~FlashChange()
 {
-    // The change is complete. So the programs and versions of the next start can be determined.
     constexpr ProgramType FIRMWARE = ProgramType::Firmware;
     NextStart& start = nextStartOf(m_port);
-    start.comesUp = loadPrograms(m_port, flash, flash.next);
+    start.comesUp = listProgramsOfNextStart(m_port, flash, flash.next);
     copyText(start.firmwareVersion,
              getVersionAfterNextStart(findProgramId(flash.next, FIRMWARE), findProgramId(flash.running, FIRMWARE),
                                       m_port->firmwareVersion));
@@ -107,15 +110,16 @@ FlashChange::~FlashChange()
              getVersionAfterNextStart(flash.next.bootCode, flash.running.bootCode, m_port->optionRomVersion));
 }
 
-LoadedPrograms loadedProgramsOf(const Port& port)
+LoadedPrograms getRunningPrograms(const Port& port)
 {
-    const Flash& flash = flashOf(port);
-    return flash.changed ? flash.running : factoryLoadedPrograms(port);
+    // Until the first change of the flash, the adapter runs the programs from the factory.
+    const Flash& flash = getFlash(port);
+    return flash.changed ? flash.running : getRunningFactoryPrograms(port);
 }
 
-ProgramId findRunningProgram(const Port& port, ProgramType type)
+ProgramId findRunningProgramId(const Port& port, ProgramType type)
 {
-    return findProgramId(loadedProgramsOf(port), type);
+    return findProgramId(getRunningPrograms(port), type);
 }
 
 bool containsBootCode(const Port& port, ProgramId id)
@@ -123,7 +127,7 @@ bool containsBootCode(const Port& port, ProgramId id)
     // Boot code can be written as a single program, or as the content of the whole boot area.
     const Program* program = findProgram(port, id);
     const bool isProgram = program && !program->isDamaged;
-    const FlashArea& area = flashOf(port).area(Area::Boot);
+    const FlashArea& area = getFlash(port).area(Area::Boot);
     const bool isInBootArea = !area.isDamaged && area.id == id.first;
     return id.type() == ProgramType::BootBios && (isProgram || isInBootArea);
 }

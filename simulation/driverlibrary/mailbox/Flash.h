@@ -29,7 +29,7 @@ struct Flash {
 
     FlashArea& area(Area which) { return areas[static_cast<size_t>(which) - 1]; }
 };
-Flash& flashOf(const Port& port);
+Flash& getFlash(const Port& port);
 
 // Returns the name of the blob that stores the content of an area.
 inline std::string flashBlobNameOf(Area area)
@@ -52,14 +52,15 @@ private:
     const Port& m_port;
 };
 
-LoadedPrograms loadedProgramsOf(const Port& port);
+// Returns the programs that the adapter has loaded at its last start.
+LoadedPrograms getRunningPrograms(const Port& port);
 // Returns the program of this type that is running, or an empty id if there is none.
-ProgramId findRunningProgram(const Port& port, ProgramType type);
+ProgramId findRunningProgramId(const Port& port, ProgramType type);
 // Returns whether the flash contains this boot code without damage, as a program or in the boot area.
 bool containsBootCode(const Port& port, ProgramId id);
 
 // Returns whether the adapter accepts this firmware. If the scenario contains "signed-firmware = 1", the firmware must
 // have a signature for the key of the adapter.
-bool isAuthentic(const Port& port, std::string_view bytes);
+bool hasRequiredSignature(const Port& port, std::string_view bytes);
 
 }  // namespace sim

@@ -42,14 +42,16 @@ struct Transfer {
     bool isDamaged;     // the caller has made a mistake
 };
 
-Transfer& transferOf(const Port& port)
+// Returns the data about the current transfer of firmware into the flash.
+Transfer& getFlashTransfer(const Port& port)
 {
     return port.record<Transfer>("flash transfer");
 }
 
-void startTransfer(const Port& port, const Transfer& transfer)
+// Starts a new transfer of firmware. Deletes the pieces that an unfinished transfer has left.
+void startFlashTransfer(const Port& port, const Transfer& transfer)
 {
-    transferOf(port) = transfer;
+    getFlashTransfer(port) = transfer;
     port.removeBlob(INCOMING);
 }
 
@@ -70,7 +72,7 @@ bool receivePiece(const Port& port, Mailbox& mailbox, uint32_t address)
     for (size_t i = 0; i < length; ++i)
         bytes[i] = mailbox.u8(DATA + (i ^ 3));
 
-    Transfer& transfer = transferOf(port);
+    Transfer& transfer = getFlashTransfer(port);
     const bool isSameCommand = transfer.command == mailbox.u8(COMMAND);
     const bool followsLastPiece = address == transfer.begin + transfer.received;
     const bool isErased = address + length <= transfer.erasedEnd;
@@ -87,12 +89,12 @@ struct ReceivedData {
 };
 
 // Returns all pieces that were received, and forgets the transfer.
-ReceivedData finishTransfer(const Port& port)
+ReceivedData finishFlashTransfer(const Port& port)
 {
     std::vector<uint8_t> bytes;
     port.readBlob(INCOMING, bytes);
-    ReceivedData received{transferOf(port), {bytes.begin(), bytes.end()}};
-    transferOf(port) = {};
+    ReceivedData received{getFlashTransfer(port), {bytes.begin(), bytes.end()}};
+    getFlashTransfer(port) = {};
     port.removeBlob(INCOMING);
     return received;
 }
@@ -107,10 +109,10 @@ uint32_t wordAt(std::string_view bytes, size_t offset)
 // ---- Storing the data in the flash
 
 // Stores a program if it has the signature that the adapter requires. Boot programs do not need a signature.
-uint16_t storeAuthenticProgram(const Port& port, std::string_view bytes, bool isDamaged)
+uint16_t checkSignatureAndStoreProgram(const Port& port, std::string_view bytes, bool isDamaged)
 {
     const bool isBootBios = ProgramId{wordAt(bytes, PROGRAM_ID_AT)}.type() == ProgramType::BootBios;
-    if (!isBootBios && !isAuthentic(port, bytes))
+    if (!isBootBios && !hasRequiredSignature(port, bytes))
         return MAILBOX_BAD_SIGNATURE;
     return storeProgram(port, bytes, isDamaged) ? MAILBOX_OK : MAILBOX_NO_SPACE;
 }
@@ -126,7 +128,7 @@ uint16_t storeAllPrograms(const Port& port, std::string_view bytes, bool isDamag
         const size_t length = wordAt(bytes, 0);
         if (length < PROGRAM_HEADER_SIZE || length > bytes.size())
             return MAILBOX_OK;
-        if (const uint16_t error = storeAuthenticProgram(port, bytes.substr(0, length), isDamaged))
+        if (const uint16_t error = checkSignatureAndStoreProgram(port, bytes.substr(0, length), isDamaged))
             return error;
         bytes.remove_prefix(length);
     }
@@ -139,14 +141,17 @@ void eraseArea(const Port& port, Area area)
     change.flash.area(area) = {.isDamaged = true};
     port.removeBlob(flashBlobNameOf(area));
     if (area == Area::Programs) {
-        const Programs& programs = programsOf(port);
+        const Programs& programs = getFlashPrograms(port);
+        // After each removal, the next program is the first one in the list.
         while (programs.count)
             removeProgram(port, programs.list[0].id);
     }
 }
 
+// Stores the new content of an area. Returns the mailbox status.
 uint16_t storeArea(const Port& port, Area area, std::string_view bytes, bool isDamaged)
 {
+    // After the area is stored, the destructor of this object determines which programs the next start loads.
     const FlashChange change(port);
     port.writeBlob(flashBlobNameOf(area), bytes.data(), bytes.size());
     if (area == Area::Programs) {
@@ -155,8 +160,9 @@ uint16_t storeArea(const Port& port, Area area, std::string_view bytes, bool isD
         return status;
     }
     const bool needsSignature = area != Area::Boot;  // boot code is not signed
-    if (needsSignature && !isAuthentic(port, bytes))
+    if (needsSignature && !hasRequiredSignature(port, bytes))
         return MAILBOX_BAD_SIGNATURE;
+    // The offset of the id depends on the area.
     size_t idOffset = PROGRAM_ID_AT;
     if (area == Area::Kernel)
         idOffset = KERNEL_ID_AT;
@@ -174,23 +180,23 @@ uint16_t writeProgram(Port& port, Mailbox& mailbox)
     // The first command of a transfer has the flag ERASE. It contains only the id and the length of the program.
     if (mailbox.u8(FLAGS) & ERASE) {
         const uint32_t length = mailbox.u32(LENGTH);
-        if (!hasSpaceFor(port, length))
+        if (!hasSpaceForProgram(port, length))
             return MAILBOX_NO_SPACE;
         const ProgramId program{mailbox.u32(PROGRAM), mailbox.u32(PROGRAM + 4)};
-        startTransfer(port, {.command = LOAD_PROGRAM, .program = program, .erasedEnd = length});
+        startFlashTransfer(port, {.command = LOAD_PROGRAM, .program = program, .erasedEnd = length});
         return MAILBOX_OK;
     }
-    if (!receivePiece(port, mailbox, transferOf(port).received))
+    if (!receivePiece(port, mailbox, getFlashTransfer(port).received))
         return MAILBOX_FAILED;
     if (!(mailbox.u8(FLAGS) & LAST_PIECE))
         return MAILBOX_OK;
 
-    const auto [transfer, bytes] = finishTransfer(port);
+    const auto [transfer, bytes] = finishFlashTransfer(port);
     const ProgramId id{wordAt(bytes, PROGRAM_ID_AT), wordAt(bytes, PROGRAM_ID_AT + 4)};
     const bool isRightProgram = id == transfer.program && wordAt(bytes, 0) == bytes.size();
     // After the program is stored, the destructor of this object determines which programs the next start loads.
     const FlashChange change(port);
-    return storeAuthenticProgram(port, bytes, transfer.isDamaged || !isRightProgram);
+    return checkSignatureAndStoreProgram(port, bytes, transfer.isDamaged || !isRightProgram);
 }
 
 // ---- Mailbox command 0x81. Each reply contains the progress, and the address that the next command must contain.
@@ -212,25 +218,26 @@ uint16_t eraseNextPart(const Port& port, Mailbox& mailbox)
     const uint32_t address = mailbox.u32(ADDRESS);
     if (mailbox.u8(STEP) == START_ERASE) {
         eraseArea(port, static_cast<Area>(mailbox.u8(AREA)));
-        startTransfer(port, {.command = LOAD_AREA,
-                             .area = mailbox.u8(AREA),
-                             .begin = address,
-                             .erasedEnd = address,
-                             .end = address + mailbox.u32(LENGTH)});
+        startFlashTransfer(port, {.command = LOAD_AREA,
+                                  .area = mailbox.u8(AREA),
+                                  .begin = address,
+                                  .erasedEnd = address,
+                                  .end = address + mailbox.u32(LENGTH)});
     }
-    Transfer& transfer = transferOf(port);
+    Transfer& transfer = getFlashTransfer(port);
     if (transfer.command != LOAD_AREA || address != transfer.erasedEnd)
         return MAILBOX_FAILED;
     transfer.erasedEnd += std::min(PART_SIZE, transfer.end - transfer.erasedEnd);
     return replyWithProgress(mailbox, transfer.erasedEnd == transfer.end ? ERASED : ERASING, transfer.erasedEnd);
 }
 
-uint16_t writeArea(Port& port, Mailbox& mailbox)
+// Erases a part of an area, or receives a piece of its new content. The last piece completes the area.
+uint16_t eraseOrWriteArea(Port& port, Mailbox& mailbox)
 {
     const uint8_t step = mailbox.u8(STEP), area = mailbox.u8(AREA), flags = mailbox.u8(FLAGS);
     const bool isErase = step == START_ERASE || step == CONTINUE_ERASE;
     const bool isFinalPiece = step == FINAL_PIECE;
-    const bool isAreaValid = area != 0 && area <= std::size(flashOf(port).areas);
+    const bool isAreaValid = area != 0 && area <= std::size(getFlash(port).areas);
     const bool isStepValid = step != 0 && step <= FINAL_PIECE;
     const bool areFlagsRight = isErase == bool(flags & ERASE) && isFinalPiece == bool(flags & LAST_PIECE);
     if (!isAreaValid || !isStepValid || !areFlagsRight)
@@ -242,7 +249,8 @@ uint16_t writeArea(Port& port, Mailbox& mailbox)
     replyWithProgress(mailbox, isFinalPiece ? COMPLETE : WANTS_MORE, mailbox.u32(ADDRESS) + mailbox.u32(LENGTH));
     if (!isFinalPiece)
         return MAILBOX_OK;
-    const auto [transfer, bytes] = finishTransfer(port);
+    const auto [transfer, bytes] = finishFlashTransfer(port);
+    // The adapter stores the area even if the caller has made a mistake, but marks it as damaged.
     const bool isWholeAreaErased = transfer.area == area && transfer.erasedEnd == transfer.end;
     return storeArea(port, static_cast<Area>(area), bytes, transfer.isDamaged || !isWholeAreaErased);
 }
@@ -250,31 +258,32 @@ uint16_t writeArea(Port& port, Mailbox& mailbox)
 // ---- Mailbox command 0x01. The flash begins with the kernel, which the programs follow.
 
 // Returns the address at which the kernel ends and the programs begin.
-uint32_t firstProgramAddressOf(const Port& port)
+uint32_t getFirstProgramAddress(const Port& port)
 {
     constexpr uint16_t OSKELT = 0xF980;  // this family of adapters reserves more space for the kernel
     return port->deviceId == OSKELT ? 0x40000 : 0x20000;
 }
 
+// Erases one block of the flash. A caller that needs more space erases several consecutive blocks before it sends data.
 uint16_t eraseBlock(const Port& port, uint32_t address, uint32_t length)
 {
     if (address % BLOCK || length != BLOCK)
         return MAILBOX_FAILED;
-    Transfer& transfer = transferOf(port);
+    Transfer& transfer = getFlashTransfer(port);
     const bool continuesTransfer =
         transfer.command == LOAD_FLASH && !transfer.received && address == transfer.erasedEnd;
     if (!continuesTransfer)
-        startTransfer(port, {.command = LOAD_FLASH, .begin = address, .erasedEnd = address});
+        startFlashTransfer(port, {.command = LOAD_FLASH, .begin = address, .erasedEnd = address});
     transfer.erasedEnd += BLOCK;
-    // The kernel is in front of the first program.
-    eraseArea(port, address < firstProgramAddressOf(port) ? Area::Kernel : Area::Programs);
+    // The block belongs to the kernel or to the programs. The kernel is in front of the first program.
+    eraseArea(port, address < getFirstProgramAddress(port) ? Area::Kernel : Area::Programs);
     return MAILBOX_OK;
 }
 
 // Erases the configuration region at this address.
 uint16_t eraseRegionAt(const Port& port, uint32_t address)
 {
-    const uint32_t firstRegion = firstConfigRegionAddressOf(port);
+    const uint32_t firstRegion = getFirstConfigRegionAddress(port);
     if (address < firstRegion || address % REGION_SIZE != firstRegion % REGION_SIZE)
         return MAILBOX_FAILED;
     eraseRegion(port, (address - firstRegion) / REGION_SIZE);
@@ -298,8 +307,8 @@ uint16_t eraseOrWriteFlash(Port& port, Mailbox& mailbox)
     if (!(mailbox.u8(FLAGS) & LAST_PIECE))
         return MAILBOX_OK;
 
-    const auto [transfer, bytes] = finishTransfer(port);
-    const uint32_t kernelSize = firstProgramAddressOf(port);
+    const auto [transfer, bytes] = finishFlashTransfer(port);
+    const uint32_t kernelSize = getFirstProgramAddress(port);
     // Data that begin at address 0 contain the kernel, and the programs can follow. Other data contain only the
     // programs.
     if (transfer.begin != 0) {
@@ -320,7 +329,7 @@ uint16_t runIfBelowSli4(Port& port, Mailbox& mailbox)
     return port->sliMode < 4 ? Command(port, mailbox) : static_cast<uint16_t>(MAILBOX_UNKNOWN_COMMAND);
 }
 const MailboxHandler onProgram(LOAD_PROGRAM, runIfBelowSli4<writeProgram>);
-const MailboxHandler onArea(LOAD_AREA, runIfBelowSli4<writeArea>);
+const MailboxHandler onArea(LOAD_AREA, runIfBelowSli4<eraseOrWriteArea>);
 const MailboxHandler onFlash(LOAD_FLASH, eraseOrWriteFlash);
 
 }  // namespace

@@ -20,13 +20,14 @@ bool needsSignature(const Port& port)
     return port.getNumericSetting("signed-firmware");
 }
 
+// Returns whether the adapter has a key for signed firmware that commands can read and change.
 bool supportsKeyCommands(const Port& port)
 {
     return needsSignature(port) && port.getNumericSetting("key-commands", 1);
 }
 
 // Returns a character of a name in the mailbox. The name begins at `offset`. The first character of each word is in its
-// highest byte.
+// highest byte, so `index ^ 3` reverses the order within a word.
 uint8_t& characterAt(Mailbox& mailbox, size_t offset, size_t index)
 {
     return mailbox.u8(offset + (index ^ 3));
@@ -34,10 +35,10 @@ uint8_t& characterAt(Mailbox& mailbox, size_t offset, size_t index)
 
 // Replies with the name of the current key. With the setting "key-name", this can be a name that is not in
 // DOWNLOAD_KEYS.
-uint16_t readKey(const Port& port, Mailbox& mailbox)
+uint16_t readKeyName(const Port& port, Mailbox& mailbox)
 {
     constexpr size_t LENGTH = 8, NAME = 12;
-    const std::string name = port.setting("key-name", DOWNLOAD_KEYS[flashOf(port).key].name);
+    const std::string name = port.setting("key-name", DOWNLOAD_KEYS[getFlash(port).key].name);
     mailbox.put32(LENGTH, static_cast<uint32_t>(name.size()));
     for (size_t i = 0; i < name.size(); ++i)
         characterAt(mailbox, NAME, i) = static_cast<uint8_t>(name[i]);
@@ -45,13 +46,13 @@ uint16_t readKey(const Port& port, Mailbox& mailbox)
 }
 
 // Changes the current key to the next key in DOWNLOAD_KEYS. The mailbox must contain all data of this key.
-uint16_t setKey(const Port& port, Mailbox& mailbox)
+uint16_t changeToNextKey(const Port& port, Mailbox& mailbox)
 {
     // Byte offsets in the mailbox.
     constexpr size_t FORM = 8, NAME_LENGTH = 14, PARAMETERS = 16, KEY = 24, NAME = 64;
     constexpr size_t MAX_NAME_LENGTH = 64;
     constexpr char EXPECTED_FORM[] = "200201002802";  // the same bytes for each key, in hexadecimal digits
-    Flash& flash = flashOf(port);
+    Flash& flash = getFlash(port);
     if (flash.key + 1 == DOWNLOAD_KEYS.size())
         return MAILBOX_FAILED;
     const DownloadKey& next = DOWNLOAD_KEYS[flash.key + 1];
@@ -72,18 +73,19 @@ uint16_t setKey(const Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-uint16_t runSecurityCommand(Port& port, Mailbox& mailbox)
+// Reads the key for signed firmware, changes it to the next key, or resets it to the first key.
+uint16_t runKeyCommand(Port& port, Mailbox& mailbox)
 {
     if (!supportsKeyCommands(port))
         return MAILBOX_NO_SECURITY;
     switch (mailbox.u8(REQUEST)) {
         case READ_KEY:
-            return readKey(port, mailbox);
+            return readKeyName(port, mailbox);
         case SET_KEY:
-            return setKey(port, mailbox);
+            return changeToNextKey(port, mailbox);
         case ZEROIZE: {
             constexpr bool WITHOUT_SELF_TEST = false;
-            flashOf(port).key = 0;
+            getFlash(port).key = 0;
             restartAdapter(port, WITHOUT_SELF_TEST);
             return MAILBOX_OK;
         }
@@ -91,15 +93,18 @@ uint16_t runSecurityCommand(Port& port, Mailbox& mailbox)
             return MAILBOX_FAILED;
     }
 }
-const MailboxHandler handler(SECURITY, runSecurityCommand);
+const MailboxHandler handler(SECURITY, runKeyCommand);
 
 }  // namespace
 
-bool isAuthentic(const Port& port, std::string_view bytes)
+bool hasRequiredSignature(const Port& port, std::string_view bytes)
 {
     if (!needsSignature(port))
         return true;
-    if (bytes.size() < KEY_BLOCK_SIZE + 4)
+    // Signed firmware ends with a key block and a checksum. The key block contains the name of the key, and a digest of
+    // all bytes before the block.
+    constexpr size_t CHECKSUM_SIZE = 4;
+    if (bytes.size() < KEY_BLOCK_SIZE + CHECKSUM_SIZE)
         return false;
     const size_t block = keyBlockOffsetOf(bytes);
     ByteReader in(&bytes[block], KEY_BLOCK_SIZE);
@@ -107,7 +112,8 @@ bool isAuthentic(const Port& port, std::string_view bytes)
     const bool isDigestValid = in.u32be() == digestOf(bytes.substr(0, block));
     in.seek(KEY_BLOCK_NAME_AT);
     const std::string keyName = in.text(KEY_BLOCK_SIZE - KEY_BLOCK_NAME_AT);
-    const bool isKeyValid = !supportsKeyCommands(port) || keyName == DOWNLOAD_KEYS[flashOf(port).key].name;
+    // An adapter without key commands accepts any key.
+    const bool isKeyValid = !supportsKeyCommands(port) || keyName == DOWNLOAD_KEYS[getFlash(port).key].name;
     return isDigestValid && isKeyValid;
 }
 

@@ -23,7 +23,7 @@ constexpr uint8_t DATA_BUFFER_MODE = 5;
 // Returns the registered handlers. The index is the command code. The array is a static variable of this function,
 // because handlers register themselves while the library is being loaded. A global variable may not exist yet at that
 // time.
-std::array<MailboxFunction, 256>& handlers()
+std::array<MailboxFunction, 256>& getRegisteredHandlers()
 {
     static std::array<MailboxFunction, 256> all{};
     return all;
@@ -41,13 +41,13 @@ uint16_t runHandler(Port& port, Mailbox& mailbox)
         default:
             break;
     }
-    const MailboxFunction handler = handlers()[mailbox.u8(COMMAND)];
+    const MailboxFunction handler = getRegisteredHandlers()[mailbox.u8(COMMAND)];
     return handler ? handler(port, mailbox) : static_cast<uint16_t>(MAILBOX_UNKNOWN_COMMAND);
 }
 
 // Runs the handler. If the adapter is restarting, the driver repeats the command up to `retries` times. Before each
 // retry, it waits for the end of the restart, but not longer than `delayMs` milliseconds.
-uint16_t runWhenReady(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t delayMs)
+uint16_t runHandlerWhenReady(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t delayMs)
 {
     for (;;) {
         {
@@ -63,7 +63,7 @@ uint16_t runWhenReady(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t d
 
 // Converts the status of the mailbox into the return value of IssueMbox(), which does not contain the reason for a
 // failure.
-int resultWithoutReason(uint16_t status)
+int convertStatusToOkOrFailed(uint16_t status)
 {
     return status == MAILBOX_OK ? KDL_OK : KDL_FAILED;
 }
@@ -71,7 +71,7 @@ int resultWithoutReason(uint16_t status)
 // Converts the status of the mailbox into the return value of the newer functions, whose names begin with KDL_. If the
 // adapter is overheated, these functions return KDL_OVERHEATED. If it is dead or busy, or does not reply in time, they
 // return the mailbox status itself. KDL_MAILBOX_FAILED means that the caller finds the reason in the mailbox.
-int resultWithReason(uint16_t status)
+int convertStatusToDetailedResult(uint16_t status)
 {
     switch (status) {
         case MAILBOX_OK:
@@ -99,9 +99,12 @@ struct Transfer {
     uint32_t retries = 0;
     uint32_t delayMs = 0;
     uint8_t minSliMode = 0;  // the call fails if the adapter has a lower SLI mode
-    int (*resultOf)(uint16_t status) = resultWithReason;
+    int (*resultOf)(uint16_t status) = convertStatusToDetailedResult;
 };
 
+// Sends the caller's mailbox to the adapter, and copies the reply into the caller's mailbox. A test can define a fault:
+// then the caller receives the result and the statuses of the fault. If `takesEffect` is true, the adapter still
+// carries out the command.
 int issueMailbox(int board, const char* call, const Transfer& transfer)
 {
     Port* port = findBoardPort(board);
@@ -110,6 +113,7 @@ int issueMailbox(int board, const char* call, const Transfer& transfer)
     if (!port || !transfer.mailbox || size > LARGEST_TRANSFER || dataSize > LARGEST_TRANSFER)
         return KDL_FAILED;
 
+    // The handlers use copies of the caller's buffers.
     std::vector<uint8_t> bytes(size);
     std::vector<uint8_t> data(dataSize);
     memcpy(bytes.data(), transfer.mailbox, transfer.inSize);
@@ -118,14 +122,15 @@ int issueMailbox(int board, const char* call, const Transfer& transfer)
     Mailbox mailbox{bytes.data(), size, transfer.outSize, transfer.data ? data.data() : nullptr, dataSize};
 
     const uint8_t command = mailbox.u8(COMMAND);
-    const int commandForFaults = command == SLI_CONFIG ? configCommandOf(mailbox) : command;
+    // Faults for configuration commands contain the code of the configuration command, and not SLI_CONFIG.
+    const int commandForFaults = command == SLI_CONFIG ? getConfigCommandCode(mailbox) : command;
     Fault fault;
     const bool mustFail = applyFaultBeforeCall(board, call, commandForFaults, fault);
     if (!mustFail && port->state().sliMode < transfer.minSliMode)
         return KDL_NOT_SUPPORTED;
     int result = fault.result;
     if (!mustFail || fault.takesEffect) {
-        const uint16_t status = runWhenReady(*port, mailbox, transfer.retries, transfer.delayMs);
+        const uint16_t status = runHandlerWhenReady(*port, mailbox, transfer.retries, transfer.delayMs);
         applyFaultAfterCall(fault);
         mailbox.put16(STATUS, status);
         if (!mustFail)
@@ -146,16 +151,17 @@ int issueMailbox(int board, const char* call, const Transfer& transfer)
     return result;
 }
 
-constexpr size_t bytesOfWords(uint32_t words)
+constexpr size_t convertWordsToBytes(uint32_t words)
 {
     return size_t{words} * 4;
 }
 
 }  // namespace
 
+// Registers the function as the handler of this mailbox command.
 MailboxHandler::MailboxHandler(uint8_t command, MailboxFunction function)
 {
-    handlers()[command] = function;
+    getRegisteredHandlers()[command] = function;
 }
 
 uint16_t Mailbox::u16(size_t offset) const
@@ -184,8 +190,9 @@ using namespace sim;
 
 int IssueMbox(int board, void* mailbox, uint32_t inSize, uint32_t outSize)
 {
-    return issueMailbox(board, __func__,
-                        {.mailbox = mailbox, .inSize = inSize, .outSize = outSize, .resultOf = resultWithoutReason});
+    return issueMailbox(
+        board, __func__,
+        {.mailbox = mailbox, .inSize = inSize, .outSize = outSize, .resultOf = convertStatusToOkOrFailed});
 }
 
 int KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t inWords, uint32_t outWords, uint32_t retries,
@@ -193,8 +200,8 @@ int KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t inWords, uint32_t 
 {
     return issueMailbox(board, __func__,
                         {.mailbox = mailbox,
-                         .inSize = bytesOfWords(inWords),
-                         .outSize = bytesOfWords(outWords),
+                         .inSize = convertWordsToBytes(inWords),
+                         .outSize = convertWordsToBytes(outWords),
                          .retries = retries,
                          .delayMs = delay});
 }
@@ -203,8 +210,8 @@ int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t 
 {
     return issueMailbox(board, __func__,
                         {.mailbox = mailbox,
-                         .inSize = bytesOfWords(words),
-                         .outSize = bytesOfWords(words),
+                         .inSize = convertWordsToBytes(words),
+                         .outSize = convertWordsToBytes(words),
                          .retries = retries,
                          .delayMs = delay,
                          .minSliMode = 4});
@@ -220,8 +227,8 @@ int KDL_IssueMboxWithRetryEx(int board, void* mailbox, void* data, uint8_t mode,
                          .inSize = MAILBOX_SIZE,
                          .outSize = MAILBOX_SIZE,
                          .data = data,
-                         .dataInSize = bytesOfWords(inWords),
-                         .dataOutSize = bytesOfWords(outWords),
+                         .dataInSize = convertWordsToBytes(inWords),
+                         .dataOutSize = convertWordsToBytes(outWords),
                          .retries = retries,
                          .delayMs = delay});
 }

@@ -27,19 +27,20 @@ constexpr uint64_t DEFAULT_SRAM_SIZE = 0x3FFFC;
 // Addresses of the flash in the memory of the adapter. The setting "flash-layout" (0 or 1) selects one of two layouts.
 struct FlashLayout {
     uint32_t firstProgram;
-    uint32_t regions;
+    uint32_t firstRegion;
 };
 constexpr FlashLayout LAYOUTS[] = {{0x120000, 0x70000}, {0x140004, 0x1E0000}};
 
-const FlashLayout& layoutOf(const Port& port)
+// Returns where the programs and the configuration regions begin in the flash.
+const FlashLayout& getFlashLayout(const Port& port)
 {
     return LAYOUTS[port.getNumericSetting("flash-layout") % std::size(LAYOUTS)];
 }
 
 using Words = std::map<uint32_t, uint32_t>;  // the key is the address; missing words are 0
 
-// Stores a text. The first character of each word is in its highest byte.
-void putText(Words& words, uint32_t address, const char (&text)[24])
+// Stores the description of a program. The first character of each word is in its highest byte.
+void putDescription(Words& words, uint32_t address, const char (&text)[sizeof Program::description])
 {
     for (uint32_t i = 0; i < sizeof text; i += 4)
         words[address + i] = loadBe<uint32_t>(text + i);
@@ -53,7 +54,8 @@ constexpr uint32_t DESCRIPTION_OFFSET = 32;  // offset of the description in the
 // Returns the offset in the body at which the pointer to the description is stored.
 uint32_t descriptionPointerOffset(const Program& program)
 {
-    return program.id.type() == ProgramType::Test ? 4 : 8;
+    constexpr uint32_t SECOND_WORD = 4, THIRD_WORD = 8;
+    return program.id.type() == ProgramType::Test ? SECOND_WORD : THIRD_WORD;
 }
 
 // Writes the header and the body of a program in the flash.
@@ -66,15 +68,16 @@ void putFlashProgram(Words& words, uint32_t address, const Program& program)
     words[address + ID + 4] = program.id.second;
     words[address + LINK_ADDRESS_AT] = LINK_ADDRESS;
     const uint32_t body = address + HEADER_SIZE;
+    // The pointer contains the address that the description has after the body was copied to LINK_ADDRESS.
     words[body + descriptionPointerOffset(program)] = LINK_ADDRESS + DESCRIPTION_OFFSET;
-    putText(words, body + DESCRIPTION_OFFSET, program.description);
+    putDescription(words, body + DESCRIPTION_OFFSET, program.description);
 }
 
 // Writes the body of a program in the RAM. Programs in the RAM have no header.
 void putRamProgram(Words& words, uint32_t address, const Program& program)
 {
     words[address + descriptionPointerOffset(program)] = address + DESCRIPTION_OFFSET;
-    putText(words, address + DESCRIPTION_OFFSET, program.description);
+    putDescription(words, address + DESCRIPTION_OFFSET, program.description);
 }
 
 // A load list is a linked list. Each node contains the address of a program. The last node points to the head of the
@@ -87,6 +90,7 @@ struct LoadList {
     void (*putProgram)(Words& words, uint32_t address, const Program& program);
 };
 
+// Writes the nodes of a load list, and the programs to which they refer.
 void putLoadList(Words& words, const LoadList& list, const std::vector<Program>& programs)
 {
     constexpr uint32_t PROGRAM_ADDRESS = 8, PROGRAM_SIZE = 12;  // offsets in a node
@@ -113,16 +117,16 @@ Words buildMemory(const Port& port)
     words[SELF_TEST_RESULT] = static_cast<uint32_t>(port.getNumericSetting("self-test"));
     words[SRAM_SIZE] = static_cast<uint32_t>(port.getNumericSetting("sram-size", DEFAULT_SRAM_SIZE));
 
-    const Programs& programs = programsOf(port);
+    const Programs& programs = getFlashPrograms(port);
     const std::vector<Program> all(programs.list, programs.list + programs.count);
-    const LoadedPrograms loaded = loadedProgramsOf(port);
+    const LoadedPrograms loaded = getRunningPrograms(port);
     const std::vector<Program> running(loaded.programs, loaded.programs + loaded.count);
     words[KERNEL_ID_AT] = loaded.kernel;
     constexpr uint32_t FLASH_ID_OFFSET = 16, RAM_ID_OFFSET = 28;
     putLoadList(words,
                 {.head = FLASH_LIST,
                  .nodes = FLASH_NODES,
-                 .programs = layoutOf(port).firstProgram,
+                 .programs = getFlashLayout(port).firstProgram,
                  .idOffset = FLASH_ID_OFFSET,
                  .putProgram = putFlashProgram},
                 all);
@@ -166,9 +170,9 @@ void readMemory(const Port& port, uint32_t address, void* to, size_t size)
     applyTestBlobs(port, address, bytes, size);
 }
 
-uint32_t firstConfigRegionAddressOf(const Port& port)
+uint32_t getFirstConfigRegionAddress(const Port& port)
 {
-    return layoutOf(port).regions;
+    return getFlashLayout(port).firstRegion;
 }
 
 }  // namespace sim

@@ -15,6 +15,6 @@ void readMemory(const Port& port, uint32_t address, void* to, size_t size);
 
 // Returns the address of the first configuration region in the flash. Programs cannot read this address. They calculate
 // it from the address of the first firmware program.
-uint32_t firstConfigRegionAddressOf(const Port& port);
+uint32_t getFirstConfigRegionAddress(const Port& port);
 
 }  // namespace sim

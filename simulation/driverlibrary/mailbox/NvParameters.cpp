@@ -24,14 +24,16 @@ uint16_t readNvParameters(Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-// Writes the parameters to the flash. They contain the names of the port, and addresses.
+// Writes the parameters to the flash. They contain the names of the port, and addresses. loadNvParameters() converts
+// the names from the byte order of the mailbox.
 uint16_t writeNvParameters(Port& port, Mailbox& mailbox)
 {
     writeFlashNames(port, loadNvParameters(port, mailbox.bytes + PARAMETERS));
     return MAILBOX_OK;
 }
 
-uint16_t writeVolatile(Port& port, Mailbox& mailbox)
+// Sets names that are lost when the host is switched off.
+uint16_t writeVolatileParameters(Port& port, Mailbox& mailbox)
 {
     // Adapters below SLI-4 accept volatile names only between a warm start and the moment when they go online.
     if (port->sliMode < 4 && adapterStateOf(port) != AdapterState::WarmStart)
@@ -41,7 +43,7 @@ uint16_t writeVolatile(Port& port, Mailbox& mailbox)
 }
 
 const MailboxHandler handlers[] = {
-    {READ_NV, readNvParameters}, {WRITE_NV, writeNvParameters}, {WRITE_VOLATILE, writeVolatile}};
+    {READ_NV, readNvParameters}, {WRITE_NV, writeNvParameters}, {WRITE_VOLATILE, writeVolatileParameters}};
 
 }  // namespace
 }  // namespace sim

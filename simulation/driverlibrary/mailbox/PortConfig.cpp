@@ -12,8 +12,9 @@
 namespace sim {
 namespace {
 
-constexpr uint16_t EXCHANGES = 1024;
-constexpr uint16_t LOGINS = 512;
+// How many exchanges and logins the simulated adapters support. The numbers are invented.
+constexpr uint16_t MAX_EXCHANGES = 1024;
+constexpr uint16_t MAX_LOGINS = 512;
 
 // ---- Mailbox command 0x0B: read configuration
 
@@ -22,8 +23,8 @@ constexpr uint8_t READ_CONFIG = 0x0B;
 uint16_t readConfigBelowSli4(Mailbox& mailbox)
 {
     constexpr size_t LOGIN_COUNT = 8, EXCHANGE_COUNT = 10;  // byte offsets in the mailbox
-    mailbox.put16(LOGIN_COUNT, LOGINS);
-    mailbox.put16(EXCHANGE_COUNT, EXCHANGES);
+    mailbox.put16(LOGIN_COUNT, MAX_LOGINS);
+    mailbox.put16(EXCHANGE_COUNT, MAX_EXCHANGES);
     return MAILBOX_OK;
 }
 
@@ -34,7 +35,7 @@ uint16_t readConfig(Port& port, Mailbox& mailbox)
     constexpr size_t FABRIC_FLAGS = 7, TOPOLOGY = 10, SPEED = 26, SPEED_FLAGS = 36;  // byte offsets in the mailbox
     constexpr uint8_t FABRIC_ASSIGNS_WWPN = 0x40, FABRIC_ASSIGNS_BOOT_TARGET = 0x20;
     constexpr uint16_t SUPPORTS_FORCED_SPEED = 0x8000;
-    const PortSettings& settings = portSettingsOf(port);
+    const PortSettings& settings = getPortSettings(port);
     mailbox.u8(FABRIC_FLAGS) =
         static_cast<uint8_t>((settings.fabricAssignsWwpn ? FABRIC_ASSIGNS_WWPN : 0) |
                              (settings.fabricAssignsBootTarget ? FABRIC_ASSIGNS_BOOT_TARGET : 0));
@@ -55,9 +56,9 @@ uint16_t readTopology(Port& port, Mailbox& mailbox)
     constexpr uint8_t HAS_ERROR_CORRECTION = 0x20, SUPPORTS_TRUNKS = 0x01;
     if (port->sliMode < 4)
         return MAILBOX_UNKNOWN_COMMAND;
-    const Trunks trunks = trunksOf(port);
-    mailbox.u8(FLAGS) = portSettingsOf(port).fec ? HAS_ERROR_CORRECTION : 0;
-    mailbox.u8(TRUNK_LINKS) = trunkLinkBits(port, trunks);
+    const Trunks trunks = getTrunks(port);
+    mailbox.u8(FLAGS) = getPortSettings(port).fec ? HAS_ERROR_CORRECTION : 0;
+    mailbox.u8(TRUNK_LINKS) = getTrunkLinkBits(port, trunks);
     mailbox.u8(LINK_COUNT) = trunks.linkCount;
     mailbox.u8(TRUNK_FLAGS) = trunks.linkCount ? SUPPORTS_TRUNKS : 0;
     mailbox.u8(TRUNK_MODE) = trunks.configuredMode;
@@ -76,34 +77,39 @@ constexpr uint8_t READ_XRI = 0x10;
 
 constexpr size_t PAYLOAD = 4;  // byte offset in the mailbox
 
-struct RingRecord {
+struct LinkAndRingConfig {
     uint8_t link[40];  // the payload of the last CONFIG_LINK command
     uint8_t ring[8];   // the payload of the last CONFIG_RING command
 };
 
-RingRecord& ringsOf(const Port& port)
+// Returns the configuration of the link and of a ring, as a program has written it.
+LinkAndRingConfig& getLinkAndRingConfig(const Port& port)
 {
-    return port.record<RingRecord>("rings");
+    return port.record<LinkAndRingConfig>("rings");
 }
 
-uint16_t configLink(Port& port, Mailbox& mailbox)
+// Stores the payload of the command, which readLinkConfig() returns without any change.
+uint16_t storeLinkConfig(Port& port, Mailbox& mailbox)
 {
-    std::copy_n(mailbox.bytes + PAYLOAD, sizeof RingRecord::link, ringsOf(port).link);
+    std::copy_n(mailbox.bytes + PAYLOAD, sizeof LinkAndRingConfig::link, getLinkAndRingConfig(port).link);
     return MAILBOX_OK;
 }
 
+// Returns the payload that storeLinkConfig() has stored.
 uint16_t readLinkConfig(Port& port, Mailbox& mailbox)
 {
-    std::copy_n(ringsOf(port).link, sizeof RingRecord::link, mailbox.bytes + PAYLOAD);
+    std::copy_n(getLinkAndRingConfig(port).link, sizeof LinkAndRingConfig::link, mailbox.bytes + PAYLOAD);
     return MAILBOX_OK;
 }
 
-uint16_t configRing(Port& port, Mailbox& mailbox)
+// Stores the payload of the command, which readRingConfig() returns without any change.
+uint16_t storeRingConfig(Port& port, Mailbox& mailbox)
 {
-    std::copy_n(mailbox.bytes + PAYLOAD, sizeof RingRecord::ring, ringsOf(port).ring);
+    std::copy_n(mailbox.bytes + PAYLOAD, sizeof LinkAndRingConfig::ring, getLinkAndRingConfig(port).ring);
     return MAILBOX_OK;
 }
 
+// Does nothing, because the simulation has no rings.
 uint16_t resetRing(Port&, Mailbox&)
 {
     return MAILBOX_OK;
@@ -111,13 +117,13 @@ uint16_t resetRing(Port&, Mailbox&)
 
 uint16_t readRingConfig(Port& port, Mailbox& mailbox)
 {
-    std::copy_n(ringsOf(port).ring, sizeof RingRecord::ring, mailbox.bytes + PAYLOAD);
+    std::copy_n(getLinkAndRingConfig(port).ring, sizeof LinkAndRingConfig::ring, mailbox.bytes + PAYLOAD);
     return MAILBOX_OK;
 }
 
-uint16_t readXri(Port&, Mailbox& mailbox)
+uint16_t readExchangeCount(Port&, Mailbox& mailbox)
 {
-    mailbox.put16(PAYLOAD, EXCHANGES);
+    mailbox.put16(PAYLOAD, MAX_EXCHANGES);
     return MAILBOX_OK;
 }
 
@@ -159,9 +165,9 @@ uint16_t readOrWriteBeacon(Port& port, Mailbox& mailbox)
 }
 
 const MailboxHandler handlers[] = {
-    {READ_CONFIG, readConfig},   {READ_TOPOLOGY, readTopology},      {CONFIG_LINK, configLink},
-    {PART_SLIM, readLinkConfig}, {CONFIG_RING, configRing},          {RESET_RING, resetRing},
-    {READ_XRI, readXri},         {READ_RING_CONFIG, readRingConfig}, {LOCAL_ADDRESS, readOrWriteLocalAddress},
+    {READ_CONFIG, readConfig},     {READ_TOPOLOGY, readTopology},      {CONFIG_LINK, storeLinkConfig},
+    {PART_SLIM, readLinkConfig},   {CONFIG_RING, storeRingConfig},     {RESET_RING, resetRing},
+    {READ_XRI, readExchangeCount}, {READ_RING_CONFIG, readRingConfig}, {LOCAL_ADDRESS, readOrWriteLocalAddress},
     {BEACON, readOrWriteBeacon},
 };
 

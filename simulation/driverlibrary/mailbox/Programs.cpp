@@ -53,7 +53,8 @@ const char* descriptionOf(ProgramType type)
     }
 }
 
-uint32_t makeIdWord(ProgramType type, uint8_t family, uint16_t version)
+// Returns the first word of a program's id, see ProgramId.
+uint32_t makeProgramIdWord(ProgramType type, uint8_t family, uint16_t version)
 {
     return static_cast<uint32_t>(type) << 24 | static_cast<uint32_t>(family) << 16 | version;
 }
@@ -67,13 +68,14 @@ void appendProgram(Programs& programs, ProgramId id, size_t size, bool isDamaged
 
 void addFactoryProgram(Programs& programs, ProgramType type, uint8_t family, uint16_t version, uint32_t size)
 {
-    appendProgram(programs, {makeIdWord(type, family, version), programs.count + 1}, size);
+    const uint32_t secondIdWord = programs.count + 1;  // different for each program
+    appendProgram(programs, {makeProgramIdWord(type, family, version), secondIdWord}, size);
 }
 
 // Returns the id of the first program of this type, or an empty id if there is none.
 ProgramId findFirstProgramId(const Port& port, ProgramType type)
 {
-    const Programs& programs = programsOf(port);
+    const Programs& programs = getFlashPrograms(port);
     for (uint32_t i = 0; i < programs.count; ++i) {
         if (programs.list[i].id.type() == type)
             return programs.list[i].id;
@@ -81,7 +83,7 @@ ProgramId findFirstProgramId(const Port& port, ProgramType type)
     return {};
 }
 
-uint16_t deleteLoadEntry(Port& port, Mailbox& mailbox)
+uint16_t removeRequestedProgram(Port& port, Mailbox& mailbox)
 {
     constexpr size_t PROGRAM = 8;  // byte offset in the mailbox
     // After the program is removed, the destructor of this object determines which programs the next start loads.
@@ -89,18 +91,18 @@ uint16_t deleteLoadEntry(Port& port, Mailbox& mailbox)
     const ProgramId program{mailbox.u32(PROGRAM), mailbox.u32(PROGRAM + 4)};
     return removeProgram(port, program) ? MAILBOX_OK : MAILBOX_FAILED;
 }
-const MailboxHandler handler(DELETE_LOAD_ENTRY, deleteLoadEntry);
+const MailboxHandler handler(DELETE_LOAD_ENTRY, removeRequestedProgram);
 
 }  // namespace
 
-Programs& programsOf(const Port& port)
+Programs& getFlashPrograms(const Port& port)
 {
     Programs& programs = port.record<Programs>("programs");
     // The first call creates the programs that the factory has installed. SLI-4 adapters have no such programs.
     if (programs.filled || port->sliMode >= 4)
         return programs;
     constexpr uint32_t FIRMWARE_SIZE = 0x8000, OVERLAY_SIZE = 0x4000, BOOT_BIOS_SIZE = 0xC000, TEST_SIZE = 0x1000;
-    const Family& family = familyOf(port);
+    const Family& family = familyOf(port);  // its numbers are a part of the programs' ids
     const uint16_t firmware = encodeVersion(port->firmwareVersion);
     addFactoryProgram(programs, ProgramType::Firmware, family.firmware, firmware, FIRMWARE_SIZE);
     addFactoryProgram(programs, ProgramType::Sli1, family.firmware, firmware, OVERLAY_SIZE);
@@ -116,7 +118,7 @@ Programs& programsOf(const Port& port)
 
 const Program* findProgram(const Port& port, ProgramId id)
 {
-    const Programs& programs = programsOf(port);
+    const Programs& programs = getFlashPrograms(port);
     const Program* end = programs.list + programs.count;
     const Program* found = std::ranges::find(programs.list, end, id, &Program::id);
     return found == end ? nullptr : found;
@@ -124,11 +126,11 @@ const Program* findProgram(const Port& port, ProgramId id)
 
 bool removeProgram(const Port& port, ProgramId id)
 {
-    Programs& programs = programsOf(port);
-    const size_t removed = std::ranges::remove(programs.list, programs.list + programs.count, id, &Program::id).size();
-    programs.count -= static_cast<uint32_t>(removed);
+    Programs& programs = getFlashPrograms(port);
+    const auto removed = std::ranges::remove(programs.list, programs.list + programs.count, id, &Program::id);
+    programs.count -= static_cast<uint32_t>(removed.size());
     port.removeBlob(flashBlobNameOf(id));
-    return removed != 0;
+    return !removed.empty();
 }
 
 bool storeProgram(const Port& port, std::string_view bytes, bool isDamaged)
@@ -138,28 +140,30 @@ bool storeProgram(const Port& port, std::string_view bytes, bool isDamaged)
     const ProgramId id{in.u32be(), in.u32be()};
     // The new program replaces a program with the same id.
     removeProgram(port, id);
-    Programs& programs = programsOf(port);
+    Programs& programs = getFlashPrograms(port);
     if (programs.count == MAX_PROGRAMS)
         return false;
-    appendProgram(programs, id, bytes.size(), isDamaged || !hasValidChecksum(bytes));
+    const bool mustMarkAsDamaged = isDamaged || !hasValidChecksum(bytes);
+    appendProgram(programs, id, bytes.size(), mustMarkAsDamaged);
     port.writeBlob(flashBlobNameOf(id), bytes.data(), bytes.size());
     return true;
 }
 
-bool hasSpaceFor(const Port& port, size_t size)
+bool hasSpaceForProgram(const Port& port, size_t size)
 {
     constexpr uint64_t DEFAULT_CAPACITY = 4 << 20;
-    const Programs& programs = programsOf(port);
+    const Programs& programs = getFlashPrograms(port);
     for (uint32_t i = 0; i < programs.count; ++i)
         size += programs.list[i].size;
     return programs.count < MAX_PROGRAMS && size <= port.getNumericSetting("flash-capacity", DEFAULT_CAPACITY);
 }
 
-WakeUpRecord factoryWakeUpRecordOf(const Port& port)
+WakeUpRecord getFactoryWakeUpRecord(const Port& port)
 {
     // After the first change of the flash, the current programs can differ from those that the factory has installed.
-    if (const Flash& flash = flashOf(port); flash.changed)
+    if (const Flash& flash = getFlash(port); flash.changed)
         return flash.factoryWakeUp;
+    // The factory has installed one program of each type.
     WakeUpRecord record{};
     record.firmware = findFirstProgramId(port, ProgramType::Firmware);
     record.bootBios = findFirstProgramId(port, ProgramType::BootBios);
@@ -171,11 +175,11 @@ WakeUpRecord factoryWakeUpRecordOf(const Port& port)
     return record;
 }
 
-LoadedPrograms factoryLoadedPrograms(const Port& port)
+LoadedPrograms getRunningFactoryPrograms(const Port& port)
 {
     using enum ProgramType;
     // The kernel is not in the list of programs. It has an area of its own in the flash, so its id is made here.
-    const uint32_t kernel = makeIdWord(Utility, familyOf(port).kernel, encodeVersion(port->firmwareVersion));
+    const uint32_t kernel = makeProgramIdWord(Utility, familyOf(port).kernel, encodeVersion(port->firmwareVersion));
     LoadedPrograms loaded{.kernel = kernel, .bootCode = findFirstProgramId(port, BootBios)};
     for (const ProgramType type : {Firmware, Sli1, Sli2, Sli3}) {
         if (const Program* program = findProgram(port, findFirstProgramId(port, type)))

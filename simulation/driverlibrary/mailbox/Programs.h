@@ -19,11 +19,11 @@ struct Program {
 
 inline constexpr uint32_t MAX_PROGRAMS = 32;
 struct Programs {
-    uint8_t filled;  // 0 until programsOf() has added the programs from the factory
+    uint8_t filled;  // 0 until getFlashPrograms() has added the programs from the factory
     uint32_t count;
     Program list[MAX_PROGRAMS];
 };
-Programs& programsOf(const Port& port);
+Programs& getFlashPrograms(const Port& port);
 
 // Returns the name of the blob that stores the bytes of a program.
 inline std::string flashBlobNameOf(ProgramId id)
@@ -38,7 +38,7 @@ bool storeProgram(const Port& port, std::string_view bytes, bool isDamaged);
 bool removeProgram(const Port& port, ProgramId id);
 // Returns whether the flash has enough space for another program of this size. The setting "flash-capacity" is the
 // capacity of the flash in bytes.
-bool hasSpaceFor(const Port& port, size_t size);
+bool hasSpaceForProgram(const Port& port, size_t size);
 
 // The wake-up record, in the format of configuration region 4.
 struct WakeUpRecord {
@@ -49,7 +49,7 @@ struct WakeUpRecord {
     ProgramId expansionRom;
 };
 static_assert(sizeof(WakeUpRecord) == 60);
-WakeUpRecord factoryWakeUpRecordOf(const Port& port);
+WakeUpRecord getFactoryWakeUpRecord(const Port& port);
 
 // The programs that an adapter has loaded at its start.
 struct LoadedPrograms {
@@ -58,6 +58,7 @@ struct LoadedPrograms {
     Program programs[5];
     ProgramId bootCode;
 };
-LoadedPrograms factoryLoadedPrograms(const Port& port);
+// Returns the programs that the adapter runs until its flash is changed for the first time.
+LoadedPrograms getRunningFactoryPrograms(const Port& port);
 
 }  // namespace sim

@@ -22,14 +22,15 @@ struct RegionRecord {
     RegionState states[REGION_COUNT];
 };
 
-std::string blobNameOf(uint32_t region)
+// Returns the name of the blob that stores the content of a region.
+std::string getRegionBlobName(uint32_t region)
 {
     return "region/" + std::to_string(region);
 }
 
 // Returns the state of a region. The scenario can list regions that the factory has not created, for example with
 // "missing-regions = 8 9".
-RegionState stateOf(const Port& port, uint32_t region)
+RegionState getRegionState(const Port& port, uint32_t region)
 {
     const RegionState state = port.record<RegionRecord>("regions").states[region];
     if (state != RegionState::Factory)
@@ -45,18 +46,18 @@ RegionState stateOf(const Port& port, uint32_t region)
 void removeContentAndSetState(const Port& port, uint32_t region, RegionState state)
 {
     port.record<RegionRecord>("regions").states[region] = state;
-    port.removeBlob(blobNameOf(region));
+    port.removeBlob(getRegionBlobName(region));
 }
 
 bool doesRegionExist(const Port& port, uint32_t region)
 {
-    const RegionState state = stateOf(port, region);
+    const RegionState state = getRegionState(port, region);
     return state == RegionState::Factory || state == RegionState::Created;
 }
 
 std::vector<uint8_t> createVpdRegion(const Port& port)
 {
-    std::vector<uint8_t> vpd = vpdOf(port);
+    std::vector<uint8_t> vpd = makeVpd(port);
     const size_t sizeInWholeWords = (vpd.size() + 3) & ~size_t{3};
     vpd.resize(sizeInWholeWords);
     // Some real adapters store the bytes of each word in reverse order. The setting "vpd-order = words" simulates such
@@ -76,7 +77,7 @@ std::vector<uint8_t> createFactoryContent(const Port& port, uint32_t region)
     if (region == REGION_VPD)
         return createVpdRegion(port);
     if (region == REGION_WAKE_UP && isBelowSli4) {
-        const WakeUpRecord wakeUp = factoryWakeUpRecordOf(port);
+        const WakeUpRecord wakeUp = getFactoryWakeUpRecord(port);
         const auto* bytes = reinterpret_cast<const uint8_t*>(&wakeUp);
         return {bytes, bytes + sizeof wakeUp};
     }
@@ -108,9 +109,9 @@ RegionResult readRegion(const Port& port, uint32_t region, std::vector<uint8_t>&
         storeNvParameters(port, flashNames(port), content.data());
         return RegionResult::Ok;
     }
-    if (port.readBlob(blobNameOf(region), content))
+    if (port.readBlob(getRegionBlobName(region), content))
         return RegionResult::Ok;
-    if (stateOf(port, region) == RegionState::Factory)
+    if (getRegionState(port, region) == RegionState::Factory)
         content = createFactoryContent(port, region);
     return content.empty() ? RegionResult::Empty : RegionResult::Ok;
 }
@@ -126,9 +127,10 @@ RegionResult writeRegion(const Port& port, uint32_t region, const void* content,
         std::optional<FlashChange> change;
         if (region == REGION_WAKE_UP && port->sliMode < 4)
             change.emplace(port);
-        port.writeBlob(blobNameOf(region), content, size);
+        port.writeBlob(getRegionBlobName(region), content, size);
         return RegionResult::Ok;
     }
+    // If the new content is shorter than this region, the other parameters keep their values.
     uint8_t parameters[sizeof(NvParameters)];
     storeNvParameters(port, flashNames(port), parameters);
     memcpy(parameters, content, std::min(size, sizeof parameters));
@@ -139,7 +141,7 @@ RegionResult writeRegion(const Port& port, uint32_t region, const void* content,
 void eraseRegion(const Port& port, uint32_t region)
 {
     if (region < REGION_COUNT)
-        removeContentAndSetState(port, region, RegionState::Erased);
+        removeContentAndSetState(port, region, RegionState::Erased);  // createRegion() can create it again
 }
 
 RegionResult createRegion(const Port& port, uint32_t region)
@@ -147,7 +149,7 @@ RegionResult createRegion(const Port& port, uint32_t region)
     if (region >= REGION_COUNT)
         return RegionResult::Unsupported;
     // A region can be created only after its part of the flash was erased. Then its state is RegionState::Erased.
-    if (stateOf(port, region) == RegionState::Missing)
+    if (getRegionState(port, region) == RegionState::Missing)
         return RegionResult::Missing;
     removeContentAndSetState(port, region, RegionState::Created);
     return RegionResult::Ok;

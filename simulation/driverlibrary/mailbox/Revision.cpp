@@ -55,16 +55,16 @@ uint16_t readRevision(const Port& port, Mailbox& mailbox)
                                            static_cast<uint32_t>(version.kind) << 8 | version.release);
         return MAILBOX_OK;
     }
-    const ProgramId firmware = findRunningProgram(port, ProgramType::Firmware);
+    const ProgramId firmware = findRunningProgramId(port, ProgramType::Firmware);
     // An overlay is the program for one version of the SLI interface. In the state WarmStart, the adapter runs no
     // overlay, and reports the version 0.
-    const ProgramId overlay = findRunningProgram(port, sli3 ? ProgramType::Sli3 : ProgramType::Sli2);
+    const ProgramId overlay = findRunningProgramId(port, sli3 ? ProgramType::Sli3 : ProgramType::Sli2);
     const bool isOverlayRunning = adapterStateOf(port) != AdapterState::WarmStart;
     mailbox.put32(RUNNING_VERSION, isOverlayRunning ? overlay.first : 0);
     mailbox.u8(REPLY_FLAGS) = static_cast<uint8_t>(IS_DETAILED | (sli3 ? HAS_SLI3 : 0));
     mailbox.put32(KERNEL, static_cast<uint32_t>(port.getNumericSetting("kernel", firmware.first)));
     mailbox.put32(FIRMWARE, firmware.first);
-    mailbox.put32(SLI1, findRunningProgram(port, ProgramType::Sli1).first);
+    mailbox.put32(SLI1, findRunningProgramId(port, ProgramType::Sli1).first);
     mailbox.put32(SLI2_OR_SLI3, overlay.first);
     return MAILBOX_OK;
 }
@@ -81,6 +81,7 @@ void putFirmwareVersion(Mailbox& mailbox, size_t offset, const char* version)
     strncpy(reinterpret_cast<char*>(mailbox.bytes) + offset + 4, version, TEXT_SIZE);
 }
 
+// Reports two firmware versions. They are equal, unless a test changes the second one with "second-firmware".
 uint16_t readRevisionSli4(const Port& port, Mailbox& mailbox)
 {
     mailbox.put32(CHIP, port->chipId << CHIP_SHIFT);

@@ -29,6 +29,7 @@ constexpr char VENDOR[] = "DOVOVE OPTICS";
 constexpr char REVISION[] = "A1";
 constexpr char DATE[] = "240215";
 
+// Writes each text into its field. Blanks fill the rest of the field. A text that is too long is cut off.
 void putTexts(std::vector<uint8_t>& page, std::initializer_list<Text> texts)
 {
     for (const Text& text : texts) {
@@ -44,6 +45,7 @@ constexpr uint16_t convertTemperature(int celsius)
 }
 
 // Returns the numbers in a page of the transceiver's data: the wavelength, and the measured values with their limits.
+// SFF-8472 defines their offsets for an SFP, and SFF-8636 for a QSFP.
 std::vector<Number> getNumbersInPage(const Port& port, uint32_t lane, bool isQsfp, uint32_t page)
 {
     constexpr uint16_t VOLTAGE = 33000;                                   // in units of 100 uV
@@ -60,41 +62,44 @@ std::vector<Number> getNumbersInPage(const Port& port, uint32_t lane, bool isQsf
         return {{60, WAVELENGTH}};
     // The page contains five values, beginning at offset 96. Each value has four limits, which begin at offset 0: high
     // alarm, low alarm, high warning and low warning.
-    return {{0, convertTemperature(80)},
+    return {{0, convertTemperature(80)},  // limits of the temperature
             {2, convertTemperature(-10)},
             {4, convertTemperature(75)},
             {6, convertTemperature(-5)},
-            {8, 36000},
+            {8, 36000},  // limits of the voltage
             {10, 30000},
             {12, 35000},
             {14, 31000},
-            {16, 6000},
+            {16, 6000},  // limits of the laser current
             {18, 1000},
             {20, 5500},
             {22, 1250},
-            {24, 15000},
+            {24, 15000},  // limits of the sent power
             {26, 1000},
             {28, 12000},
             {30, 1500},
-            {32, 15000},
+            {32, 15000},  // limits of the received power
             {34, 500},
             {36, 12000},
             {38, 800},
-            {96, temperature},
+            {96, temperature},  // measured values
             {98, VOLTAGE},
             {100, LASER_CURRENT},
             {102, SENT_POWER},
             {104, receivedPower}};
 }
 
+// Writes the id of the maker, which has three bytes. The highest byte comes first.
 void putCompanyId(std::vector<uint8_t>& page, size_t offset)
 {
-    for (size_t i = 0; i < 3; ++i)
-        page[offset + i] = static_cast<uint8_t>(MAKER_COMPANY_ID >> 8 * (2 - i));
+    page[offset] = static_cast<uint8_t>(MAKER_COMPANY_ID >> 16);
+    page[offset + 1] = static_cast<uint8_t>(MAKER_COMPANY_ID >> 8);
+    page[offset + 2] = static_cast<uint8_t>(MAKER_COMPANY_ID);
 }
 
-// Creates a page with its texts and codes. readTransceiver() adds the numbers.
-std::vector<uint8_t> makePageWithoutNumbers(const Port& port, uint32_t lane, bool isQsfp, uint32_t address)
+// Creates a page with its texts and codes. readTransceiver() adds the numbers. SFF-8472 defines the offsets for an SFP,
+// and SFF-8636 for a QSFP.
+std::vector<uint8_t> makeTransceiverPageWithoutNumbers(const Port& port, uint32_t lane, bool isQsfp, uint32_t address)
 {
     std::vector<uint8_t> page(PAGE_SIZE);
     char serial[17];
@@ -142,13 +147,15 @@ bool isNameOfPage(const std::string& name, uint32_t page)
 
 bool readTransceiver(const Port& port, uint32_t lane, uint32_t page, std::vector<uint8_t>& content)
 {
+    // The scenario can define a kind for all lanes, and another kind for a single lane.
     const std::string defaultKind = port.setting("transceiver", "sfp");
     const std::string kind = port.setting(("transceiver." + std::to_string(lane)).c_str(), defaultKind.c_str());
     const bool doesPageExist = page == IDENTIFICATION || page == DIAGNOSTICS;
     if (kind == "none" || !doesPageExist || isNameOfPage(port.setting("transceiver.failing"), page))
         return false;
     const bool isQsfp = kind == "qsfp";
-    content = makePageWithoutNumbers(port, lane, isQsfp, page);
+    content = makeTransceiverPageWithoutNumbers(port, lane, isQsfp, page);
+    // The setting "transceiver.garbled" simulates damaged texts: 0xFF is not a printable character.
     if (isNameOfPage(port.setting("transceiver.garbled"), page))
         std::replace(content.begin(), content.end(), uint8_t{' '}, uint8_t{0xFF});
     // The numbers in the module are big-endian. SLI-4 firmware converts them to little-endian. Older firmware does not

@@ -17,11 +17,11 @@ constexpr size_t LENGTH = 4;
 constexpr size_t OFFSET = 8;
 constexpr size_t DATA = 12;
 
-uint16_t readFru(Port& port, Mailbox& mailbox)
+uint16_t readFruEeprom(Port& port, Mailbox& mailbox)
 {
     if (port->sliMode >= 4 || !hasVpd(port))
         return MAILBOX_NOT_SUPPORTED;
-    const std::vector<uint8_t> image = fruOf(port);
+    const std::vector<uint8_t> image = makeEepromImage(port);
     const size_t offset = std::min<size_t>(mailbox.u32(OFFSET), image.size());
     const size_t capacity = mailbox.outSize > DATA ? mailbox.outSize - DATA : 0;
     const size_t size = std::min({size_t{mailbox.u32(LENGTH)}, image.size() - offset, capacity});
@@ -30,7 +30,7 @@ uint16_t readFru(Port& port, Mailbox& mailbox)
     mailbox.put32(LENGTH, static_cast<uint32_t>(size));
     return MAILBOX_OK;
 }
-const MailboxHandler handler(READ_FRU, readFru);
+const MailboxHandler handler(READ_FRU, readFruEeprom);
 
 }  // namespace
 }  // namespace sim
@@ -44,9 +44,10 @@ int GetVPDInfo(int board, KdlVpdInfo* info)
             return KDL_FAILED;
         const bool hasData = hasVpd(port);
         fillUnusedBytes(info, sizeof info->version, sizeof *info);
-        copyTextAndFill(info->model, hasData ? vpdValueOf(port, "V2") : "");
-        copyTextAndFill(info->programTypes, hasData ? vpdValueOf(port, "V3") : "");
-        copyTextAndFill(info->port, hasData ? vpdValueOf(port, "V4") : "");
+        // V2, V3 and V4 are keywords of the VPD, see getVpdValue().
+        copyTextAndFill(info->model, hasData ? getVpdValue(port, "V2") : "");
+        copyTextAndFill(info->programTypes, hasData ? getVpdValue(port, "V3") : "");
+        copyTextAndFill(info->port, hasData ? getVpdValue(port, "V4") : "");
         return KDL_OK;
     });
 }

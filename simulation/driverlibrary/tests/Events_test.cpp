@@ -33,12 +33,14 @@ void storeEvent(ReceivedEvent event)
     g_eventArrived.notify_all();
 }
 
-void onTemperature(uint32_t board, uint32_t kind, uint32_t celsius)
+// The handler for temperature events.
+void storeTemperatureEvent(uint32_t board, uint32_t kind, uint32_t celsius)
 {
     storeEvent({.board = board, .kind = kind, .celsius = celsius});
 }
 
-void onData(uint32_t board, void* data, uint32_t size)
+// The handler for events with data, such as RSCNs.
+void storeDataEvent(uint32_t board, void* data, uint32_t size)
 {
     const auto* bytes = static_cast<uint8_t*>(data);
     storeEvent({.board = board, .data = std::vector<uint8_t>(bytes, bytes + size)});
@@ -49,7 +51,8 @@ void onData(uint32_t board, void* data, uint32_t size)
 template <typename Handler>
 uint32_t registerHandler(const sim::Port& port, uint32_t mask, uint32_t size, Handler handler)
 {
-    return KDL_RegisterForEvent(port->board, mask, 0, size, reinterpret_cast<KdlHandler>(handler), 0);
+    constexpr uint32_t RESERVED = 0;
+    return KDL_RegisterForEvent(port->board, mask, RESERVED, size, reinterpret_cast<KdlHandler>(handler), RESERVED);
 }
 
 // Waits for the next event, and removes it from the list. Returns an empty event if none arrives within 20 seconds.
@@ -70,8 +73,8 @@ TEST_F(DriverEvents, CallsHandlersOnThreadOfLibraryUntilUnregistered)
     // One handler receives temperatures, and the other one RSCNs: notifications of the fabric about a changed address.
     constexpr uint32_t NO_PAYLOAD = 0, LARGEST_PAYLOAD = 1024;
     sim::Port& port = this->port(DIREZOV_G5);
-    const uint32_t temperature = registerHandler(port, KDL_EVENT_TEMPERATURE, NO_PAYLOAD, onTemperature);
-    const uint32_t rscn = registerHandler(port, KDL_EVENT_RSCN, LARGEST_PAYLOAD, onData);
+    const uint32_t temperature = registerHandler(port, KDL_EVENT_TEMPERATURE, NO_PAYLOAD, storeTemperatureEvent);
+    const uint32_t rscn = registerHandler(port, KDL_EVENT_RSCN, LARGEST_PAYLOAD, storeDataEvent);
     ASSERT_NE(temperature, 0u);
     ASSERT_NE(rscn, 0u);
 
@@ -110,6 +113,6 @@ TEST_F(DriverEvents, RejectsUnknownEventAndMissingHandler)
     constexpr uint32_t UNKNOWN_EVENT = 4, NO_PAYLOAD = 0, FAILED = 0;
     const sim::Port& port = this->port(DIREZOV_G5);
     constexpr KdlHandler NO_HANDLER = nullptr;
-    EXPECT_EQ(registerHandler(port, UNKNOWN_EVENT, NO_PAYLOAD, onTemperature), FAILED);
+    EXPECT_EQ(registerHandler(port, UNKNOWN_EVENT, NO_PAYLOAD, storeTemperatureEvent), FAILED);
     EXPECT_EQ(registerHandler(port, KDL_EVENT_DUMP, NO_PAYLOAD, NO_HANDLER), FAILED);
 }

@@ -22,7 +22,7 @@ std::vector<KdlParameter> readParameters(const sim::Port& port)
 
 // Returns the index of the parameter in the list of the port. SetCfgParam() identifies a parameter by this index.
 // Returns the length of the list if the port has no such parameter.
-uint32_t findIndex(const sim::Port& port, const std::string& name)
+uint32_t findParameterIndex(const sim::Port& port, const std::string& name)
 {
     const std::vector<KdlParameter> parameters = readParameters(port);
     const auto found = std::ranges::find_if(parameters, [&](const auto& parameter) { return parameter.name == name; });
@@ -31,12 +31,12 @@ uint32_t findIndex(const sim::Port& port, const std::string& name)
 
 bool hasParameter(const sim::Port& port, const std::string& name)
 {
-    return findIndex(port, name) < readParameters(port).size();
+    return findParameterIndex(port, name) < readParameters(port).size();
 }
 
-uint32_t readValue(const sim::Port& port, const std::string& name)
+uint32_t readParameterValue(const sim::Port& port, const std::string& name)
 {
-    return readParameters(port).at(findIndex(port, name)).current;
+    return readParameters(port).at(findParameterIndex(port, name)).current;
 }
 
 void writeFile(const char* path, const std::string& content)
@@ -52,18 +52,18 @@ TEST_F(Parameters, ValueIsSetForOnePortAndAllProcesses)
     // keeps the default value.
     constexpr uint32_t DEFAULT = 30, CHANGED = 17, TOO_LARGE = 256;  // values of nodev-tmo
     const sim::Port& port = this->port(DIREZOV_G5);
-    const uint32_t nodevTmo = findIndex(port, "nodev-tmo");
-    ASSERT_EQ(readValue(port, "nodev-tmo"), DEFAULT);
+    const uint32_t nodevTmo = findParameterIndex(port, "nodev-tmo");
+    ASSERT_EQ(readParameterValue(port, "nodev-tmo"), DEFAULT);
     ASSERT_EQ(SetCfgParam(port->board, nodevTmo, CHANGED), KDL_OK);
-    EXPECT_TRUE(runInOtherProcess([&] { return readValue(port, "nodev-tmo") == CHANGED; }));
-    EXPECT_EQ(readValue(this->port(DIREZOV_G6), "nodev-tmo"), DEFAULT);
+    EXPECT_TRUE(runInOtherProcess([&] { return readParameterValue(port, "nodev-tmo") == CHANGED; }));
+    EXPECT_EQ(readParameterValue(this->port(DIREZOV_G6), "nodev-tmo"), DEFAULT);
 
     // The driver rejects these three changes, and "nodev-tmo" keeps its value.
-    const uint32_t automap = findIndex(port, "automap");
+    const uint32_t automap = findParameterIndex(port, "automap");
     EXPECT_NE(SetCfgParam(port->board, nodevTmo, TOO_LARGE), KDL_OK);
     EXPECT_NE(SetCfgParam(port->board, automap, 0), KDL_OK) << "automap changes only when the driver is loaded";
     EXPECT_NE(SetCfgParam(port->board, KDL_MAX_PARAMETERS, 0), KDL_OK) << "there is no parameter with this index";
-    EXPECT_EQ(readValue(port, "nodev-tmo"), CHANGED);
+    EXPECT_EQ(readParameterValue(port, "nodev-tmo"), CHANGED);
 }
 
 TEST_F(Parameters, ListDependsOnGenerationOfAdapter)
@@ -79,19 +79,19 @@ TEST_F(Parameters, DriverReadsValuesFromFileWhenItIsLoaded)
 {
     // A program sets nodev-tmo to 17 in the running driver.
     const sim::Port& port = this->port(DIREZOV_G5);
-    ASSERT_EQ(SetCfgParam(port->board, findIndex(port, "nodev-tmo"), 17), KDL_OK);
+    ASSERT_EQ(SetCfgParam(port->board, findParameterIndex(port, "nodev-tmo"), 17), KDL_OK);
 
     // Then the configuration file is written, with the value 45. The driver uses this value only after it has been
     // loaded again. The text after "#" is a comment, so automap keeps its default value 1.
     writeFile("/etc/modprobe.d/riz-frfc.conf",
               "# Dovove frfc options\n"
               "options frfc frfc_nodev_tmo=45 frfc_log_verbose=0x40 frfc_log_verbose_console=1 # frfc_automap=0\n");
-    EXPECT_EQ(readValue(port, "nodev-tmo"), 17u);
+    EXPECT_EQ(readParameterValue(port, "nodev-tmo"), 17u);
     sim::reloadDriver();
-    EXPECT_EQ(readValue(port, "nodev-tmo"), 45u);
-    EXPECT_EQ(readValue(port, "log-verbose"), 0x40u);
-    EXPECT_EQ(readValue(port, "log-verbose-console"), 1u);
-    EXPECT_EQ(readValue(port, "automap"), 1u);
+    EXPECT_EQ(readParameterValue(port, "nodev-tmo"), 45u);
+    EXPECT_EQ(readParameterValue(port, "log-verbose"), 0x40u);
+    EXPECT_EQ(readParameterValue(port, "log-verbose-console"), 1u);
+    EXPECT_EQ(readParameterValue(port, "automap"), 1u);
 
     // A driver of version 7 reads a different file. A line with the name "frfc77_..." applies only to the port with the
     // instance number 77, and has priority over a line with the name "frfc_...". The value -1 means that the port uses
@@ -105,8 +105,8 @@ TEST_F(Parameters, DriverReadsValuesFromFileWhenItIsLoaded)
               "int frfc77_automap = -1;\n"
               "int frfc_log_verbose = 0x8;\n");
     sim::reloadDriver();
-    EXPECT_EQ(readValue(port, "nodev-tmo"), 25u);
-    EXPECT_EQ(readValue(port, "automap"), 1u);
-    EXPECT_EQ(readValue(port, "log-verbose"), 8u);
-    EXPECT_EQ(readValue(this->port(PELLIX), "nodev-tmo"), 20u) << "this port has another instance number";
+    EXPECT_EQ(readParameterValue(port, "nodev-tmo"), 25u);
+    EXPECT_EQ(readParameterValue(port, "automap"), 1u);
+    EXPECT_EQ(readParameterValue(port, "log-verbose"), 8u);
+    EXPECT_EQ(readParameterValue(this->port(PELLIX), "nodev-tmo"), 20u) << "this port has another instance number";
 }

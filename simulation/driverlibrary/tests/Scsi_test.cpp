@@ -107,7 +107,9 @@ TEST_F(DriverScsi, SendsCommandsThroughVirtualPort)
 TEST_F(DriverScsi, FcpCommandReturnsStatusDataAndSense)
 {
     // The FCP command contains a SCSI command: READ CAPACITY(16), which reports numbers of 64 bits.
-    constexpr size_t LUN = 0, DIRECTION = 11, SCSI_COMMAND = 12, DATA_LENGTH = 31;  // byte offsets
+    constexpr size_t LUN = 0, DIRECTION = 11, SCSI_COMMAND = 12;  // byte offsets
+    // Both lengths have four bytes. The length is small, so only the last byte is not 0.
+    constexpr size_t LAST_BYTE_OF_SCSI_LENGTH = SCSI_COMMAND + 13, LAST_BYTE_OF_FCP_LENGTH = 31;
     constexpr uint8_t READS_DATA = 2, CAPACITY_SIZE = 32;
     constexpr uint8_t SERVICE_ACTION_IN = 0x9E, READ_CAPACITY_16 = 0x10;
     uint8_t command[32] = {};
@@ -115,8 +117,8 @@ TEST_F(DriverScsi, FcpCommandReturnsStatusDataAndSense)
     command[DIRECTION] = READS_DATA;
     command[SCSI_COMMAND] = SERVICE_ACTION_IN;
     command[SCSI_COMMAND + 1] = READ_CAPACITY_16;
-    command[SCSI_COMMAND + 13] = CAPACITY_SIZE;
-    command[DATA_LENGTH] = CAPACITY_SIZE;
+    command[LAST_BYTE_OF_SCSI_LENGTH] = CAPACITY_SIZE;
+    command[LAST_BYTE_OF_FCP_LENGTH] = CAPACITY_SIZE;
 
     constexpr size_t STATUS = 11, SENSE_LENGTH = 16, SENSE = 32;  // byte offsets in the response
     constexpr uint8_t GOOD = 0, CHECK_CONDITION = 2;              // statuses

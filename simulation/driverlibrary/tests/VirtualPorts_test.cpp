@@ -18,7 +18,7 @@ constexpr uint32_t LINK_BITS =
     KDL_NPIV_LINK_UP | KDL_NPIV_FABRIC | KDL_NPIV_FABRIC_SUPPORTS | KDL_NPIV_FABRIC_RESOURCES;
 
 // Returns a record for a new virtual port. The parameter is the last byte of its names.
-KdlVport makeRecord(uint8_t last)
+KdlVport makeVirtualPortRecord(uint8_t last)
 {
     return {
         .version = RECORD_VERSION, .wwpn = {{0x28, 0, 0, 0, 0, 0, 0, last}}, .wwnn = {{0x28, 1, 0, 0, 0, 0, 0, last}}};
@@ -45,7 +45,7 @@ TEST_F(VirtualPorts, ExistUntilDeletedOrDriverIsReloaded)
 
     // Another process creates the first virtual port, and ends. This virtual port remains. Another adapter has no
     // virtual ports.
-    KdlVport first = makeRecord(1), second = makeRecord(2);
+    KdlVport first = makeVirtualPortRecord(1), second = makeVirtualPortRecord(2);
     ASSERT_TRUE(runInOtherProcess([&] { return KDL_VPCreate(port->board, "first", &first) == KDL_OK; }));
     ASSERT_EQ(KDL_VPCreate(port->board, "second", &second), KDL_OK);
     EXPECT_EQ(countVirtualPorts(port), 2u);
@@ -55,11 +55,11 @@ TEST_F(VirtualPorts, ExistUntilDeletedOrDriverIsReloaded)
     KdlVport attributes{.version = RECORD_VERSION};
     ASSERT_EQ(KDL_VPGetAttrib(port->board, &first.wwpn, &attributes), KDL_OK);
     EXPECT_STREQ(attributes.name, "first");
-    EXPECT_EQ(attributes.wwnn, makeRecord(1).wwnn);
+    EXPECT_EQ(attributes.wwnn, makeVirtualPortRecord(1).wwnn);
     EXPECT_EQ(attributes.readiness, ALL_READY);
 
     // After the first virtual port is deleted, only the second one exists.
-    constexpr uint32_t DELETE_MODE = 2, RESERVED = 0;
+    constexpr uint32_t DELETE_MODE = 2, RESERVED = 0;  // the driver requires these values
     EXPECT_EQ(KDL_VPDeleteV2(port->board, &first.wwpn, DELETE_MODE, RESERVED), KDL_OK);
     EXPECT_EQ(KDL_VPDeleteV2(port->board, &first.wwpn, DELETE_MODE, RESERVED), UNKNOWN_PORT);
     EXPECT_EQ(KDL_VPGetAttrib(port->board, &first.wwpn, &attributes), UNKNOWN_PORT);
@@ -79,9 +79,9 @@ TEST_F(VirtualPorts, CreateReportsWhyItFails)
     };
 
     // The name of a new virtual port must not be the name of another virtual port or of a target.
-    EXPECT_EQ(create(makeRecord(1)), KDL_OK);
-    EXPECT_EQ(create(makeRecord(1)), NAME_EXISTS);
-    KdlVport withNameOfTarget = makeRecord(2);
+    EXPECT_EQ(create(makeVirtualPortRecord(1)), KDL_OK);
+    EXPECT_EQ(create(makeVirtualPortRecord(1)), NAME_EXISTS);
+    KdlVport withNameOfTarget = makeVirtualPortRecord(2);
     memcpy(&withNameOfTarget.wwpn, sim::targets(port)[0].wwpn, sizeof withNameOfTarget.wwpn);
     EXPECT_EQ(create(withNameOfTarget), NAME_EXISTS);
 
@@ -97,7 +97,7 @@ TEST_F(VirtualPorts, CreateReportsWhyItFails)
     // A parameter of the driver disables virtual ports (NPIV). The readiness mask has a bit for each condition that is
     // fulfilled, so the bit KDL_NPIV_ENABLED is missing.
     port.changeSetting("npiv", "0");
-    EXPECT_EQ(create(makeRecord(3)), NOT_READY);
+    EXPECT_EQ(create(makeVirtualPortRecord(3)), NOT_READY);
     EXPECT_EQ(readReadiness(), ALL_READY & ~KDL_NPIV_ENABLED);
 
     // The cable is also unplugged. So the bits for the link and the fabric are missing too.
@@ -108,7 +108,7 @@ TEST_F(VirtualPorts, CreateReportsWhyItFails)
 TEST_F(VirtualPorts, ListLunsAndFabricAddresses)
 {
     sim::Port& port = this->port(ZEVUDE);
-    KdlVport virtualPort = makeRecord(1);
+    KdlVport virtualPort = makeVirtualPortRecord(1);
     ASSERT_EQ(KDL_VPCreate(port->board, "", &virtualPort), KDL_OK);
 
     // The list has two disks on each of two targets, and two addresses of the fabric.

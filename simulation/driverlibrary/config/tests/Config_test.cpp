@@ -101,6 +101,8 @@ void putRequest(Bytes& mailbox, size_t header, const Request& request)
               mailbox.begin() + static_cast<long>(header + HEADER_SIZE));
 }
 
+// Sends the mailbox, and returns the response in it. `header` is the byte offset at which the header of the request,
+// and then of the response, begins.
 Response sendMailbox(const sim::Port& port, Bytes& mailbox, size_t header)
 {
     const auto words = static_cast<uint32_t>(mailbox.size() / 4);
@@ -109,7 +111,7 @@ Response sendMailbox(const sim::Port& port, Bytes& mailbox, size_t header)
 }
 
 // Sends an embedded request: its header and payload are in the mailbox itself, which has this number of words.
-Response send(const sim::Port& port, const Request& request, uint32_t words = MAILBOX_WORDS)
+Response sendRequest(const sim::Port& port, const Request& request, uint32_t words = MAILBOX_WORDS)
 {
     constexpr size_t FORM = 4, MAX_REQUEST_SIZE = 8;  // byte offsets in the mailbox
     constexpr uint8_t IS_EMBEDDED = 1;
@@ -122,13 +124,14 @@ Response send(const sim::Port& port, const Request& request, uint32_t words = MA
 }
 
 // Sends a request in a separate buffer after the mailbox. The response replaces the request in this buffer.
-Response sendInBuffer(const sim::Port& port, const Request& request, uint32_t bufferSize)
+Response sendRequestInBuffer(const sim::Port& port, const Request& request, uint32_t bufferSize)
 {
+    constexpr size_t FORM = 4, REQUEST_SIZE = 8, BUFFER_SIZE = 32;  // byte offsets in the mailbox
     constexpr uint8_t ONE_BUFFER = 1 << 3;
     Bytes mailbox(MAILBOX_SIZE + bufferSize);
-    mailbox[4] = ONE_BUFFER;
-    storeLe(&mailbox[8], bufferSize);   // size of the request
-    storeLe(&mailbox[32], bufferSize);  // size of the buffer
+    mailbox[FORM] = ONE_BUFFER;
+    storeLe(&mailbox[REQUEST_SIZE], bufferSize);
+    storeLe(&mailbox[BUFFER_SIZE], bufferSize);
     putRequest(mailbox, MAILBOX_SIZE, request);
     return sendMailbox(port, mailbox, MAILBOX_SIZE);
 }
@@ -144,7 +147,7 @@ Bytes sendMailboxCommand(const sim::Port& port, uint8_t command)
 
 // Formats the result of the call and all statuses as "RESULT MAILBOX-STATUS STATUS/ADDITIONAL-STATUS". So a failed test
 // shows all of them.
-std::string outcome(const Response& response)
+std::string formatOutcome(const Response& response)
 {
     char text[64];
     snprintf(text, sizeof text, "%d 0x%x %u/%u", response.result, response.mailboxStatus, response.status,
@@ -152,7 +155,7 @@ std::string outcome(const Response& response)
     return text;
 }
 
-// The outcomes that outcome() returns: "RESULT MAILBOX-STATUS STATUS/ADDITIONAL-STATUS".
+// The outcomes that formatOutcome() returns: "RESULT MAILBOX-STATUS STATUS/ADDITIONAL-STATUS".
 constexpr char DONE[] = "0 0x0 0/0";
 constexpr char UNSUPPORTED[] = "2 0x1 2/30";
 constexpr char BAD_FIELD[] = "2 0x1 3/0";
@@ -172,17 +175,17 @@ Bytes makeWords(std::initializer_list<uint32_t> words)
     return bytes;
 }
 
-std::string textAt(const Bytes& payload, size_t offset)
+std::string readTextAt(const Bytes& payload, size_t offset)
 {
     const auto text = payload.begin() + static_cast<long>(offset);
     return {text, std::find(text, payload.end(), 0)};
 }
 
-// Sends SET FEATURE, which sets a numbered feature to a value. Returns the outcome.
+// Sends SET FEATURE, which sets a numbered feature to a value. Returns the outcome, see formatOutcome().
 std::string setFeature(const sim::Port& port, uint32_t feature, uint32_t value)
 {
     const Bytes payload = makeWords({feature, sizeof value, value});
-    return outcome(send(port, {SET_FEATURE, static_cast<uint32_t>(payload.size()), payload}));
+    return formatOutcome(sendRequest(port, {SET_FEATURE, static_cast<uint32_t>(payload.size()), payload}));
 }
 
 }  // namespace
@@ -256,9 +259,9 @@ TEST_F(Config, NvmeBootDeviceNeedsCompleteRecord)
 
     // The command succeeds if the mailbox has space for the whole record. If the mailbox is one word shorter, the
     // record is not complete.
-    EXPECT_EQ(outcome(send(port(DIREZOV_G6), request, ENOUGH_WORDS)), DONE);
-    EXPECT_EQ(outcome(send(port(DIREZOV_G6), request, ENOUGH_WORDS - 1)), BAD_FIELD);
-    EXPECT_EQ(outcome(send(port(DIREZOV_G5), request, ENOUGH_WORDS)), UNSUPPORTED)
+    EXPECT_EQ(formatOutcome(sendRequest(port(DIREZOV_G6), request, ENOUGH_WORDS)), DONE);
+    EXPECT_EQ(formatOutcome(sendRequest(port(DIREZOV_G6), request, ENOUGH_WORDS - 1)), BAD_FIELD);
+    EXPECT_EQ(formatOutcome(sendRequest(port(DIREZOV_G5), request, ENOUGH_WORDS)), UNSUPPORTED)
         << "this adapter cannot boot from NVMe devices";
 }
 
@@ -266,7 +269,8 @@ TEST_F(Config, CallerReceivesStatusesOfFault)
 {
     // Each fault defines the result of the call, the status of the mailbox, and the status and the additional status of
     // the configuration command. The caller must receive exactly these numbers. The rows are the outcomes that the
-    // management library distinguishes, see SC_ProcessSliConfigResponseStatus().
+    // management library distinguishes, see SC_ProcessSliConfigResponseStatus(). The title of a row says what its
+    // numbers mean.
     const struct {
         const char* title;
         Response fault;
@@ -299,26 +303,26 @@ TEST_F(Config, CallerReceivesStatusesOfFault)
                           .status = fault.mailboxStatus,
                           .responseStatus = fault.status,
                           .additionalStatus = fault.additional});
-        EXPECT_EQ(outcome(send(port(ZEVUDE), setTrunkMode)), outcome(fault));
+        EXPECT_EQ(formatOutcome(sendRequest(port(ZEVUDE), setTrunkMode)), formatOutcome(fault));
     }
 
     // The failed commands must not have set the mode. So the same command now succeeds. If the mode were already set,
     // the outcome would be ALREADY_SET.
-    EXPECT_EQ(outcome(send(port(ZEVUDE), setTrunkMode)), DONE);
+    EXPECT_EQ(formatOutcome(sendRequest(port(ZEVUDE), setTrunkMode)), DONE);
 }
 
 TEST_F(Config, EachPortKeepsItsBootState)
 {
     const sim::Port &first = port(DIREZOV_G5), &second = port(DIREZOV_G5, 1);
     const auto isBootEnabled = [](const sim::Port& port) {
-        return send(port, {READ_BOOT_STATE, NO_PAYLOAD}).payload[0] == 1;
+        return sendRequest(port, {READ_BOOT_STATE, NO_PAYLOAD}).payload[0] == 1;
     };
     EXPECT_TRUE(isBootEnabled(first));
 
     // At first, booting is enabled for both ports. Another process disables it for the first port.
     constexpr uint8_t DISABLED = 0, CHANGE = 1;
     ASSERT_TRUE(runInOtherProcess([&] {
-        return outcome(send(first, {SET_BOOT_STATE, BOOT_STATE_LENGTH, {DISABLED, CHANGE}})) == DONE;
+        return formatOutcome(sendRequest(first, {SET_BOOT_STATE, BOOT_STATE_LENGTH, {DISABLED, CHANGE}})) == DONE;
     }));
     EXPECT_FALSE(isBootEnabled(first));
     EXPECT_TRUE(isBootEnabled(second));
@@ -331,25 +335,27 @@ TEST_F(Config, BeaconIsOnAtOnlyOnePortOfAdapter)
     const sim::Port& second = port(DIREZOV_G5, 1);
     const auto isBeaconOn = [](const sim::Port& port) {
         const uint8_t portField = port->portNumber == 0 ? FIRST_PORT : SECOND_PORT;
-        return send(port, {READ_BEACON, BEACON_LENGTH, {portField}}).payload[0] == 1;
+        return sendRequest(port, {READ_BEACON, BEACON_LENGTH, {portField}}).payload[0] == 1;
     };
 
     // The beacon of the first port is switched on. Until it is off again, the second port cannot switch its own beacon
     // on. A command that switches the beacon of the second port off succeeds, although this beacon is already off.
-    EXPECT_EQ(outcome(send(first, {SET_BEACON, BEACON_LENGTH, {FIRST_PORT, ON}})), DONE);
-    EXPECT_EQ(outcome(send(second, {SET_BEACON, BEACON_LENGTH, {SECOND_PORT, ON}})), ALREADY_SET);
-    EXPECT_EQ(outcome(send(second, {SET_BEACON, BEACON_LENGTH, {SECOND_PORT, OFF}})), DONE);
+    EXPECT_EQ(formatOutcome(sendRequest(first, {SET_BEACON, BEACON_LENGTH, {FIRST_PORT, ON}})), DONE);
+    EXPECT_EQ(formatOutcome(sendRequest(second, {SET_BEACON, BEACON_LENGTH, {SECOND_PORT, ON}})), ALREADY_SET);
+    EXPECT_EQ(formatOutcome(sendRequest(second, {SET_BEACON, BEACON_LENGTH, {SECOND_PORT, OFF}})), DONE);
     EXPECT_TRUE(isBeaconOn(first));
     EXPECT_FALSE(isBeaconOn(second));
 
     // The beacon of another adapter can be on at the same time.
-    EXPECT_EQ(outcome(send(port(DIREZOV_G6), {SET_BEACON, BEACON_LENGTH, {FIRST_PORT, ON}})), DONE);
+    EXPECT_EQ(formatOutcome(sendRequest(port(DIREZOV_G6), {SET_BEACON, BEACON_LENGTH, {FIRST_PORT, ON}})), DONE);
 
     // In version 1 of the command, the request also contains a duration, here 60 seconds. In this version, a port is
     // identified by its number alone, without the bit for Fibre Channel.
     constexpr uint8_t SECOND_PORT_NUMBER = 1, SECONDS = 60, VERSION = 1;
-    EXPECT_EQ(outcome(send(first, {SET_BEACON, BEACON_LENGTH, {FIRST_PORT, OFF}})), DONE);
-    EXPECT_EQ(outcome(send(second, {SET_BEACON, BEACON_LENGTH, {SECOND_PORT_NUMBER, ON, SECONDS}, VERSION})), DONE);
+    EXPECT_EQ(formatOutcome(sendRequest(first, {SET_BEACON, BEACON_LENGTH, {FIRST_PORT, OFF}})), DONE);
+    EXPECT_EQ(
+        formatOutcome(sendRequest(second, {SET_BEACON, BEACON_LENGTH, {SECOND_PORT_NUMBER, ON, SECONDS}, VERSION})),
+        DONE);
     EXPECT_TRUE(isBeaconOn(second));
 
     // The beacon goes off when its time has ended. The test does not wait, but moves this time into the past.
@@ -364,23 +370,24 @@ TEST_F(Config, AttributesDescribeAdapter)
     // The adapter reports two versions: of the firmware that it runs, and of the firmware in its flash. Both are the
     // version in the scenario.
     constexpr size_t VERSION_WIDTH = 32;
-    const Bytes versions = send(port, {READ_FIRMWARE_VERSIONS, 2 * VERSION_WIDTH}).payload;
-    EXPECT_EQ(textAt(versions, 0), port->firmwareVersion);
-    EXPECT_EQ(textAt(versions, VERSION_WIDTH), port->firmwareVersion);
+    const Bytes versions = sendRequest(port, {READ_FIRMWARE_VERSIONS, 2 * VERSION_WIDTH}).payload;
+    EXPECT_EQ(readTextAt(versions, 0), port->firmwareVersion);
+    EXPECT_EQ(readTextAt(versions, VERSION_WIDTH), port->firmwareVersion);
 
     // The number of this port is 1, because it is the second one of its adapter.
     constexpr size_t PORT_NUMBER = 8;  // byte offset
-    EXPECT_EQ(send(port, {READ_PORT_NUMBER, PORT_NUMBER_LENGTH}).payload[PORT_NUMBER], 1);
+    EXPECT_EQ(sendRequest(port, {READ_PORT_NUMBER, PORT_NUMBER_LENGTH}).payload[PORT_NUMBER], 1);
 
     // The adapter has two ports and four links. The name of each port and of each link is one character.
     constexpr uint8_t PORTS = 1, LINKS = 2, VERSION = 1;
-    EXPECT_EQ(textAt(send(port, {READ_PORT_NAMES, PORT_NAMES_LENGTH, {PORTS}, VERSION}).payload, 0), "01");
-    EXPECT_EQ(textAt(send(port, {READ_PORT_NAMES, PORT_NAMES_LENGTH, {LINKS}, VERSION}).payload, 0), "0123");
+    EXPECT_EQ(readTextAt(sendRequest(port, {READ_PORT_NAMES, PORT_NAMES_LENGTH, {PORTS}, VERSION}).payload, 0), "01");
+    EXPECT_EQ(readTextAt(sendRequest(port, {READ_PORT_NAMES, PORT_NAMES_LENGTH, {LINKS}, VERSION}).payload, 0), "0123");
 
     // The type of the flash chip is 3, unless the scenario contains another number.
     constexpr size_t FLASH_CHIP_TYPE = 70;  // byte offset
     constexpr uint32_t ATTRIBUTES_SIZE = HEADER_SIZE + 540;
-    const Bytes attributes = sendInBuffer(port, {READ_CONTROLLER_ATTRIBUTES, NO_PAYLOAD}, ATTRIBUTES_SIZE).payload;
+    const Bytes attributes =
+        sendRequestInBuffer(port, {READ_CONTROLLER_ATTRIBUTES, NO_PAYLOAD}, ATTRIBUTES_SIZE).payload;
     EXPECT_EQ(attributes[FLASH_CHIP_TYPE], 3);
 
     // For this feature, the command SET FEATURE changes nothing. It only reports whether the adapter was made for
@@ -388,18 +395,19 @@ TEST_F(Config, AttributesDescribeAdapter)
     constexpr uint8_t MADE_FOR_OTHER_COMPANY = 20;
     constexpr size_t FEATURE_VALUE = 8;           // byte offset
     constexpr uint32_t LENGTH_WITHOUT_VALUE = 8;  // length of the payload
-    EXPECT_EQ(send(port, {SET_FEATURE, LENGTH_WITHOUT_VALUE, {MADE_FOR_OTHER_COMPANY}}).payload[FEATURE_VALUE], 0);
+    EXPECT_EQ(sendRequest(port, {SET_FEATURE, LENGTH_WITHOUT_VALUE, {MADE_FOR_OTHER_COMPANY}}).payload[FEATURE_VALUE],
+              0);
 
     // The adapter reports the versions of its four boot images, and the name of the file that contained them.
     constexpr size_t UNIVERSAL = 388, X86 = 420, EFI = 452, FCODE = 484, FILE_NAME = 524;  // byte offsets
     constexpr uint32_t BOOT_ATTRIBUTES_SIZE = HEADER_SIZE + 604;
-    const Bytes boot = sendInBuffer(port, {READ_BOOT_ATTRIBUTES, NO_PAYLOAD}, BOOT_ATTRIBUTES_SIZE).payload;
+    const Bytes boot = sendRequestInBuffer(port, {READ_BOOT_ATTRIBUTES, NO_PAYLOAD}, BOOT_ATTRIBUTES_SIZE).payload;
     const std::string version = port->optionRomVersion;
-    EXPECT_EQ(textAt(boot, UNIVERSAL), version);
-    EXPECT_EQ(textAt(boot, X86), version + " x86");
-    EXPECT_EQ(textAt(boot, EFI), version + " EFI");
-    EXPECT_EQ(textAt(boot, FCODE), version + " FCode");
-    EXPECT_EQ(textAt(boot, FILE_NAME), "RZBOOT.IPL");
+    EXPECT_EQ(readTextAt(boot, UNIVERSAL), version);
+    EXPECT_EQ(readTextAt(boot, X86), version + " x86");
+    EXPECT_EQ(readTextAt(boot, EFI), version + " EFI");
+    EXPECT_EQ(readTextAt(boot, FCODE), version + " FCode");
+    EXPECT_EQ(readTextAt(boot, FILE_NAME), "RZBOOT.IPL");
 }
 
 // A resource of the VPD: a tag, a length of 16 bits, and the content.
@@ -437,8 +445,8 @@ TEST_F(Config, VpdHasFormatOfPci)
     constexpr uint32_t MAX_VPD_SIZE = HEADER_SIZE + 1024;
     // Programs send these three bytes, although the length in the header is 0. Their meaning is unknown.
     const Request readVpd{READ_VPD, NO_PAYLOAD, {0, 0, 2}};
-    const Response response = sendInBuffer(port, readVpd, MAX_VPD_SIZE);
-    ASSERT_EQ(outcome(response), DONE);
+    const Response response = sendRequestInBuffer(port, readVpd, MAX_VPD_SIZE);
+    ASSERT_EQ(formatOutcome(response), DONE);
     const Bytes& vpd = response.payload;
 
     // The first resource is the description of the adapter.
@@ -468,7 +476,7 @@ TEST_F(Config, VpdHasFormatOfPci)
 
     // A small buffer receives only the first part, and the length of the whole data.
     constexpr uint32_t SMALL_BUFFER = 64;
-    const Response part = sendInBuffer(port, readVpd, SMALL_BUFFER);
+    const Response part = sendRequestInBuffer(port, readVpd, SMALL_BUFFER);
     EXPECT_EQ(part.length, SMALL_BUFFER - HEADER_SIZE);
     EXPECT_EQ(part.wholeLength, response.length);
 }
@@ -479,17 +487,18 @@ TEST_F(Config, EepromIsReadInPieces)
     constexpr uint32_t EEPROM_SIZE = 1536, PIECE_SIZE = 128;
     const sim::Port& port = this->port(DIREZOV_G5, 1);
     const auto readPiece = [&](uint32_t offset) {
-        return send(port, {READ_EEPROM, EEPROM_LENGTH, makeWords({PIECE_SIZE, offset})});
+        return sendRequest(port, {READ_EEPROM, EEPROM_LENGTH, makeWords({PIECE_SIZE, offset})});
     };
     Bytes image;
     for (uint32_t offset = 0; offset < EEPROM_SIZE; offset += PIECE_SIZE) {
         const Response response = readPiece(offset);
-        ASSERT_EQ(outcome(response), DONE);
+        ASSERT_EQ(formatOutcome(response), DONE);
         ASSERT_EQ(response.length, PIECE_SIZE);
         image.insert(image.end(), response.payload.begin(), response.payload.begin() + PIECE_SIZE);
     }
 
-    // The EEPROM stores the second half of the serial number before the first half, and fills it with blanks.
+    // The EEPROM stores the second half of the serial number before the first half. The field has 12 characters, and
+    // the serial number only 10, so two blanks follow.
     constexpr long SECOND_HALF = 84, FIRST_HALF = 90, HALF_SIZE = 6;  // byte offsets, and a size
     const auto readText = [&](long offset) {
         return std::string(image.begin() + offset, image.begin() + offset + HALF_SIZE);
@@ -501,7 +510,7 @@ TEST_F(Config, EepromIsReadInPieces)
     const auto name = image.begin() + PORT_NAMES + NAME_SIZE;
     EXPECT_EQ(Bytes(name, name + NAME_SIZE), Bytes(port->factoryWwpn, port->factoryWwpn + NAME_SIZE));
 
-    EXPECT_EQ(outcome(readPiece(EEPROM_SIZE)), BAD_FIELD) << "a read beyond the end must fail";
+    EXPECT_EQ(formatOutcome(readPiece(EEPROM_SIZE)), BAD_FIELD) << "a read beyond the end must fail";
 }
 
 // A profile is a list of descriptors. The descriptor of the PCI function says whether the host sees the expansion ROM.
@@ -512,8 +521,8 @@ TEST_F(Config, ProfileControlsVisibilityOfExpansionRom)
     constexpr size_t PCI_FUNCTION_INDEX = 3;
     const sim::Port& port = this->port(DIREZOV_G5, 1);
     const auto readProfile = [&](uint32_t maxDescriptors) {
-        return sendInBuffer(port, {READ_PROFILE, PROFILE_LENGTH},
-                            HEADER_SIZE + COUNT_SIZE + maxDescriptors * DESCRIPTOR_SIZE);
+        return sendRequestInBuffer(port, {READ_PROFILE, PROFILE_LENGTH},
+                                   HEADER_SIZE + COUNT_SIZE + maxDescriptors * DESCRIPTOR_SIZE);
     };
     const auto readPciFunction = [&] {
         const Bytes profile = readProfile(DESCRIPTOR_COUNT).payload;
@@ -545,7 +554,7 @@ TEST_F(Config, ProfileControlsVisibilityOfExpansionRom)
         constexpr uint32_t UNUSED = 0, ONE_DESCRIPTOR = 1;
         Bytes payload = makeWords({UNUSED, ONE_DESCRIPTOR});
         payload.insert(payload.end(), descriptor.begin(), descriptor.end());
-        return outcome(send(port, {WRITE_PROFILE, static_cast<uint32_t>(payload.size()), payload}));
+        return formatOutcome(sendRequest(port, {WRITE_PROFILE, static_cast<uint32_t>(payload.size()), payload}));
     };
     EXPECT_EQ(writePciFunction(changed), DONE);
     Bytes expected = before;
@@ -566,7 +575,7 @@ TEST_F(Config, DPortTestReportsBusyUntilItHasFinished)
     // the port correctly: by its number, which is 0, and by the bit for a Fibre Channel port.
     constexpr uint8_t SWITCH_ON = 5, UNUSED = 0, FIRST_PORT_WITHOUT_FIBRE_CHANNEL_BIT = 0;
     const auto switchDiagnosticsOn = [&](uint8_t portField) {
-        return outcome(send(port, {SET_DIAGNOSTICS, DIAGNOSTICS_LENGTH, {SWITCH_ON, UNUSED, portField}}));
+        return formatOutcome(sendRequest(port, {SET_DIAGNOSTICS, DIAGNOSTICS_LENGTH, {SWITCH_ON, UNUSED, portField}}));
     };
     EXPECT_EQ(switchDiagnosticsOn(SECOND_PORT), BAD_FIELD);
     EXPECT_EQ(switchDiagnosticsOn(FIRST_PORT_WITHOUT_FIBRE_CHANNEL_BIT), BAD_FIELD);
@@ -578,16 +587,16 @@ TEST_F(Config, DPortTestReportsBusyUntilItHasFinished)
     const auto makeControlRequest = [](uint8_t modeAndFlags) {
         return Request{CONTROL_DPORT, DPORT_CONTROL_LENGTH, {modeAndFlags, 0, 0, 0, FIRST_PORT}};
     };
-    EXPECT_EQ(outcome(send(port, makeControlRequest(START_TEST))), DONE);
+    EXPECT_EQ(formatOutcome(sendRequest(port, makeControlRequest(START_TEST))), DONE);
 
     // The simulated port replies to the first two requests for the results that the test is still running. The third
     // reply contains the results.
     const Request readResults{READ_DPORT_RESULTS, DPORT_RESULTS_LENGTH, {FIRST_PORT}};
-    EXPECT_EQ(outcome(send(port, readResults)), BUSY);
-    EXPECT_EQ(outcome(send(port, readResults)), BUSY);
+    EXPECT_EQ(formatOutcome(sendRequest(port, readResults)), BUSY);
+    EXPECT_EQ(formatOutcome(sendRequest(port, readResults)), BUSY);
     constexpr uint32_t WORDS_FOR_ALL_RESULTS = 110;
-    const Response response = send(port, readResults, WORDS_FOR_ALL_RESULTS);
-    ASSERT_EQ(outcome(response), DONE);
+    const Response response = sendRequest(port, readResults, WORDS_FOR_ALL_RESULTS);
+    ASSERT_EQ(formatOutcome(response), DONE);
 
     // The results begin with a header, and have a record for each phase of the test.
     constexpr size_t RESULT = 0, PHASE_COUNT = 1, CABLE_LENGTH = 8;  // byte offsets
@@ -599,15 +608,16 @@ TEST_F(Config, DPortTestReportsBusyUntilItHasFinished)
 
     // Without a cable, the port is not connected to a switch.
     sim::setLink(port, sim::LinkState::Unplugged);
-    EXPECT_EQ(outcome(send(port, readResults)), NO_SWITCH);
+    EXPECT_EQ(formatOutcome(sendRequest(port, readResults)), NO_SWITCH);
 
     // A query reports whether the port supports D_Port tests, and whether the dynamic mode is on.
     constexpr uint8_t IS_SUPPORTED = 1, IS_DYNAMIC = 2;
     const Request query = makeControlRequest(QUERY | NO_START);
-    EXPECT_EQ(send(port, query).payload[0], IS_SUPPORTED);
-    EXPECT_EQ(outcome(send(port, makeControlRequest(SET_DYNAMIC_MODE | NO_START | DYNAMIC))), DONE);
-    EXPECT_EQ(send(port, query).payload[0], IS_SUPPORTED | IS_DYNAMIC);
-    EXPECT_EQ(outcome(send(this->port(DIREZOV_FCOE), query)), UNSUPPORTED) << "an FCoE port has no D_Port tests";
+    EXPECT_EQ(sendRequest(port, query).payload[0], IS_SUPPORTED);
+    EXPECT_EQ(formatOutcome(sendRequest(port, makeControlRequest(SET_DYNAMIC_MODE | NO_START | DYNAMIC))), DONE);
+    EXPECT_EQ(sendRequest(port, query).payload[0], IS_SUPPORTED | IS_DYNAMIC);
+    EXPECT_EQ(formatOutcome(sendRequest(this->port(DIREZOV_FCOE), query)), UNSUPPORTED)
+        << "an FCoE port has no D_Port tests";
 }
 
 // A trunk consists of several links of an adapter that work as one port.
@@ -617,7 +627,7 @@ TEST_F(Config, NewTrunkModeTakesEffectAtNextReset)
     const sim::Port& first = port(ZEVUDE);
     const sim::Port& second = port(ZEVUDE, 1);
     const auto setTrunkMode = [](const sim::Port& port, uint8_t mode) {
-        return outcome(send(port, {SET_TRUNK_MODE, TRUNK_MODE_LENGTH, {mode}}));
+        return formatOutcome(sendRequest(port, {SET_TRUNK_MODE, TRUNK_MODE_LENGTH, {mode}}));
     };
 
     // The mode belongs to the whole adapter. So when the first port has set the mode, the second port cannot set the
@@ -655,7 +665,7 @@ TEST_F(Config, FecRegistersAreClearedAfterRead)
         return Request{READ_FEC_REGISTERS, FEC_REGISTERS_LENGTH, {PORT_NUMBER, keepOrClear}};
     };
     const auto readRegisters = [&](uint8_t keepOrClear) {
-        const Bytes payload = send(port, makeRequest(keepOrClear)).payload;
+        const Bytes payload = sendRequest(port, makeRequest(keepOrClear)).payload;
         return Bytes(payload.begin() + REGISTERS, payload.begin() + REGISTERS + REGISTERS_SIZE);
     };
 
@@ -667,5 +677,6 @@ TEST_F(Config, FecRegistersAreClearedAfterRead)
     EXPECT_EQ(readRegisters(CLEAR), before);
     EXPECT_EQ(readRegisters(KEEP), Bytes(REGISTERS_SIZE)) << "all registers must be 0";
 
-    EXPECT_EQ(outcome(send(this->port(DIREZOV_G6), makeRequest(KEEP))), UNSUPPORTED) << "it has no such registers";
+    EXPECT_EQ(formatOutcome(sendRequest(this->port(DIREZOV_G6), makeRequest(KEEP))), UNSUPPORTED)
+        << "it has no such registers";
 }

@@ -145,7 +145,7 @@ ObjectCommand sendSizeRequest(const sim::Port& port, const std::string& name)
 
 constexpr uint32_t NO_OBJECT = UINT32_MAX;
 
-// Returns NO_OBJECT if the object does not exist.
+// Returns the size of an object in bytes. Returns NO_OBJECT if the command fails, because there is no such object.
 uint32_t readObjectSize(const sim::Port& port, const std::string& name)
 {
     const ObjectCommand command = sendSizeRequest(port, name);
@@ -195,7 +195,7 @@ TEST_F(Object, ObjectKeepsOldContentsUntilLastPiece)
     constexpr char NAME[] = "/cfg/port.cfg";
     const sim::Port& port = this->port(DIREZOV_G5);
     const Bytes before = readObject(port, NAME);
-    ASSERT_EQ(before.size(), 32u);
+    ASSERT_EQ(before.size(), 32u) << "the factory has written 32 bytes";
     const Bytes newContent = makePattern(2 * PIECE_SIZE);
 
     // The adapter accepts the first piece. But it rejects the next piece, because there is a gap between the two
@@ -332,15 +332,17 @@ static FirmwareState readFirmwareState(const sim::Port& port)
         EXPECT_EQ(mailbox.issue(port), KDL_OK);
         return mailbox;
     };
+    constexpr uint8_t VERSION_0 = 0, VERSION_1 = 1;  // versions of the commands
     constexpr size_t PAYLOAD = 40, VERSION_WIDTH = 32;
-    const TestMailbox versions = sendCommand(READ_VERSIONS, 2 * VERSION_WIDTH, 0);
+    const TestMailbox versions = sendCommand(READ_VERSIONS, 2 * VERSION_WIDTH, VERSION_0);
     const auto versionAt = [&](size_t offset) {
         return std::string(reinterpret_cast<const char*>(versions.bytes + offset));
     };
 
     constexpr uint8_t SUPPORTS_VERSION_1 = 0x80;
-    const TestMailbox needed = sendCommand(READ_NEEDED_RESET, 4, 1);
-    EXPECT_EQ(needed.bytes[PAYLOAD + 3], SUPPORTS_VERSION_1);
+    constexpr uint32_t NEEDED_RESET_LENGTH = 4;
+    const TestMailbox needed = sendCommand(READ_NEEDED_RESET, NEEDED_RESET_LENGTH, VERSION_1);
+    EXPECT_EQ(needed.bytes[PAYLOAD + 3], SUPPORTS_VERSION_1) << "the last byte contains the supported version";
     return {versionAt(PAYLOAD), versionAt(PAYLOAD + VERSION_WIDTH), needed.bytes[PAYLOAD]};
 }
 
@@ -397,8 +399,8 @@ TEST_F(Object, FirmwareDumpExistsUntilRemoved)
     const sim::Port& port = this->port(ZEVUDE_PLUS);
     EXPECT_EQ(readObjectSize(port, DUMP), 0u);
 
-    // This program requests a dump, and the firmware writes it. KDL_SetDumpEnv() returns its argument if it succeeds.
-    // Then the program removes the dump.
+    // The test requests a dump, and the simulated firmware writes it. KDL_SetDumpEnv() returns its argument if it
+    // succeeds. Then the test removes the dump.
     EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_FIRMWARE_DUMP), KDL_ENV_FIRMWARE_DUMP);
     EXPECT_EQ(readObjectSize(port, DUMP), DUMP_SIZE);
     EXPECT_EQ(removeObject(port, DUMP).result, KDL_OK);

@@ -17,6 +17,7 @@ using Bytes = std::vector<uint8_t>;
 // Mailbox commands. DUMP reads the memory of an adapter, its regions, its transceiver and its sensor. UPDATE writes a
 // region.
 constexpr uint8_t LOAD_FLASH = 0x01, DUMP = 0x17, UPDATE = 0x1B, DELETE_LOAD_ENTRY = 0x1D;
+constexpr uint8_t NO_COMMAND = 0;  // for a mailbox that only receives a reply
 
 // Byte offsets in the mailbox.
 constexpr size_t TYPE = 4, NUMBER = 8, SIZE = 10, ADDRESS = 12, LENGTH = 16, DATA = 20;
@@ -42,14 +43,14 @@ constexpr uint32_t FIRST_LANE = 0, FROM_BEGIN = 0;  // arguments of KDL_IssueDum
 constexpr size_t NAME_SIZE = 8;
 
 // Adapters below SLI-4 reverse the bytes of each word. Returns the offset at which such an adapter stores a byte.
-constexpr size_t reversed(size_t offset)
+constexpr size_t reversedOffset(size_t offset)
 {
     return offset ^ 3;
 }
 
 // Reads a region or a transceiver page with the command that programs use for adapters below SLI-4. Returns the result
 // of the call. `mailbox` receives the reply of the adapter.
-int readContent(const sim::Port& port, uint8_t type, uint16_t number, Bytes& content, TestMailbox& mailbox)
+int readRegionOrTransceiver(const sim::Port& port, uint8_t type, uint16_t number, Bytes& content, TestMailbox& mailbox)
 {
     content.resize(BUFFER_SIZE);
     mailbox = TestMailbox(DUMP)
@@ -66,14 +67,15 @@ int readContent(const sim::Port& port, uint8_t type, uint16_t number, Bytes& con
 int writeRegion(const sim::Port& port, uint16_t region, Bytes content, TestMailbox& mailbox)
 {
     const auto size = static_cast<uint16_t>(content.size());
+    const uint32_t sizeInWords = size / 4;
     content.resize(BUFFER_SIZE);
     mailbox = TestMailbox(UPDATE)
                   .setByte(TYPE, KDL_REGION_WRITE | WITH_DATA_BUFFER)
                   .setHalfWord(NUMBER, region)
                   .setHalfWord(SIZE, size)
                   .setWord(LENGTH, size);
-    return KDL_IssueMboxWithRetryEx(port->board, mailbox.bytes, content.data(), DATA_BUFFER_MODE, size / 4, size / 4,
-                                    RETRIES, DELAY_MS);
+    return KDL_IssueMboxWithRetryEx(port->board, mailbox.bytes, content.data(), DATA_BUFFER_MODE, sizeInWords,
+                                    sizeInWords, RETRIES, DELAY_MS);
 }
 
 // Creates a region of this size. Returns the result of the command.
@@ -89,12 +91,13 @@ int createRegion(const sim::Port& port, uint16_t region, uint16_t size)
 
 // Sends the command that programs send after they have erased the sector of a region, and before they create the
 // region. Returns the result of the command.
-int cleanUpRegions(const sim::Port& port)
+int sendCleanUpCommand(const sim::Port& port)
 {
     return TestMailbox(UPDATE).setByte(TYPE, KDL_REGION_CLEAN_UP | WITHOUT_DATA_BUFFER).issue(port);
 }
 
-// Erases the sector of the flash at this address. Returns the result of the command.
+// Erases the sector of the flash at this address. `eraseCommand` is the number that the adapter requires, so that
+// nobody erases the flash by accident. Returns the result of the command.
 int eraseSector(const sim::Port& port, uint32_t eraseCommand, uint32_t address)
 {
     return TestMailbox(LOAD_FLASH).setWord(ERASE_COMMAND, eraseCommand).setWord(SECTOR, address).issue(port);
@@ -121,14 +124,16 @@ struct Node {
     uint32_t programType() const { return firstIdWord >> 24; }
 };
 
-uint32_t findFirstNode(const sim::Port& port)
+// Returns the address of the first node in the load list.
+uint32_t readFirstNodeAddress(const sim::Port& port)
 {
     return readMemory(port, LOAD_LIST, 1)[0];
 }
 
-Node readNode(const sim::Port& port, uint32_t address)
+Node readLoadListNode(const sim::Port& port, uint32_t address)
 {
-    const std::vector<uint32_t> words = readMemory(port, address, 6);
+    constexpr uint32_t NODE_WORDS = 6;  // the test does not need the words 1 and 3
+    const std::vector<uint32_t> words = readMemory(port, address, NODE_WORDS);
     return {.next = words[0], .programAddress = words[2], .firstIdWord = words[4], .secondIdWord = words[5]};
 }
 
@@ -138,21 +143,22 @@ TEST_F(Dump, OtherProcessesReadWrittenRegion)
 {
     constexpr uint16_t BOOT_REGION = 8, UNKNOWN_REGION = 200;
     const sim::Port& port = this->port(PELLIX);
-    TestMailbox mailbox(0);
+    TestMailbox mailbox(NO_COMMAND);
     Bytes content;
 
     // Both reads fail, with different statuses. The boot region exists, but was never written. An adapter has no region
     // with the number 200.
-    EXPECT_EQ(readContent(port, REGION, BOOT_REGION, content, mailbox), KDL_MAILBOX_FAILED);
+    EXPECT_EQ(readRegionOrTransceiver(port, REGION, BOOT_REGION, content, mailbox), KDL_MAILBOX_FAILED);
     EXPECT_EQ(mailbox.status(), NEVER_WRITTEN);
-    EXPECT_EQ(readContent(port, REGION, UNKNOWN_REGION, content, mailbox), KDL_MAILBOX_FAILED);
+    EXPECT_EQ(readRegionOrTransceiver(port, REGION, UNKNOWN_REGION, content, mailbox), KDL_MAILBOX_FAILED);
     EXPECT_EQ(mailbox.status(), MAILBOX_NOT_SUPPORTED);
 
     // This process writes the boot region, and another process reads it.
     const Bytes boot = {'B', 'I', 'O', 'S', 1, 2, 3, 4, 5, 6, 7, 8};
     ASSERT_EQ(writeRegion(port, BOOT_REGION, boot, mailbox), KDL_OK);
-    EXPECT_TRUE(runInOtherProcess(
-        [&] { return readContent(port, REGION, BOOT_REGION, content, mailbox) == KDL_OK && content == boot; }));
+    EXPECT_TRUE(runInOtherProcess([&] {
+        return readRegionOrTransceiver(port, REGION, BOOT_REGION, content, mailbox) == KDL_OK && content == boot;
+    }));
 }
 
 TEST_F(Dump, RegionsHoldNamesInByteOrderOfAdapter)
@@ -161,17 +167,17 @@ TEST_F(Dump, RegionsHoldNamesInByteOrderOfAdapter)
 
     // An SLI-3 adapter has the port name in two regions, and reverses the bytes of each word.
     const sim::Port& sli3 = this->port(PELLIX);
-    TestMailbox mailbox(0);
+    TestMailbox mailbox(NO_COMMAND);
     Bytes content;
     for (const uint16_t region : {NAMES_REGION, FACTORY_REGION_OF_SLI3}) {
         SCOPED_TRACE(region == NAMES_REGION ? "SLI-3, names" : "SLI-3, factory's port name");
-        ASSERT_EQ(readContent(sli3, REGION, region, content, mailbox), KDL_OK);
+        ASSERT_EQ(readRegionOrTransceiver(sli3, REGION, region, content, mailbox), KDL_OK);
         for (size_t i = 0; i < NAME_SIZE; ++i)
-            EXPECT_EQ(content[reversed(i)], sli3->factoryWwpn[i]) << "byte " << i;
+            EXPECT_EQ(content[reversedOffset(i)], sli3->factoryWwpn[i]) << "byte " << i;
     }
 
     // An SLI-4 adapter does not reverse the bytes. It also has the port name in two regions. In the factory's region,
-    // the first byte of the name is 0.
+    // the first byte of the name is 0. The names region begins with the port name, and has 20 bytes.
     const sim::Port& sli4 = this->port(DIREZOV_G5);
     const struct {
         const char* title;
@@ -246,7 +252,7 @@ TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
         port.changeSetting("missing-regions", "8 9");
 
         // The region does not exist, so it cannot be written. Its sector is not erased, so it cannot be created.
-        TestMailbox mailbox(0);
+        TestMailbox mailbox(NO_COMMAND);
         const Bytes content(SIZE_OF_REGION, 0x42);
         EXPECT_EQ(writeRegion(port, REGION_NUMBER, content, mailbox), KDL_MAILBOX_FAILED);
         EXPECT_EQ(mailbox.status(), MAILBOX_FAILED);
@@ -256,7 +262,7 @@ TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
         // The adapter does not report the address of the sector. The management library calculates it from the address
         // of the adapter's first firmware program. The first node of the load list contains this address.
         constexpr uint32_t ADDRESS_BITS = 0xFFFFF;
-        const Node firstNode = readNode(port, findFirstNode(port));
+        const Node firstNode = readLoadListNode(port, readFirstNodeAddress(port));
         ASSERT_EQ(firstNode.programAddress & ADDRESS_BITS, layout.firstProgram);
 
         // The flash is locked. The command erases the sector only if it also contains the number FLASH_UNLOCK.
@@ -266,7 +272,7 @@ TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
 
         // Now the region can be created and written. Like other programs, the test first sends a
         // clean-up command.
-        ASSERT_EQ(cleanUpRegions(port), KDL_OK);
+        ASSERT_EQ(sendCleanUpCommand(port), KDL_OK);
         ASSERT_EQ(createRegion(port, REGION_NUMBER, SIZE_OF_REGION), KDL_OK);
         EXPECT_EQ(writeRegion(port, REGION_NUMBER, content, mailbox), KDL_OK);
     }
@@ -303,9 +309,9 @@ TEST_F(Dump, LoadListContainsAllPrograms)
     // The test follows the list to its end. The last node contains the address of the head of the list.
     std::vector<std::string> descriptions;
     std::vector<uint32_t> types;
-    uint32_t address = findFirstNode(port);
+    uint32_t address = readFirstNodeAddress(port);
     while (address != LOAD_LIST && types.size() < MORE_THAN_ALL) {
-        const Node node = readNode(port, address);
+        const Node node = readLoadListNode(port, address);
         types.push_back(node.programType());
         descriptions.push_back(readDescription(port, node));
         address = node.next;
@@ -317,14 +323,14 @@ TEST_F(Dump, LoadListContainsAllPrograms)
     // program SLI1.
     constexpr size_t FLAGS = 4, FIRST_ID_WORD = 8, SECOND_ID_WORD = 12;  // byte offsets in the mailbox
     constexpr uint8_t USUAL_FLAGS = 1;  // the management library always sends this value
-    const Node first = readNode(port, findFirstNode(port));
+    const Node first = readLoadListNode(port, readFirstNodeAddress(port));
     ASSERT_EQ(TestMailbox(DELETE_LOAD_ENTRY)
                   .setByte(FLAGS, USUAL_FLAGS)
                   .setWord(FIRST_ID_WORD, first.firstIdWord)
                   .setWord(SECOND_ID_WORD, first.secondIdWord)
                   .issue(port),
               KDL_OK);
-    EXPECT_EQ(readNode(port, findFirstNode(port)).programType(), SLI1);
+    EXPECT_EQ(readLoadListNode(port, readFirstNodeAddress(port)).programType(), SLI1);
 }
 
 TEST_F(Dump, BlobOfTestReplacesMemory)
@@ -355,11 +361,11 @@ TEST_F(Dump, TransceiverPagesAreInByteOrderOfFirmware)
     // The firmware of an SLI-3 adapter reverses the bytes of each word in the page. In the page itself, numbers begin
     // with their highest byte.
     Bytes page;
-    TestMailbox mailbox(0);
-    ASSERT_EQ(readContent(this->port(PELLIX), TRANSCEIVER, IDENTIFICATION_PAGE, page, mailbox), KDL_OK);
+    TestMailbox mailbox(NO_COMMAND);
+    ASSERT_EQ(readRegionOrTransceiver(this->port(PELLIX), TRANSCEIVER, IDENTIFICATION_PAGE, page, mailbox), KDL_OK);
     ASSERT_EQ(page.size(), PAGE_SIZE);
-    EXPECT_EQ(page[reversed(KIND)], SFP);
-    EXPECT_EQ(page[reversed(WAVELENGTH)] << 8 | page[reversed(WAVELENGTH + 1)], WAVELENGTH_NM);
+    EXPECT_EQ(page[reversedOffset(KIND)], SFP);
+    EXPECT_EQ(page[reversedOffset(WAVELENGTH)] << 8 | page[reversedOffset(WAVELENGTH + 1)], WAVELENGTH_NM);
 
     // SLI-4 firmware does not reverse the words, but converts the numbers to little-endian.
     constexpr int UNITS_PER_DEGREE = 256;

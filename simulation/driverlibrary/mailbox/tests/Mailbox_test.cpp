@@ -32,13 +32,16 @@ size_t nameOffset(const sim::Port& port, size_t index)
     return NAMES + (port->sliMode < 4 ? index ^ 3 : index);
 }
 
-void putNames(const sim::Port& port, TestMailbox& mailbox, const uint8_t (&names)[2 * NAME_SIZE])
+// Writes a WWPN and a WWNN into the mailbox, in the byte order of the adapter.
+void putNamesIntoMailbox(const sim::Port& port, TestMailbox& mailbox, const uint8_t (&names)[2 * NAME_SIZE])
 {
     for (size_t i = 0; i < sizeof names; ++i)
         mailbox.setByte(nameOffset(port, i), names[i]);
 }
 
-bool holdsNames(const sim::Port& port, const TestMailbox& mailbox, const uint8_t* names)
+// Returns whether the mailbox contains this WWPN and this WWNN. `names` has the normal byte order, and the mailbox has
+// the byte order of the adapter.
+bool mailboxContainsNames(const sim::Port& port, const TestMailbox& mailbox, const uint8_t* names)
 {
     for (size_t i = 0; i < 2 * NAME_SIZE; ++i) {
         if (mailbox.bytes[nameOffset(port, i)] != names[i])
@@ -66,15 +69,15 @@ TEST_F(Mailbox, PortUsesNamesInFlashAfterNextStart)
         const sim::Port& port = this->port(family);
         TestMailbox names(READ_NV);
         ASSERT_EQ(names.issue(port), KDL_OK);
-        ASSERT_TRUE(holdsNames(port, names, port->wwpn)) << "the flash must contain the current names";
+        ASSERT_TRUE(mailboxContainsNames(port, names, port->wwpn)) << "the flash must contain the current names";
 
         // This process writes new names and a new loop address to the flash. Another process reads them at once.
         names.setByte(COMMAND, WRITE_NV).setByte(LOOP_ADDRESS, NEW_LOOP_ADDRESS);
-        putNames(port, names, NEW_NAMES);
+        putNamesIntoMailbox(port, names, NEW_NAMES);
         ASSERT_EQ(names.issue(port), KDL_OK);
         EXPECT_TRUE(runInOtherProcess([&] {
             TestMailbox written(READ_NV);
-            return written.issue(port) == KDL_OK && holdsNames(port, written, NEW_NAMES) &&
+            return written.issue(port) == KDL_OK && mailboxContainsNames(port, written, NEW_NAMES) &&
                    written.bytes[LOOP_ADDRESS] == NEW_LOOP_ADDRESS;
         }));
 
@@ -93,7 +96,7 @@ TEST_F(Mailbox, VolatileNamesAreLostWhenHostIsSwitchedOff)
     memcpy(namesBefore, port->wwpn, NAME_SIZE);
     memcpy(namesBefore + NAME_SIZE, port->wwnn, NAME_SIZE);
     TestMailbox names(WRITE_VOLATILE);
-    putNames(port, names, NEW_NAMES);
+    putNamesIntoMailbox(port, names, NEW_NAMES);
     ASSERT_EQ(names.issue(port), KDL_OK);
 
     // A reboot keeps the volatile names. When the host is switched off, they are lost, and the port uses the names in
@@ -110,7 +113,7 @@ TEST_F(Mailbox, AdapterBelowSli4AcceptsVolatileNamesOnlyAfterWarmStart)
     // While the adapter is online, it rejects volatile names.
     const sim::Port& port = this->port(PELLIX);
     TestMailbox names(WRITE_VOLATILE);
-    putNames(port, names, NEW_NAMES);
+    putNamesIntoMailbox(port, names, NEW_NAMES);
     EXPECT_EQ(names.issue(port), KDL_MAILBOX_FAILED);
 
     // After a warm start, the adapter accepts volatile names until it is online again.

@@ -185,7 +185,7 @@ TEST_F(Responses, VpdAndFruDataDescribeAdapter)
     EXPECT_STREQ(info.model, "");
 
     // An EEPROM contains the data of the field-replaceable unit (FRU). One mailbox cannot hold the whole EEPROM, so it
-    // is read in pieces. The last bytes do not fill a piece, and are not read.
+    // is read in pieces. The EEPROM consists of 13 whole pieces and 28 more bytes, which the test does not read.
     constexpr size_t LENGTH = 4, OFFSET = 8, DATA = 12;  // byte offsets in the mailbox
     constexpr uint32_t FRU_SIZE = 1536, PIECE_SIZE = 116, MODEL_OFFSET = 60;
     std::string image;
@@ -198,7 +198,8 @@ TEST_F(Responses, VpdAndFruDataDescribeAdapter)
     EXPECT_EQ(image.substr(MODEL_OFFSET, strlen(port->model)), port->model);
 }
 
-// Returns the offset of a PCI capability. Returns 0 if the adapter does not have it.
+// Returns the offset of a PCI capability. Returns 0 if the adapter does not have it. Each capability begins with its id
+// and the offset of the next capability.
 static size_t findCapability(const uint8_t (&space)[256], uint8_t id)
 {
     constexpr size_t FIRST_CAPABILITY = 0x34;
