@@ -101,6 +101,7 @@ static Reply callHandler(const Request& request, RM_STATUS securityStatus)
 {
     Reply reply(request);
     const auto handler = handlers().find(request.opcode());
+    // Secure management comes first. Overriding handlers come before the normal handler of the opcode.
     if (securityStatus != RM_STATUS_OK)
         reply.refuse(VENDOR_SPECIFIC, 0, getVendorByte(securityStatus));
     else if (tryOverridingHandlers(request, reply))

@@ -25,11 +25,11 @@ static constexpr size_t STATUS_POSITION = 112;
 // 0x04 says that the header contains security data.
 static constexpr uint8_t PLAIN_REVISION = 2, LONG_REVISION = 3, PLAIN_OPTIONS = 0x20, LONG_OPTIONS = 0x24;
 
-uint32_t numberAt(const Bytes& bytes, size_t position)
+uint32_t readNumberAt(const Bytes& bytes, size_t position)
 {
     uint32_t value = 0;
     for (size_t i = position; i < position + 4; ++i)
-        value = value << 8 | (i < bytes.size() ? bytes[i] : 0);
+        value = value << 8 | (i < bytes.size() ? bytes[i] : 0);  // big-endian; bytes after the end count as 0
     return value;
 }
 
@@ -94,7 +94,7 @@ Reply::Reply(const Request& request) : m_headerSize(request.headerSize())
     m_message[OPTIONS_POSITION] = isLong ? LONG_OPTIONS : PLAIN_OPTIONS;
     writeMessageWord(COMMAND_POSITION, uint32_t(ACCEPT) << 16 | MAXIMUM_SIZE);
     writeMessageWord(REASON_POSITION, 0);
-    writeMessageWord(TRANSACTION_POSITION, numberAt(request.message(), TRANSACTION_POSITION));
+    writeMessageWord(TRANSACTION_POSITION, readNumberAt(request.message(), TRANSACTION_POSITION));
 }
 
 void Reply::writeNumberOfWidth(size_t offset, uint64_t value, size_t width)

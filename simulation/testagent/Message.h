@@ -15,7 +15,7 @@ namespace agent {
 
 using Bytes = std::vector<uint8_t>;
 
-uint32_t numberAt(const Bytes& bytes, size_t position);  // bytes after the end count as 0
+uint32_t readNumberAt(const Bytes& bytes, size_t position);  // bytes after the end count as 0
 void storeNumber(Bytes& bytes, size_t position, uint32_t value);
 void storeBytes(Bytes& bytes, size_t position, const void* from, size_t count);
 
@@ -43,11 +43,11 @@ class Request {
 public:
     explicit Request(Bytes message) : m_message(std::move(message)) {}
 
-    uint16_t opcode() const { return uint16_t(numberAt(m_message, 8) >> 16); }
+    uint16_t opcode() const { return uint16_t(readNumberAt(m_message, 8) >> 16); }
     bool hasLongHeader() const { return m_message.size() > 6 && m_message[0] == 3 && m_message[6] & 0x04; }
     size_t headerSize() const { return hasLongHeader() ? LONG_HEADER_SIZE : PLAIN_HEADER_SIZE; }
 
-    uint32_t number(size_t offset) const { return numberAt(m_message, headerSize() + offset); }
+    uint32_t number(size_t offset) const { return readNumberAt(m_message, headerSize() + offset); }
     uint32_t numberLe(size_t offset) const { return __builtin_bswap32(number(offset)); }  // little-endian
     uint16_t halfWord(size_t offset) const { return uint16_t(number(offset) >> 16); }
     uint8_t byte(size_t offset) const { return uint8_t(number(offset) >> 24); }

@@ -26,6 +26,7 @@ ControlCommand::ControlCommand(const char* word, ControlFunction function)
 
 // ---- Parsing
 
+// Reads the next value of a command.
 template <typename T>
 static T read(std::istream& in)
 {
@@ -41,7 +42,7 @@ static uint32_t readHex(std::istream& in)
     return value;
 }
 
-static Bytes readBytes(std::istream& in)
+static Bytes readHexBytes(std::istream& in)
 {
     const std::string text = read<std::string>(in);
     Bytes bytes;
@@ -50,9 +51,9 @@ static Bytes readBytes(std::istream& in)
     return bytes;
 }
 
-static HBA_NAME readPort(std::istream& in)
+static HBA_NAME readPortName(std::istream& in)
 {
-    const Bytes bytes = readBytes(in);
+    const Bytes bytes = readHexBytes(in);
     HBA_NAME port{};
     std::copy_n(bytes.begin(), std::min(bytes.size(), sizeof port), port.wwn);
     return port;
@@ -95,7 +96,7 @@ static bool executeGeneralOrder(const std::string& word, std::istream& in)
     else if (word == "length")
         orders().length = read<size_t>(in);
     else if (word == "target-mode")
-        orders().targetPorts.insert(readPort(in));
+        orders().targetPorts.insert(readPortName(in));
     else if (word == "lack")
         orders().missingCapabilities.insert(read<uint32_t>(in));
     else if (word == "config-version")
@@ -115,13 +116,13 @@ static bool executeOpcodeOrder(const std::string& word, std::istream& in)
     if (word == "silent") {
         opcode.isSilent = true;
         if (!in.eof())
-            opcode.silentPort = readPort(in);
+            opcode.silentPort = readPortName(in);
     } else if (word == "late")
         opcode.delayMs = read<int>(in);
     else if (word == "refuse")
         opcode.refusal = readRefusal(in);
     else if (word == "reply")
-        opcode.fixedReply = readBytes(in);
+        opcode.fixedReply = readHexBytes(in);
     else if (word == "times")
         opcode.requestsLeft = read<int>(in);
     else if (word == "after")

@@ -85,7 +85,7 @@ static void replyToFrames(const Connection& connection)
 {
     Bytes header(FRAME_HEADER_SIZE);
     while (receiveAll(connection, header)) {
-        Bytes message(std::min(numberAt(header, LENGTH_OFFSET), MAX_MESSAGE_LENGTH));
+        Bytes message(std::min(readNumberAt(header, LENGTH_OFFSET), MAX_MESSAGE_LENGTH));
         if (!receiveAll(connection, message))
             return;
         replyToMessage(std::move(message), [=](const Bytes& reply) { sendFrame(connection, header, reply); });

@@ -182,7 +182,7 @@ static void addControllerAttributes(Block& block, const Node& controller)
                                 {CnaHbaAttr596, "PXEBIOSVersion"},
                                 {PCIExpressLinkSpeed, "PCIExpressLinkSpeed"},
                                 {PCIExpressBusWidth, "PCIExpressBusWidth"}});
-    block.setNumber(FirmwareStatus, findWord(controller.text("FirmwareStatus"), STATES));
+    block.setNumber(FirmwareStatus, findWordIndex(controller.text("FirmwareStatus"), STATES));
     block.setNumber(HBATemperature, WARNING_LIMIT | CRITICAL_LIMIT | controller.number("BandcoreOnDieTemperature"));
 }
 
@@ -234,6 +234,7 @@ static RM_STATUS replyAdapterAttributes(const Function& function, const Request&
 // Converts a speed in the description, such as "10Gb", to the text of an attribute, such as "10 Gbit/sec".
 static std::string formatSpeed(const std::string& speed)
 {
+    // The last two letters are the unit, for example "Gb". With "it/sec", it becomes "Gbit/sec".
     return speed.ends_with("b") ? speed.substr(0, speed.size() - 2) + " " + speed.substr(speed.size() - 2) + "it/sec"
                                 : "Not Available";
 }
@@ -254,8 +255,8 @@ static void addLinkAttributes(Block& block, const Function& function)
     // clang-format on
     const Node& port = function.port;
     addStateAttributes(block, function);
-    block.setNumber(CnaPortAttr852, findWord(port.text("InterfaceType"), INTERFACES));
-    block.setNumber(CnaPortAttr850, findWord(port.text("Mode"), MODES));
+    block.setNumber(CnaPortAttr852, findWordIndex(port.text("InterfaceType"), INTERFACES));
+    block.setNumber(CnaPortAttr850, findWordIndex(port.text("Mode"), MODES));
     block.setNumbers(port, {{CnaPortAttr866, "PHYType"}, {CnaPortAttr851, "DACCableLength"}});
     block.setTexts(port, {{CnaPortText847, "ANSpeedsSupported"},
                           {CnaPortText848, "ForceSpeedsSupported"},
@@ -316,6 +317,7 @@ static void addCounters(Block& block, const Node& port, uint16_t first, uint16_t
 {
     for (const auto& [name, value] : port.at(".Counters").properties()) {
         const auto tag = uint16_t(std::stoul(name));
+        // All statistics have 64 bits, but only three of the port counters.
         const bool has64Bits =
             tag >= FIRST_STATISTIC || tag == CnaPortStat832 || tag == CnaPortStat837 || tag == CnaPortStat838;
         if (tag >= first && tag <= last)
@@ -374,7 +376,7 @@ static RM_STATUS clearStatistics(const Function& function, const Request&, Reply
 
 // Carries out the order "tag NUMBER=[VALUE]": from now on, attribute blocks contain this value for the attribute with
 // this tag. Without VALUE, they do not contain the attribute.
-static std::string replaceTag(const std::string& assignment)
+static std::string replaceAttributeValue(const std::string& assignment)
 {
     const size_t sign = assignment.find('=');
     if (sign == std::string::npos)
@@ -382,7 +384,7 @@ static std::string replaceTag(const std::string& assignment)
     orders().replacedTags[uint16_t(atoi(assignment.c_str()))] = assignment.substr(sign + 1);
     return DONE_REPLY;
 }
-static const ControlCommand tagOrder("tag", replaceTag);
+static const ControlCommand tagOrder("tag", replaceAttributeValue);
 
 static const FunctionHandler HANDLERS[] = {
     {0x1B6, 8, replyDiscoveryAttributes}, {0x102, 8, replyAdapterAttributes},   {0x103, 8, replyPortAttributes},

@@ -8,7 +8,7 @@ namespace agent {
 static constexpr char PHY[] = "BaseT10G";
 
 // Request 0x11E: byte 4 contains the propagation velocity of the cable, in percent of the speed of light.
-static RM_STATUS setVelocity(const Function& function, const Request& request, Reply&)
+static RM_STATUS setCableVelocity(const Function& function, const Request& request, Reply&)
 {
     Node* phy = function.port.find(PHY);
     if (!phy)
@@ -20,12 +20,13 @@ static RM_STATUS setVelocity(const Function& function, const Request& request, R
 }
 
 // Request 0x125: byte 4 contains the code of the test. The reply contains the handle of the test at byte 4.
-static RM_STATUS runTest(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS runCableTest(const Function& function, const Request& request, Reply& reply)
 {
     Node* phy = function.port.find(PHY);
     if (!phy || request.number(4) != RM_DIAG_TEST_TDR)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     service::testCable(*phy);
+    // The tests of a port are numbered. The number is the handle of the test.
     phy->setNumber(".Test", phy->number(".Test") + 1);
     writeNumbers(reply, 4, *phy, {".Test"});
     return RM_STATUS_OK;
@@ -33,7 +34,7 @@ static RM_STATUS runTest(const Function& function, const Request& request, Reply
 
 // Request 0x128: byte 4 contains the handle of the test. The reply contains a record of 48 bytes at byte 4. Byte 28 of
 // the reply contains a result for each of the four pairs of wires, and byte 32 their estimated lengths.
-static RM_STATUS replyResults(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS replyCableTestResults(const Function& function, const Request& request, Reply& reply)
 {
     const Node* phy = function.port.find(PHY);
     if (!phy || !phy->hasProperty(".Test") || phy->number(".Test") != request.number(4))
@@ -48,9 +49,9 @@ static RM_STATUS replyResults(const Function& function, const Request& request, 
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x11E, 8, setVelocity, NETWORK},
-    {0x125, 28, runTest, NETWORK},
-    {0x128, 8, replyResults, NETWORK},
+    {0x11E, 8, setCableVelocity, NETWORK},
+    {0x125, 28, runCableTest, NETWORK},
+    {0x128, 8, replyCableTestResults, NETWORK},
 };
 
 }  // namespace agent

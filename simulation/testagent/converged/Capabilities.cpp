@@ -9,7 +9,7 @@ namespace agent {
 
 static uint32_t countFunctions(Kinds kind)
 {
-    return uint32_t(std::ranges::count(functions(), kind, &Function::kind));
+    return uint32_t(std::ranges::count(pciFunctions(), kind, &Function::kind));
 }
 
 static bool hasSriov(const Node& controller)
@@ -29,9 +29,9 @@ static bool canDisableFirstFunction(const Node& controller)
 }
 
 // Returns the value that the simulation defines for a capability, or std::nullopt if it defines none. The enumeration
-// RM_Capability in RmAttributes.h contains the names of most of these numbers. The function does not use the names, so
-// that tests find a wrong number in that enumeration.
-static std::optional<uint32_t> getSimulatedValue(const Function& function, uint32_t capability)
+// RM_Capability in RmAttributes.h contains the names of most of these numbers. The cases below deliberately contain the
+// numbers instead of the names. So tests find a wrong number in that enumeration.
+static std::optional<uint32_t> getSimulatedCapability(const Function& function, uint32_t capability)
 {
     const bool isFcoe = function.kind == FCOE, hasProfiles = function.hasProfiles();
     const bool hasCounters = function.port.find(".Counters"), hasNic = function.countOnSamePort(NIC);
@@ -87,8 +87,8 @@ static std::optional<uint32_t> getSimulatedValue(const Function& function, uint3
 static uint32_t readCapability(const Function& function, uint32_t capability)
 {
     if (orders().missingCapabilities.contains(capability))
-        return 0;
-    if (const std::optional<uint32_t> value = getSimulatedValue(function, capability))
+        return 0;  // a test has removed this capability with the order "lack"
+    if (const std::optional<uint32_t> value = getSimulatedCapability(function, capability))
         return *value;
     uint32_t value = FEATURE_VALUE_UNNAMED;  // means that the number does not stand for a capability of this function
     if (function.kind == FCOE)

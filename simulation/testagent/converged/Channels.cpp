@@ -79,7 +79,7 @@ static void writeChannel(Reply& reply, size_t entry, const Node& channel, uint32
     const bool hasLpvid = getChangeableFields(mode) & BANDWIDTH;
     const HBA_NAME mac = parseMacAsPortName(channel.text("MACAddress"));
     // The type is sent as a bit. An unknown type has no bit.
-    reply.writeNumber(entry + TYPE_OFFSET, (1u << findWord(channel.text("Type"), TYPES)) & 0xF);
+    reply.writeNumber(entry + TYPE_OFFSET, (1u << findWordIndex(channel.text("Type"), TYPES)) & 0xF);
     writeNumbers(reply, entry + 8, channel, {"FunctionNumber"});
     writeFlags(reply, entry + LINK_OFFSET, channel, {"LogicalLinkState"});
     reply.writeBytes(entry + 16, &mac, sizeof mac);
@@ -102,7 +102,7 @@ static RM_STATUS listChannels(const Function& function, const Request&, Reply& r
 }
 
 // Returns the offset of a channel in request 0x604.
-static size_t getEntryOffset(size_t channel)
+static size_t getChannelOffset(size_t channel)
 {
     return 32 + CHANNEL_SIZE * channel;
 }
@@ -120,7 +120,7 @@ static RM_STATUS setBandwidths(const Function& function, std::span<Node* const> 
     for (const Node* channel : channels) {
         if (!canSwitchChannels && !channel->flag("LogicalLinkState"))
             return RM_STATUS_ERROR_MAL;
-        const size_t entry = getEntryOffset(bandwidths.size());
+        const size_t entry = getChannelOffset(bandwidths.size());
         bandwidths.push_back(
             {request.number(entry + MIN_BANDWIDTH_OFFSET), request.number(entry + MAX_BANDWIDTH_OFFSET)});
     }
@@ -147,11 +147,13 @@ static RM_STATUS setChannels(const Function& function, const Request& request, R
             return refused;
     for (size_t i = 0; i < channels.size(); ++i) {
         Node& channel = *channels[i];
-        const size_t entry = getEntryOffset(i);
+        const size_t entry = getChannelOffset(i);
         // In the mode NPAR, the protocol of the first and of the fourth channel cannot be changed.
         const bool hasFixedProtocol = mode == NPAR && (i == 0 || i == 3);
+        const bool changesProtocol = (changes & PROTOCOL) && !hasFixedProtocol;
+        // The request contains the new type as a bit. The number of this bit is the index in TYPES.
         for (size_t bit = 0; bit < 3; ++bit)
-            if ((changes & PROTOCOL) && !hasFixedProtocol && request.number(entry + TYPE_OFFSET) == 1u << bit)
+            if (changesProtocol && request.number(entry + TYPE_OFFSET) == 1u << bit)
                 channel.set("Type", TYPES[bit]);
         if (changes & LINKS)
             channel.set("LogicalLinkState", request.number(entry + LINK_OFFSET) ? "Enabled" : "Disabled");

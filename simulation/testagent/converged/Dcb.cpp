@@ -16,21 +16,21 @@ static RM_STATUS convertValidityToStatus(bool isValid)
     return isValid ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
-// The selector is ignored, because a port has only one set of LLDP settings. The parameter exists because replyRecord()
-// passes a selector to all functions that write a record.
-static void writeLldp(Reply& reply, size_t offset, const Node& port, Selector = OPERATIONAL)
+// The selector is ignored, because a port has only one set of LLDP settings. The parameter exists because
+// replyDcbSettings() passes a selector to all functions that write a record.
+static void writeLldpSettings(Reply& reply, size_t offset, const Node& port, Selector = OPERATIONAL)
 {
     writeFlags(reply, offset, port.at("LLDP/LocalConfiguration"), LLDP);
 }
 
-static RM_STATUS applyLldp(Node& port, const Request& request, size_t offset)
+static RM_STATUS applyLldpSettings(Node& port, const Request& request, size_t offset)
 {
     return convertValidityToStatus(
-        applyFlags(port.at("LLDP/LocalConfiguration"), request, offset, LLDP, "enabled", "disabled"));
+        applyFlagsIfValid(port.at("LLDP/LocalConfiguration"), request, offset, LLDP, "enabled", "disabled"));
 }
 
-// The selector is ignored, because a port has only one set of DCBX settings. See also writeLldp().
-static void writeDcbx(Reply& reply, size_t offset, const Node& port, Selector = OPERATIONAL)
+// The selector is ignored, because a port has only one set of DCBX settings. See also writeLldpSettings().
+static void writeDcbxSettings(Reply& reply, size_t offset, const Node& port, Selector = OPERATIONAL)
 {
     const Node& variables = port.at("DCBX/DCBXPortVars");
     // Between the two flags, the record has two version numbers, which writeNumbers() then fills in.
@@ -38,11 +38,11 @@ static void writeDcbx(Reply& reply, size_t offset, const Node& port, Selector = 
     writeNumbers(reply, offset + 4, variables, {"OperatingVersion", "MaxVersion"});
 }
 
-static RM_STATUS applyDcbx(Node& port, const Request& request, size_t offset)
+static RM_STATUS applyDcbxSettings(Node& port, const Request& request, size_t offset)
 {
     Node& variables = port.at("DCBX/DCBXPortVars");
-    return convertValidityToStatus(applyFlags(variables, request, offset + 12, {"DCBXMode"}, "CEE", "CIN") &&
-                                   applyFlags(variables, request, offset, {"DCBXState"}, "enabled", "disabled"));
+    return convertValidityToStatus(applyFlagsIfValid(variables, request, offset + 12, {"DCBXMode"}, "CEE", "CIN") &&
+                                   applyFlagsIfValid(variables, request, offset, {"DCBXState"}, "enabled", "disabled"));
 }
 
 namespace {
@@ -60,10 +60,11 @@ struct Feature {
         writeFlags(reply, offset + 4, getSetting(port, selector),
                    {selector == CONFIGURED ? "Enabled" : "OperationalMode", "Willing", "Advertise", "Error", "Synced"});
     }
-    bool apply(Node& port, const Request& request, size_t offset) const
+    // Sets the flags from the request. Returns false, and changes nothing, if a flag is not valid.
+    bool applyIfValid(Node& port, const Request& request, size_t offset) const
     {
-        return applyFlags(getSetting(port, CONFIGURED), request, offset + 4, {"Enabled", "Willing", "Advertise"}, "yes",
-                          "no");
+        return applyFlagsIfValid(getSetting(port, CONFIGURED), request, offset + 4, {"Enabled", "Willing", "Advertise"},
+                                 "yes", "no");
     }
 };
 
@@ -77,39 +78,40 @@ constexpr Feature QCN{3, {"DCBX/QCN/OperationalQCNSettings", "DCBX/QCN/Administr
 
 static constexpr uint32_t ALL_PRIORITIES = 0xFF;  // a bitmap, like all priorities in this file
 
-static void writePfc(Reply& reply, size_t offset, const Node& port, Selector selector)
+static void writePfcSettings(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
     writeNumbers(reply, offset, PFC.getSetting(port, selector), {"PriorityBitMap"});
     PFC.write(reply, offset + 4, port, selector);
 }
 
-static RM_STATUS applyPfc(Node& port, const Request& request, size_t offset)
+static RM_STATUS applyPfcSettings(Node& port, const Request& request, size_t offset)
 {
-    if (request.number(offset) > ALL_PRIORITIES || !PFC.apply(port, request, offset + 4))
+    if (request.number(offset) > ALL_PRIORITIES || !PFC.applyIfValid(port, request, offset + 4))
         return RM_STATUS_ERROR_PARAM_VALUE;
     PFC.getSetting(port, CONFIGURED).setHex("PriorityBitMap", request.number(offset));
     return RM_STATUS_OK;
 }
 
-using Words = std::array<uint32_t, 8>;  // a word for each of the groups 0 to 7
+using GroupValues = std::array<uint32_t, 8>;  // a word for each of the groups 0 to 7
 
-// Writes the priorities or the bandwidths of the groups 0 to 7.
-template <Words service::PriorityGroups::*WORDS>
-static void writeGroupWords(Reply& reply, size_t offset, const Node& port, Selector selector)
+// Writes the priorities or the bandwidths of the groups 0 to 7. MEMBER is the member of PriorityGroups that contains
+// these values.
+template <GroupValues service::PriorityGroups::*MEMBER>
+static void writeGroupValues(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
-    const Words words = service::readPriorityGroups(GROUPS.getSetting(port, selector)).*WORDS;
-    for (size_t i = 0; i < words.size(); ++i)
-        reply.writeNumber(offset + 4 * i, words[i]);
+    const GroupValues values = service::readPriorityGroups(GROUPS.getSetting(port, selector)).*MEMBER;
+    for (size_t i = 0; i < values.size(); ++i)
+        reply.writeNumber(offset + 4 * i, values[i]);
 }
-static constexpr auto writePriorities = writeGroupWords<&service::PriorityGroups::priorities>;
-static constexpr auto writeBandwidths = writeGroupWords<&service::PriorityGroups::bandwidths>;
+static constexpr auto writeGroupPriorities = writeGroupValues<&service::PriorityGroups::priorities>;
+static constexpr auto writeGroupBandwidths = writeGroupValues<&service::PriorityGroups::bandwidths>;
 
-static Words readWords(const Request& request, size_t offset)
+static GroupValues readGroupValues(const Request& request, size_t offset)
 {
-    Words words;
-    for (size_t i = 0; i < words.size(); ++i)
-        words[i] = request.number(offset + 4 * i);
-    return words;
+    GroupValues values;
+    for (size_t i = 0; i < values.size(); ++i)
+        values[i] = request.number(offset + 4 * i);
+    return values;
 }
 
 // Group 15, the group without a bandwidth limit, exists only on some ports. For the other ports,
@@ -123,18 +125,20 @@ static RM_STATUS configureGroups(Node& port, service::PriorityGroups groups)
 
 // The first word of the record contains the priorities of group 15. The other eight words contain the priorities of the
 // groups 0 to 7.
-static RM_STATUS applyPriorities(Node& port, const Request& request, size_t offset)
+static RM_STATUS applyGroupPriorities(Node& port, const Request& request, size_t offset)
 {
+    // The request contains no bandwidths, so the groups keep theirs.
     service::PriorityGroups groups = service::readPriorityGroups(GROUPS.getSetting(port, CONFIGURED));
     groups.prioritiesOfGroup15 = request.number(offset);
-    groups.priorities = readWords(request, offset + 4);
+    groups.priorities = readGroupValues(request, offset + 4);
     return configureGroups(port, groups);
 }
 
-static RM_STATUS applyBandwidths(Node& port, const Request& request, size_t offset)
+static RM_STATUS applyGroupBandwidths(Node& port, const Request& request, size_t offset)
 {
+    // The request contains no priorities, so the groups keep theirs.
     service::PriorityGroups groups = service::readPriorityGroups(GROUPS.getSetting(port, CONFIGURED));
-    groups.bandwidths = readWords(request, offset);
+    groups.bandwidths = readGroupValues(request, offset);
     return configureGroups(port, groups);
 }
 
@@ -142,30 +146,31 @@ static RM_STATUS applyBandwidths(Node& port, const Request& request, size_t offs
 static constexpr size_t ERROR_FLAG = 16, BANDWIDTHS = 40, PRIORITIES = 72, GROUP_COUNT = 104,
                         PRIORITIES_OF_GROUP_15 = 108;
 
-static void writeGroups(Reply& reply, size_t offset, const Node& port, Selector selector)
+static void writePriorityGroups(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
     GROUPS.write(reply, offset, port, selector);
     // The flags "error" and "synchronized" describe the negotiation with the link partner. So they are always those of
     // the operational settings, even in a record with the configured settings.
     writeFlags(reply, offset + ERROR_FLAG, GROUPS.getSetting(port, OPERATIONAL), {"Error", "Synced"});
-    writeBandwidths(reply, offset + BANDWIDTHS, port, selector);
-    writePriorities(reply, offset + PRIORITIES, port, selector);
+    writeGroupBandwidths(reply, offset + BANDWIDTHS, port, selector);
+    writeGroupPriorities(reply, offset + PRIORITIES, port, selector);
     writeNumbers(reply, offset + GROUP_COUNT, GROUPS.getSetting(port, selector),
                  {"NumPGSupported", "PG15PriorityMembership"});
 }
 
-static RM_STATUS applyGroups(Node& port, const Request& request, size_t offset)
+static RM_STATUS applyPriorityGroups(Node& port, const Request& request, size_t offset)
 {
-    const RM_STATUS status =
-        configureGroups(port, {readWords(request, offset + PRIORITIES), readWords(request, offset + BANDWIDTHS),
-                               request.number(offset + PRIORITIES_OF_GROUP_15)});
-    return status ? status : convertValidityToStatus(GROUPS.apply(port, request, offset));
+    const RM_STATUS status = configureGroups(
+        port, {readGroupValues(request, offset + PRIORITIES), readGroupValues(request, offset + BANDWIDTHS),
+               request.number(offset + PRIORITIES_OF_GROUP_15)});
+    // The record also contains flags of the feature, for example whether it is enabled.
+    return status ? status : convertValidityToStatus(GROUPS.applyIfValid(port, request, offset));
 }
 
 // The record of the applications contains a list of 15 entries at byte 40.
 static constexpr size_t APPLICATION_LIST = 40, APPLICATION_SIZE = 16, MAX_APPLICATIONS = 15;
 
-static void writeApplications(Reply& reply, size_t offset, const Node& port, Selector selector)
+static void writeApplicationSettings(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
     APPLICATIONS.write(reply, offset, port, selector);
     reply.writeZeros(offset + APPLICATION_LIST, APPLICATION_SIZE * MAX_APPLICATIONS);
@@ -174,9 +179,9 @@ static void writeApplications(Reply& reply, size_t offset, const Node& port, Sel
                      {"ProtocolSelector", "ProtocolID", "OUI", "PriorityBitMap"});
 }
 
-static RM_STATUS applyApplications(Node& port, const Request& request, size_t offset)
+static RM_STATUS applyApplicationSettings(Node& port, const Request& request, size_t offset)
 {
-    if (!APPLICATIONS.apply(port, request, offset))
+    if (!APPLICATIONS.applyIfValid(port, request, offset))
         return RM_STATUS_ERROR_PARAM_VALUE;
     APPLICATIONS.getSetting(port, CONFIGURED).removeChildrenOfType("ApplicationTLV");
     for (size_t i = 0; i < MAX_APPLICATIONS; ++i) {
@@ -197,17 +202,17 @@ static constexpr size_t DCBX = 40, PFC_CONFIGURED = 64, PFC_OPERATIONAL = 184, G
                         GROUPS_CONFIGURED = 492, APPLICATIONS_OPERATIONAL = 616, APPLICATIONS_CONFIGURED = 1208;
 static constexpr size_t ALL_SIZE = 1488;  // the last 32 bytes of the record are not sent
 
-static void writeAllSettings(Reply& reply, size_t offset, const Node& port)
+static void writeAllDcbSettings(Reply& reply, size_t offset, const Node& port)
 {
     reply.writeZeros(offset, ALL_SIZE);
-    writeLldp(reply, offset, port);
-    writeDcbx(reply, offset + DCBX, port);
-    writePfc(reply, offset + PFC_CONFIGURED, port, CONFIGURED);
-    writePfc(reply, offset + PFC_OPERATIONAL, port, OPERATIONAL);
-    writeGroups(reply, offset + GROUPS_OPERATIONAL, port, OPERATIONAL);
-    writeGroups(reply, offset + GROUPS_CONFIGURED, port, CONFIGURED);
-    writeApplications(reply, offset + APPLICATIONS_OPERATIONAL, port, OPERATIONAL);
-    writeApplications(reply, offset + APPLICATIONS_CONFIGURED, port, CONFIGURED);
+    writeLldpSettings(reply, offset, port);
+    writeDcbxSettings(reply, offset + DCBX, port);
+    writePfcSettings(reply, offset + PFC_CONFIGURED, port, CONFIGURED);
+    writePfcSettings(reply, offset + PFC_OPERATIONAL, port, OPERATIONAL);
+    writePriorityGroups(reply, offset + GROUPS_OPERATIONAL, port, OPERATIONAL);
+    writePriorityGroups(reply, offset + GROUPS_CONFIGURED, port, CONFIGURED);
+    writeApplicationSettings(reply, offset + APPLICATIONS_OPERATIONAL, port, OPERATIONAL);
+    writeApplicationSettings(reply, offset + APPLICATIONS_CONFIGURED, port, CONFIGURED);
 }
 
 static constexpr uint32_t FCOE_PRIORITY = 0x08, ISCSI_PRIORITY = 0x10, ROCE_PRIORITY = 0x20;
@@ -245,7 +250,7 @@ static service::PriorityGroups getDefaultGroups(uint32_t priorities)
 }
 
 // Writes the default settings for the configured applications. All operational settings are 0.
-static void writeDefaultSettings(Reply& reply, size_t offset, const Node& port)
+static void writeDefaultDcbSettings(Reply& reply, size_t offset, const Node& port)
 {
     const auto writeWords = [&](size_t at, const std::vector<uint32_t>& words) {
         for (size_t i = 0; i < words.size(); ++i)
@@ -283,25 +288,26 @@ static void writeDefaultSettings(Reply& reply, size_t offset, const Node& port)
 }
 
 // Applies all records, even if one of them fails. Returns the status of the last failure.
-static RM_STATUS applyAllSettings(Node& port, const Request& request, size_t offset)
+static RM_STATUS applyAllDcbSettings(Node& port, const Request& request, size_t offset)
 {
     RM_STATUS status = RM_STATUS_OK;
     for (const RM_STATUS result :
-         {applyLldp(port, request, offset), applyDcbx(port, request, offset + DCBX),
-          applyPfc(port, request, offset + PFC_CONFIGURED), applyGroups(port, request, offset + GROUPS_CONFIGURED),
-          applyApplications(port, request, offset + APPLICATIONS_CONFIGURED)})
+         {applyLldpSettings(port, request, offset), applyDcbxSettings(port, request, offset + DCBX),
+          applyPfcSettings(port, request, offset + PFC_CONFIGURED),
+          applyPriorityGroups(port, request, offset + GROUPS_CONFIGURED),
+          applyApplicationSettings(port, request, offset + APPLICATIONS_CONFIGURED)})
         status = result ? result : status;
     return status;
 }
 
 static constexpr size_t QCN_FEATURE = 4, QCN_BITMAPS = 44;  // offsets in the record of the QCN settings
 
-static RM_STATUS applyQcn(Node& port, const Request& request, size_t offset)
+static RM_STATUS applyQcnSettings(Node& port, const Request& request, size_t offset)
 {
     if (!port.find("DCBX/QCN"))
         return RM_STATUS_ERROR_MAL;
     const uint32_t priorities = request.number(offset + QCN_BITMAPS);
-    if (priorities > ALL_PRIORITIES || !QCN.apply(port, request, offset + QCN_FEATURE))
+    if (priorities > ALL_PRIORITIES || !QCN.applyIfValid(port, request, offset + QCN_FEATURE))
         return RM_STATUS_ERROR_PARAM_VALUE;
     QCN.getSetting(port, CONFIGURED).setHex("CNPVBitMap", priorities);
     return RM_STATUS_OK;
@@ -311,7 +317,7 @@ static RM_STATUS applyQcn(Node& port, const Request& request, size_t offset)
 
 // These functions return which settings a request reads, as a Selector. Most requests do not contain a selector. They
 // read the operational settings.
-static uint32_t selectOperational(const Request&)
+static uint32_t selectOperationalSettings(const Request&)
 {
     return OPERATIONAL;
 }
@@ -326,9 +332,9 @@ static uint32_t readLittleEndianSettingsSelector(const Request& request)
     return request.numberLe(4);
 }
 
-// Replies with the record that WRITE writes.
-template <auto WRITE, auto SELECT = selectOperational>
-static RM_STATUS replyRecord(const Function& function, const Request& request, Reply& reply)
+// Replies with the record that WRITE writes. SELECT returns which settings the request reads, as a Selector.
+template <auto WRITE, auto SELECT = selectOperationalSettings>
+static RM_STATUS replyDcbSettings(const Function& function, const Request& request, Reply& reply)
 {
     if (!function.port.find("DCBX"))
         return RM_STATUS_ERROR_NO_DCB;
@@ -339,21 +345,21 @@ static RM_STATUS replyRecord(const Function& function, const Request& request, R
 }
 
 // Request 0x415: if byte 20 is 1, the reply contains the default settings, otherwise the current settings.
-static RM_STATUS replyAllSettings(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS replyAllDcbSettings(const Function& function, const Request& request, Reply& reply)
 {
     if (!function.port.find("DCBX"))
         return RM_STATUS_ERROR_NO_DCB;
     const bool wantsDefaults = request.number(20) == 1;
     if (wantsDefaults)
-        writeDefaultSettings(reply, 4, function.port);
+        writeDefaultDcbSettings(reply, 4, function.port);
     else
-        writeAllSettings(reply, 4, function.port);
+        writeAllDcbSettings(reply, 4, function.port);
     return RM_STATUS_OK;
 }
 
 // Request 0x434: the reply contains three records of 68 bytes: the configured settings, those of the link partner, and
 // the operational ones.
-static RM_STATUS replyQcn(const Function& function, const Request&, Reply& reply)
+static RM_STATUS replyQcnSettings(const Function& function, const Request&, Reply& reply)
 {
     constexpr uint32_t VERSION = 1;
     constexpr size_t CONFIGURED_RECORD = 8, PEER_RECORD = 76, OPERATIONAL_RECORD = 144;
@@ -378,7 +384,7 @@ static RM_STATUS replyQcn(const Function& function, const Request&, Reply& reply
 // Applies the record at byte OFFSET of the request. Then the port negotiates the changed
 // settings with its link partner.
 template <auto APPLY, size_t OFFSET>
-static RM_STATUS changeSettings(const Function& function, const Request& request, Reply&)
+static RM_STATUS changeDcbSettings(const Function& function, const Request& request, Reply&)
 {
     if (!function.port.find("DCBX"))
         return RM_STATUS_ERROR_NO_DCB;
@@ -388,24 +394,24 @@ static RM_STATUS changeSettings(const Function& function, const Request& request
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x401, 4, replyRecord<writeLldp>},
-    {0x402, 4, changeSettings<applyLldp, 20>},
-    {0x403, 4, replyRecord<writeDcbx>},
-    {0x404, 4, changeSettings<applyDcbx, 20>},
-    {0x405, 8, replyRecord<writePfc>},
-    {0x406, 68, changeSettings<applyPfc, 8>},
-    {0x407, 8, replyRecord<writePriorities, readLittleEndianSettingsSelector>},
-    {0x408, 40, changeSettings<applyPriorities, 4>},
-    {0x409, 8, replyRecord<writeBandwidths>},
-    {0x40A, 40, changeSettings<applyBandwidths, 8>},
-    {0x411, 8, replyRecord<writeGroups>},
-    {0x412, 132, changeSettings<applyGroups, 8>},
-    {0x413, 8, replyRecord<writeApplications, readSettingsSelector>},
-    {0x414, 4, changeSettings<applyApplications, 20>},
-    {0x415, 4, replyAllSettings},
-    {0x416, 4, changeSettings<applyAllSettings, 20>},
-    {0x434, 4, replyQcn},
-    {0x435, 72, changeSettings<applyQcn, 4>},
+    {0x401, 4, replyDcbSettings<writeLldpSettings>},
+    {0x402, 4, changeDcbSettings<applyLldpSettings, 20>},
+    {0x403, 4, replyDcbSettings<writeDcbxSettings>},
+    {0x404, 4, changeDcbSettings<applyDcbxSettings, 20>},
+    {0x405, 8, replyDcbSettings<writePfcSettings>},
+    {0x406, 68, changeDcbSettings<applyPfcSettings, 8>},
+    {0x407, 8, replyDcbSettings<writeGroupPriorities, readLittleEndianSettingsSelector>},
+    {0x408, 40, changeDcbSettings<applyGroupPriorities, 4>},
+    {0x409, 8, replyDcbSettings<writeGroupBandwidths>},
+    {0x40A, 40, changeDcbSettings<applyGroupBandwidths, 8>},
+    {0x411, 8, replyDcbSettings<writePriorityGroups>},
+    {0x412, 132, changeDcbSettings<applyPriorityGroups, 8>},
+    {0x413, 8, replyDcbSettings<writeApplicationSettings, readSettingsSelector>},
+    {0x414, 4, changeDcbSettings<applyApplicationSettings, 20>},
+    {0x415, 4, replyAllDcbSettings},
+    {0x416, 4, changeDcbSettings<applyAllDcbSettings, 20>},
+    {0x434, 4, replyQcnSettings},
+    {0x435, 72, changeDcbSettings<applyQcnSettings, 4>},
 };
 
 }  // namespace agent

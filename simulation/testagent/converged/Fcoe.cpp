@@ -92,7 +92,7 @@ static void listForwarders(const Request& request, Reply& reply)
     reply.writeCount(4, list->count);
     reply.writeNumber(8, list->ActiveFCFs);
     if (list->count > request.number(4))
-        return;
+        return;  // the caller's list is too small, and the reply only contains the two numbers
     for (uint32_t i = 0; i < list->count; ++i) {
         const RM_FCF_ENTRY& forwarder = list->entries[i];
         const size_t entry = 12 + FORWARDER_SIZE * i;

@@ -52,18 +52,18 @@ static Adapters& adapters()
     return adapters;
 }
 
-const std::vector<Function>& functions()
+const std::vector<Function>& pciFunctions()
 {
     return adapters().functions;
 }
 
 const Function* findFunction(HBA_NAME name)
 {
-    const auto found = std::ranges::find(functions(), name, &Function::name);
-    return found == functions().end() ? nullptr : &*found;
+    const auto found = std::ranges::find(pciFunctions(), name, &Function::name);
+    return found == pciFunctions().end() ? nullptr : &*found;
 }
 
-Node& treeRoot()
+Node& adapterTreeRoot()
 {
     return adapters().tree->root();
 }
@@ -78,14 +78,14 @@ RM_FunctionTypeValue Function::type() const
 size_t Function::countOnSamePort(Kinds kinds) const
 {
     const auto isCounted = [&](const Function& other) { return &other.port == &port && (other.kind & kinds); };
-    return size_t(std::ranges::count_if(functions(), isCounted));
+    return size_t(std::ranges::count_if(pciFunctions(), isCounted));
 }
 
 // ---- Orders
 
 static std::string activateSettings(const std::string&)
 {
-    service::reboot(treeRoot());
+    service::reboot(adapterTreeRoot());  // a reboot makes the configured settings the active ones
     return DONE_REPLY;
 }
 static const ControlCommand rebootOrder("reboot", activateSettings);
@@ -100,23 +100,23 @@ static const ControlCommand deliverOrder("deliver", reloadAdapters);
 
 static std::string readProperty(const std::string& path)
 {
-    return treeRoot().hasProperty(path) ? treeRoot().text(path) : FAILED_REPLY;
+    return adapterTreeRoot().hasProperty(path) ? adapterTreeRoot().text(path) : FAILED_REPLY;
 }
 static const ControlCommand propertyQuery("property", readProperty);
 
 static std::string setProperty(const std::string& assignment)
 {
     const size_t sign = assignment.find('=');
-    if (sign == std::string::npos || !treeRoot().hasProperty(assignment.substr(0, sign)))
+    if (sign == std::string::npos || !adapterTreeRoot().hasProperty(assignment.substr(0, sign)))
         return FAILED_REPLY;
-    treeRoot().set(assignment.substr(0, sign), assignment.substr(sign + 1));
+    adapterTreeRoot().set(assignment.substr(0, sign), assignment.substr(sign + 1));
     return DONE_REPLY;
 }
 static const ControlCommand setOrder("set", setProperty);
 
 static std::string removeNode(const std::string& path)
 {
-    service::Node* node = treeRoot().find(path);
+    service::Node* node = adapterTreeRoot().find(path);
     if (!node || !node->parent())
         return FAILED_REPLY;
     node->parent()->remove(*node);
@@ -134,7 +134,7 @@ FunctionHandler::FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionHan
         // If the request is for another port, the normal handler of this opcode replies. Without a normal handler, the
         // agent replies with RM_STATUS_ERROR_ILLEGAL_MAC. But a host without converged adapters replies that it does
         // not support the opcode.
-        if (!isForHandler && (functions().empty() || hasHandler(opcode)))
+        if (!isForHandler && (pciFunctions().empty() || hasHandler(opcode)))
             return false;
         if (const RM_STATUS status = isForHandler ? handle(*function, request, reply) : RM_STATUS_ERROR_ILLEGAL_MAC)
             reply.refuseWith(status);
@@ -179,13 +179,14 @@ void writeNumbers(Reply& reply, size_t offset, const Node& node, Properties prop
 void writeFlags(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width)
 {
     for (const char* property : properties) {
+        // A null pointer stands for a field that has no property. Its value is 0.
         reply.writeNumberOfWidth(offset, property && node.flag(property), width);
         offset += width;
     }
 }
 
-bool applyFlags(Node& node, const Request& request, size_t offset, Properties properties, const char* on,
-                const char* off)
+bool applyFlagsIfValid(Node& node, const Request& request, size_t offset, Properties properties, const char* on,
+                       const char* off)
 {
     constexpr uint32_t UNCHANGED = 0xFFFFFFFF;
     const auto readFlag = [&](size_t index) { return request.number(offset + 4 * index); };
@@ -215,7 +216,7 @@ std::string formatMac(HBA_NAME address)
     return text;
 }
 
-size_t findWord(std::string_view word, std::span<const char* const> words)
+size_t findWordIndex(std::string_view word, std::span<const char* const> words)
 {
     const auto isSameWord = [&](const char* each) { return service::equalsIgnoringCase(each, word); };
     return size_t(std::ranges::find_if(words, isSameWord) - words.begin());
@@ -223,8 +224,8 @@ size_t findWord(std::string_view word, std::span<const char* const> words)
 
 uint32_t parseChannelMode(std::string_view word)
 {
-    const size_t index = findWord(word, CHANNEL_MODES);
-    return index < std::size(CHANNEL_MODES) ? uint32_t(index) : 0;
+    const size_t index = findWordIndex(word, CHANNEL_MODES);
+    return index < std::size(CHANNEL_MODES) ? uint32_t(index) : 0;  // 0 is the index of "None"
 }
 
 // The newest adapters store the channel modes in their profiles, and the older ones in the node "ChannelManagement".

@@ -48,9 +48,9 @@ struct Function {
 };
 
 // Returns all functions. Controllers whose property "ControllerStatus" is "Dead" are left out.
-const std::vector<Function>& functions();
+const std::vector<Function>& pciFunctions();
 const Function* findFunction(HBA_NAME name);
-Node& treeRoot();
+Node& adapterTreeRoot();
 
 using FunctionHandlerCallback = RM_STATUS (*)(const Function& function, const Request& request, Reply& reply);
 // Registers a handler for an opcode. From byte `nameOffset` on, the request contains the name of the PCI function,
@@ -76,8 +76,8 @@ void writeFlags(Reply& reply, size_t offset, const Node& node, Properties proper
 // Sets each property to the text `on` if its word in the request is 1, and to `off` if the word is 0. The word
 // 0xFFFFFFFF leaves a property unchanged. If one of the words has any other value, the function changes nothing and
 // returns false.
-bool applyFlags(Node& node, const Request& request, size_t offset, Properties properties, const char* on,
-                const char* off);
+bool applyFlagsIfValid(Node& node, const Request& request, size_t offset, Properties properties, const char* on,
+                       const char* off);
 
 // Convert between the text of a MAC address and the 8 bytes by which messages identify a port: the address and two zero
 // bytes.
@@ -85,7 +85,7 @@ HBA_NAME parseMacAsPortName(const std::string& text);
 std::string formatMac(HBA_NAME address);
 
 // Returns the index of a word in a list, ignoring case, or the size of the list if the word is not in the list.
-size_t findWord(std::string_view word, std::span<const char* const> words);
+size_t findWordIndex(std::string_view word, std::span<const char* const> words);
 // The channel modes, as the description of the adapter contains them. Messages contain the index in this list.
 inline constexpr const char* CHANNEL_MODES[] = {"None", "QEV",    "vNIC1", "vNIC2",    "VOZ",
                                                 "NPAR", "ZJFlex", "ZJQEV", "ZJFlexQBG"};

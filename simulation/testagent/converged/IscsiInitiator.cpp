@@ -13,14 +13,15 @@ static constexpr size_t NAME_SIZE = 256;
 // Request 0x302: the reply contains the default login options at byte 8, and the record of the initiator at byte 44.
 static RM_STATUS replyInitiator(const Function& function, const Request&, Reply& reply)
 {
-    constexpr size_t INITIATOR = 44;
+    constexpr size_t DEFAULT_OPTIONS = 8, INITIATOR = 44;
     const Node &initiator = function.initiator(), &defaults = initiator.at("InitiatorDefaultLoginOptions");
-    writeLoginOptions(reply, 8, defaults);
+    // The four login options are followed by five numbers of 4 bytes, and then by five numbers of 1 byte.
+    writeLoginOptions(reply, DEFAULT_OPTIONS, defaults);
     writeNumbers(
-        reply, 12, defaults,
+        reply, DEFAULT_OPTIONS + 4, defaults,
         {"MaxConnections", "MaxOutstandingR2T", "FirstBurstLength", "MaxBurstLength", "MaxRecvDataSegmentLength"});
     writeNumbers(
-        reply, 32, defaults,
+        reply, DEFAULT_OPTIONS + 24, defaults,
         {"DefaultTime2Wait", "DefaultTime2Retain", "ErrorRecoveryLevel", "DataPDUInOrder", "DataSequenceInOrder"},
         sizeof(uint8_t));
     const Node& names = initiator.at("InitiatoriSCSIName");
@@ -77,8 +78,9 @@ static RM_STATUS setAttribute(const Function& function, const Request& request, 
 {
     if (request.number(24) != IscsiBootBiosState || request.number(28) != sizeof(uint32_t))
         return RM_STATUS_ERROR_INVALID_ARG;
-    return applyFlags(function.node, request, 32, {"iSCSIBIOSEnable"}, "yes", "no") ? RM_STATUS_OK
-                                                                                    : RM_STATUS_ERROR_PARAM_VALUE;
+    return applyFlagsIfValid(function.node, request, 32, {"iSCSIBIOSEnable"}, "yes", "no")
+               ? RM_STATUS_OK
+               : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
 // ---- Discovery portals. Byte 16 of a request contains the address of the portal.

@@ -23,7 +23,7 @@ static constexpr size_t IPV4_ADDRESS = 8, SUBNET_MASK = 28, GATEWAY = 48, VLAN_I
                         ROUTABLE_ADDRESS_1 = 104, ROUTABLE_ADDRESS_2 = 124, IPV6_GATEWAY = 144;
 
 // Request 0x303: the reply contains the first 80 bytes of the network settings.
-static RM_STATUS replyIpv4(const Function& function, const Request&, Reply& reply)
+static RM_STATUS replyIpv4Settings(const Function& function, const Request&, Reply& reply)
 {
     constexpr size_t RESERVED_BYTE = 72, SIZE = 80;
     const Node& tcpIp = function.tcpIp();
@@ -45,8 +45,9 @@ static RM_STATUS replyIpv4(const Function& function, const Request&, Reply& repl
 static RM_STATUS replyNetworkSettings(const Function& function, const Request& request, Reply& reply)
 {
     const Node& ipv6 = function.tcpIp().at("IPv6Configuration");
-    reply.writeNumberOfWidth(REPLY_RECORD + HAS_IPV6, false, 1);
+    reply.writeNumberOfWidth(REPLY_RECORD + HAS_IPV6, false, 1);  // changed below if there are IPv6 settings
     if (ipv6.text("IPv6State") != "N/A") {
+        // The byte after HAS_IPV6 says whether the function assigns its IPv6 addresses automatically.
         const uint8_t flags[] = {true, ipv6.text("IPv6State") == "AutoAssign"};
         reply.writeBytes(REPLY_RECORD + HAS_IPV6, flags, sizeof flags);
         writeAddressAsPortal(reply, REPLY_RECORD + LINK_LOCAL_ADDRESS, ipv6, "InitiatorLinkLocalAddress");
@@ -54,7 +55,7 @@ static RM_STATUS replyNetworkSettings(const Function& function, const Request& r
         writeAddressAsPortal(reply, REPLY_RECORD + ROUTABLE_ADDRESS_2, ipv6, "InitiatorRoutableAddress2");
         writeAddressAsPortal(reply, REPLY_RECORD + IPV6_GATEWAY, ipv6, "DefaultIPv6Gateway");
     }
-    return replyIpv4(function, request, reply);
+    return replyIpv4Settings(function, request, reply);
 }
 
 // Request 0x319: byte 24 contains the new network settings. If they enable DHCP, the agent
@@ -145,7 +146,7 @@ static constexpr const char* LIMITS[] = {"MaxBitsPerSecond", "MinBitsPerSecond",
                                          "MaxBytesPerSecond", "MaxIosPerSecond"};  // THROUGHPUT_KIND
 
 // Request 0x32D: the reply contains the version and the kind at byte 8, and two bytes for each limit from byte 12 on.
-static RM_STATUS replyLimits(const Function& function, const Request&, Reply& reply)
+static RM_STATUS replyQosLimits(const Function& function, const Request&, Reply& reply)
 {
     const Node& qos = function.initiator().at("iSCSIQoS");
     const uint32_t kind = qos.hasProperty(".Kind") ? uint32_t(qos.number(".Kind")) : THROUGHPUT_KIND;
@@ -156,7 +157,7 @@ static RM_STATUS replyLimits(const Function& function, const Request&, Reply& re
 }
 
 // Request 0x32E: byte 16 contains the version, byte 18 the kind. Two bytes for each limit follow from byte 20 on.
-static RM_STATUS setLimits(const Function& function, const Request& request, Reply&)
+static RM_STATUS setQosLimits(const Function& function, const Request& request, Reply&)
 {
     Node& qos = function.initiator().at("iSCSIQoS");
     const size_t kind = request.halfWord(18);
@@ -176,8 +177,9 @@ static RM_STATUS setLimits(const Function& function, const Request& request, Rep
 // contains the status for this case.
 static bool writeTableHead(Reply& reply, const Request& request, size_t entries)
 {
-    return writeListHead(reply, entries,
-                         {.capacity = request.number(16), .maxCount = 64, .countOffset = 8, .neededOffset = 8});
+    constexpr uint32_t MAX_ENTRIES = 64;  // of a table of the adapter
+    return writeListHead(
+        reply, entries, {.capacity = request.number(16), .maxCount = MAX_ENTRIES, .countOffset = 8, .neededOffset = 8});
 }
 
 static RM_STATUS listNeighbours(const Function& function, const Request& request, Reply& reply)
@@ -210,7 +212,7 @@ static RM_STATUS removeNeighbour(const Function& function, const Request& reques
 // Carries out the order "neighbours": adds entries to each ARP table until it has this number of entries.
 static std::string addInventedNeighbours(const std::string& number)
 {
-    for (const Function& function : functions()) {
+    for (const Function& function : pciFunctions()) {
         if (function.kind != ISCSI)
             continue;
         const Node& table = function.tcpIp().at("ARPTable");
@@ -265,12 +267,12 @@ static RM_STATUS removeRoute(const Function& function, const Request& request, R
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x303, 8, replyIpv4, ISCSI},          {0x33C, 8, replyNetworkSettings, ISCSI},
+    {0x303, 8, replyIpv4Settings, ISCSI},  {0x33C, 8, replyNetworkSettings, ISCSI},
     {0x319, 8, setNetworkSettings, ISCSI}, {0x33B, 8, pingAddress, ISCSI},
     {0x32F, 12, listIsnsServers, ISCSI},   {0x330, 8, addIsnsServer, ISCSI},
     {0x331, 8, removeIsnsServer, ISCSI},   {0x332, 8, setIsnsState, ISCSI},
     {0x333, 8, replyIsnsState, ISCSI},     {0x334, 8, discoverIsnsServers, ISCSI},
-    {0x32D, 8, replyLimits, ISCSI},        {0x32E, 8, setLimits, ISCSI},
+    {0x32D, 8, replyQosLimits, ISCSI},     {0x32E, 8, setQosLimits, ISCSI},
     {0x335, 8, listNeighbours, ISCSI},     {0x336, 8, addNeighbour, ISCSI},
     {0x337, 8, removeNeighbour, ISCSI},    {0x338, 8, listRoutes, ISCSI},
     {0x339, 8, addRoute, ISCSI},           {0x33A, 8, removeRoute, ISCSI},

@@ -28,13 +28,15 @@ bool writeAddress(Reply& reply, size_t offset, const std::string& address)
 
 service::Portal readPortal(const Request& request, size_t offset)
 {
-    const bool isIpv6 = request.byte(offset + 18) & 1;
-    return {readAddress(request, offset, isIpv6), request.halfWord(offset + 16)};
+    constexpr size_t TCP_PORT = 16, IS_IPV6 = 18;  // offsets in the record
+    const bool isIpv6 = request.byte(offset + IS_IPV6) & 1;
+    return {readAddress(request, offset, isIpv6), request.halfWord(offset + TCP_PORT)};
 }
 
 void writePortal(Reply& reply, size_t offset, const Node& node, const char* address, const char* port)
 {
     const bool isIpv6 = writeAddress(reply, offset, node.text(address));
+    // The last word consists of the TCP port (2 bytes), the flag for IPv6, and an unused byte.
     reply.writeNumber(offset + 16, uint32_t(node.number(port)) << 16 | uint32_t(isIpv6) << 8);
 }
 
@@ -80,7 +82,7 @@ static constexpr struct ChapField {
 
 uint32_t parseChapMethod(const std::string& word)
 {
-    return uint32_t(findWord(word, METHODS));
+    return uint32_t(findWordIndex(word, METHODS));
 }
 
 void writeAuthentication(Reply& reply, size_t offset, const Node& options)

@@ -28,7 +28,7 @@ static void writeTarget(Reply& reply, size_t offset, const Node& target)
     reply.writeText(offset, target.text("TargetISCSIName"), NAME_SIZE);
     reply.writeText(offset + 256, target.text("TargetAlias"), NAME_SIZE);
     const uint32_t flags = target.childrenOfType("Session").empty() ? 0 : HAS_SESSIONS | IS_CONNECTED;
-    reply.writeNumber(offset + 512, flags << 24);
+    reply.writeNumber(offset + 512, flags << 24);  // one byte with the flags, and three zero bytes
 }
 
 // Request 0x301: byte 8 contains the index of the first target to send. If byte 12 is not 0, the initiator searches for
@@ -103,7 +103,7 @@ static RM_STATUS replyTarget(Node& target, const Request&, Reply& reply)
 }
 
 // Request 0x316 contains the same record as the reply to 0x30A. Only the time-out can be changed.
-static RM_STATUS setTarget(Node& target, const Request& request, Reply&)
+static RM_STATUS setTargetTimeout(Node& target, const Request& request, Reply&)
 {
     constexpr size_t RECORD = 272;
     const uint16_t timeout = request.halfWord(RECORD + TIMEOUT);
@@ -233,7 +233,7 @@ static RM_STATUS replySession(Node& target, const Request& request, Reply& reply
     writeNumbers(reply, RECORD + 24, counters,
                  {"CmdPdus", "RspPdus", "TxDataOctetsHigh", "RxDataOctetsHigh", "DigestErrors", "CxnTimeoutErrors"});
     reply.writeText(RECORD + 48, counters.text("SessionTargetAlias"), NAME_SIZE);
-    reply.writeNumber(RECORD + 304, uint32_t(findWord(counters.text("SessionDirection"), DIRECTIONS)));
+    reply.writeNumber(RECORD + 304, uint32_t(findWordIndex(counters.text("SessionDirection"), DIRECTIONS)));
     writeConnection(reply, RECORD, session->at("Connection0"));
     writeNumbers(reply, RECORD + 392, *session, {"ISID"}, sizeof(uint64_t));
     writeNumbers(reply, RECORD + 400, *session, {"ISIDQualifier"});
@@ -250,8 +250,8 @@ static RM_STATUS setBootSession(Node& target, const Request& request, Reply&)
     Node* session = findSession(target, request, 12);
     if (!session)
         return RM_STATUS_ERROR_NO_ENTITY;
-    return applyFlags(*session, request, 8, {"iSCSIBoot"}, "true", "false") ? RM_STATUS_OK
-                                                                            : RM_STATUS_ERROR_PARAM_VALUE;
+    return applyFlagsIfValid(*session, request, 8, {"iSCSIBoot"}, "true", "false") ? RM_STATUS_OK
+                                                                                   : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
 // ---- LUNs
@@ -261,7 +261,8 @@ static RM_STATUS setBootSession(Node& target, const Request& request, Reply&)
 // the last four digits.
 static constexpr uint32_t NUMBER_BITS = 0x3FFF;
 
-// Returns the number of a LUN, as messages contain it.
+// Returns the number of a LUN, as messages contain it. The property "LUNNumber" contains the two bytes of this number
+// in reverse order.
 static uint32_t getLunNumber(const Node* lun)
 {
     const auto lastDigits = uint16_t(std::stoull(lun->text("LUNNumber"), nullptr, 16));
@@ -309,7 +310,7 @@ static std::string addChildrenToConnectedTargets(const char* type, const std::st
                                                  void (*addChild)(Node& target))
 {
     const size_t wantedCount = strtoul(number.c_str(), nullptr, 10);
-    for (const Function& function : functions()) {
+    for (const Function& function : pciFunctions()) {
         if (function.kind != ISCSI)
             continue;
         for (Node* target : function.initiator().childrenOfType("Target")) {
@@ -326,17 +327,18 @@ static void addInventedLun(Node& target)
     constexpr uint32_t FIRST_INVENTED = 1000;
     Node& lun = target.add("LUN");
     const uint32_t number = FIRST_INVENTED + lun.instance();
-    const uint32_t lastDigits = __builtin_bswap16(uint16_t(number & NUMBER_BITS));  // see getLunNumber()
+    // The property "LUNNumber" contains the two bytes of the number in reverse order.
+    const uint32_t lastDigits = __builtin_bswap16(uint16_t(number & NUMBER_BITS));
     char text[17];
     snprintf(text, sizeof text, "%016X", lastDigits);
     lun.copyDefaultValues("lun");
     lun.set("LUNNumber", text);
 }
 
-static const ControlCommand lunsOrder("iscsi-luns", [](const std::string& number) {
+static const ControlCommand addLunsOrder("iscsi-luns", [](const std::string& number) {
     return addChildrenToConnectedTargets("LUN", number, addInventedLun);
 });
-static const ControlCommand sessionsOrder("sessions", [](const std::string& number) {
+static const ControlCommand addSessionsOrder("sessions", [](const std::string& number) {
     return addChildrenToConnectedTargets("Session", number, [](Node& target) { service::login(target); });
 });
 
@@ -345,7 +347,7 @@ static const FunctionHandler HANDLERS[] = {
     {0x320, 8, addTarget, ISCSI},
     {0x325, 8, runHandlerForTarget<16, removeTarget>, ISCSI},
     {0x30A, 8, runHandlerForTarget<16, replyTarget>, ISCSI},
-    {0x316, 8, runHandlerForTarget<16, setTarget>, ISCSI},
+    {0x316, 8, runHandlerForTarget<16, setTargetTimeout>, ISCSI},
     {0x30B, 8, runHandlerForTarget<16, replyLoginOptions>, ISCSI},
     {0x317, 8, runHandlerForTarget<16, setLoginOptions>, ISCSI},
     {0x30C, 12, runHandlerForTarget<20, listPortals>, ISCSI},

@@ -25,12 +25,12 @@ static RM_STATUS runHandlerForLogSettings(const Function& function, const Reques
     return logging ? HANDLE(*logging, request, reply) : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
-static void writeModule(Reply& reply, size_t offset, const Node& module)
+static void writeLogModule(Reply& reply, size_t offset, const Node& module)
 {
     reply.writeText(offset + MODULE_NAME, module.text("ModuleString"), 32);
     for (const Node* destination : module.childrenOfType(DESTINATION)) {
         writeNumbers(reply, offset, *destination, {"PortMask", "PCIFunctionMask"});
-        reply.writeNumber(offset + LEVEL, uint32_t(findWord(destination->text("TraceLevel"), LEVELS)));
+        reply.writeNumber(offset + LEVEL, uint32_t(findWordIndex(destination->text("TraceLevel"), LEVELS)));
         reply.writeText(offset + DESTINATION_NAME, destination->text("Mode"), 8);
         offset += DESTINATION_SIZE;
     }
@@ -44,7 +44,7 @@ static RM_STATUS replyLogSettings(Node& logging, const Request&, Reply& reply)
     const std::vector<Node*>& modules = logging.childrenOfType(MODULE);
     uint32_t destinationBits = 0;
     for (const std::string& destination : destinations)
-        destinationBits |= 1u << findWord(destination, service::LOG_DESTINATIONS);
+        destinationBits |= 1u << findWordIndex(destination, service::LOG_DESTINATIONS);
     writeNumbers(reply, 8, logging, {"MaxLogEntries", "LogEntrySize"});
     reply.writeCount(16, uint32_t(destinations.size()));
     reply.writeCount(20, uint32_t(modules.size()));
@@ -52,7 +52,7 @@ static RM_STATUS replyLogSettings(Node& logging, const Request&, Reply& reply)
     reply.writeText(28, logging.text("LoggingType"), 32);
     reply.writeZeros(60, 64 * MODULE_SIZE);
     for (size_t i = 0; i < modules.size(); ++i)
-        writeModule(reply, 60 + MODULE_SIZE * i, *modules[i]);
+        writeLogModule(reply, 60 + MODULE_SIZE * i, *modules[i]);
     return RM_STATUS_OK;
 }
 
@@ -96,7 +96,7 @@ static RM_STATUS setLogLevel(Node& logging, const Request& request, Reply&)
     return status;
 }
 
-static RM_STATUS restoreLogSettings(Node& logging, const Request&, Reply&)
+static RM_STATUS restoreDefaultLogSettings(Node& logging, const Request&, Reply&)
 {
     service::restoreLogging(logging);
     return RM_STATUS_OK;
@@ -106,7 +106,7 @@ static const FunctionHandler HANDLERS[] = {
     {0x459, 8, runHandlerForLogSettings<replyLogSettings>},
     {0x45A, 8, runHandlerForLogSettings<setLogModule>},
     {0x45B, 28, runHandlerForLogSettings<setLogLevel>},
-    {0x45C, 8, runHandlerForLogSettings<restoreLogSettings>},
+    {0x45C, 8, runHandlerForLogSettings<restoreDefaultLogSettings>},
 };
 
 }  // namespace agent

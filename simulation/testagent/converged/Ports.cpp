@@ -9,7 +9,7 @@
 namespace agent {
 
 // Request 0x151 checks whether a function exists. The agent only calls this handler if the function exists.
-static RM_STATUS acceptQuery(const Function&, const Request&, Reply&)
+static RM_STATUS confirmFunctionExists(const Function&, const Request&, Reply&)
 {
     return RM_STATUS_OK;
 }
@@ -37,7 +37,7 @@ static RM_STATUS setPortEnabled(const Function& function, const Request& request
         return &other.port == &function.port && isUsedForBooting(other);
     };
     const bool enable = request.number(8) != 0;
-    if (!enable && std::ranges::any_of(functions(), isBootFunctionOfPort))
+    if (!enable && std::ranges::any_of(pciFunctions(), isBootFunctionOfPort))
         return RM_STATUS_ERROR_BOOT_ENABLED;
     function.port.set("PortState", enable ? "Enabled" : "Disabled");
     constexpr uint32_t NEEDS_NO_RESET = 0;
@@ -67,7 +67,7 @@ static RM_STATUS replyRegisters(const Function& function, const Request& request
     const auto space = service::buildConfigSpace(function.node.at("PCI"));
     const Bytes bytes(space.begin(), space.end());
     for (size_t at = 0; at < std::min(request.number(8), MAX_SIZE); at += 4)
-        reply.writeNumberLe(4 + at, numberAt(bytes, at));
+        reply.writeNumberLe(4 + at, readNumberAt(bytes, at));
     return RM_STATUS_OK;
 }
 
@@ -94,9 +94,9 @@ static RM_STATUS listVirtualFunctions(const Function& function, const Request& r
 static RM_STATUS replyVirtualFunction(const Function& function, const Request& request, Reply& reply)
 {
     constexpr uint8_t VERSION = 1;
-    const Node* found = function.node.findChildWithProperty("NICLogicalHBA", "MACAddress", formatMac(request.name(24)));
     if (request.byte(32) != VERSION)
         return RM_STATUS_ERROR_VERSION;
+    const Node* found = function.node.findChildWithProperty("NICLogicalHBA", "MACAddress", formatMac(request.name(24)));
     if (!found)
         return RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION;
     const uint64_t rate = found->number("TxRate");
@@ -148,7 +148,7 @@ static RM_STATUS clearEvents(const Function& function, const Request&, Reply&)
 // Carries out the order "events": adds events to each event log until it has this number of events.
 static std::string addInventedEvents(const std::string& number)
 {
-    for (const Node* controller : treeRoot().childrenOfType("Bandcore")) {
+    for (const Node* controller : adapterTreeRoot().childrenOfType("Bandcore")) {
         Node& log = controller->at("EventLog");
         while (log.childrenOfType("EventLogEntry").size() < strtoul(number.c_str(), nullptr, 10)) {
             Node& event = log.add("EventLogEntry");
@@ -162,7 +162,7 @@ static std::string addInventedEvents(const std::string& number)
 static const ControlCommand eventsOrder("events", addInventedEvents);
 
 static const FunctionHandler HANDLERS[] = {
-    {0x151, 8, acceptQuery, NETWORK},
+    {0x151, 8, confirmFunctionExists, NETWORK},
     {0x180, 8, replyDriverType, NETWORK},
     {0x431, 12, setPortEnabled},
     {0x12D, 8, setSpeed},

@@ -46,26 +46,27 @@ static uint8_t getFunctionFlags(const Node& function, bool isConfigured, bool ca
     uint8_t flags = 0;
     if (isConfigured) {
         for (const std::string& protocol : service::splitList(function.text("AvailableProtocols"), ','))
-            flags |= uint8_t(1 << findWord(protocol, PROTOCOL_BITS));
+            flags |= uint8_t(1 << findWordIndex(protocol, PROTOCOL_BITS));
         if (!canBeDisabled)
             flags &= uint8_t(~CAN_BE_DISABLED);
     }
+    // Older records contain the SR-IOV state only in the configured profile.
     if (function.flag("SRIOVState") && (isConfigured || !mustSendRecordsBeforeVersion4()))
         flags |= SRIOV;
     return flags;
 }
 
-static void writePort(Reply& reply, size_t offset, const Node& port, bool isConfigured)
+static void writeProfilePort(Reply& reply, size_t offset, const Node& port, bool isConfigured)
 {
     const std::vector<Node*>& functions = port.childrenOfType("Function");
-    reply.writeZeros(offset, PORT_NUMBER);
+    reply.writeZeros(offset, PORT_NUMBER);  // up to the number of the port, which writeProfile() writes
     reply.writeNumber(offset, parseChannelMode(port.text("MCType")));
     reply.writeCount(offset + 4, uint32_t(functions.size()));
     for (size_t i = 0; i < functions.size(); ++i) {
         const Node& function = *functions[i];
         const size_t entry = offset + 8 + FUNCTION_SIZE * i;
         const HBA_NAME mac = parseMacAsPortName(function.text("MACAddress"));
-        reply.writeNumber(entry, uint32_t(findWord(function.text("Protocol"), PROTOCOLS)));
+        reply.writeNumber(entry, uint32_t(findWordIndex(function.text("Protocol"), PROTOCOLS)));
         const bool canBeDisabled = function.number("FunctionNumber") != 0;
         reply.writeNumberOfWidth(entry + 4, getFunctionFlags(function, isConfigured, canBeDisabled), 1);
         writeNumbers(reply, entry + 8, function, {"FunctionNumber"});
@@ -101,14 +102,15 @@ static void writeProfile(Reply& reply, size_t offset, const Node& profile)
 {
     const bool isConfigured = profile.name() == "ConfiguredProfile";
     const std::vector<Node*>& ports = profile.childrenOfType("Port");
-    const std::vector<Node*>& physical = profile.ancestor("Bandcore").childrenOfType("PortDiscoveryAndConfiguration");
+    const std::vector<Node*>& physicalPorts =
+        profile.ancestor("Bandcore").childrenOfType("PortDiscoveryAndConfiguration");
     writeNumbers(reply, offset, profile, {"ProfileId"});
     reply.writeNumber(offset + 4, getProfileFlags(profile, isConfigured));
     reply.writeCount(offset + 8, uint32_t(ports.size()));
     for (size_t i = 0; i < ports.size(); ++i) {
         const size_t portOffset = offset + 12 + PORT_SIZE * i;
-        writePort(reply, portOffset, *ports[i], isConfigured);
-        writeNumbers(reply, portOffset + PORT_NUMBER, *physical.at(i), {"PortName"}, sizeof(uint8_t));
+        writeProfilePort(reply, portOffset, *ports[i], isConfigured);
+        writeNumbers(reply, portOffset + PORT_NUMBER, *physicalPorts.at(i), {"PortName"}, sizeof(uint8_t));
     }
 }
 
@@ -193,6 +195,7 @@ static RM_STATUS setFunctionCount(Node& controller, Node& profiles, const Reques
     const uint32_t count = request.number(4) == SELECT_DEFAULT ? MAX_FUNCTIONS_WITHOUT_ARI : request.number(4);
     if (!profile.flag("SettableMaxFunctionNumber"))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
+    // The user can only choose the default number or the highest number.
     if (count != MAX_FUNCTIONS_WITHOUT_ARI && count != profile.number("IPLMaxFunctionNumber") + 1)
         return RM_STATUS_ERROR_INVALID_ARG;
     for (const Node* port : profile.childrenOfType("Port"))
@@ -225,7 +228,7 @@ static RM_STATUS listProfiles(Node&, Node& profiles, const Request&, Reply& repl
         const bool isNicOnly = countFunctions(*profile, "NIC") && profile->childrenOfType("Protocol").size() == 1;
         writeNumbers(reply, entry, *profile, {"ProfileId"});
         reply.writeText(entry + 4, profile->text("ProfileDescription"), 64);
-        reply.writeNumberLe(entry + 68, offersRoce | isNicOnly << 1);
+        reply.writeNumberLe(entry + 68, offersRoce | isNicOnly << 1);  // flags in bits 0 and 1
         ++count;
     }
     writeNumbers(reply, 8, profiles, {"ActiveProfile/ProfileId", "ConfiguredProfile/ProfileId"});

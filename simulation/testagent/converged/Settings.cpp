@@ -17,7 +17,7 @@ static RM_STATUS setEnabledOrDisabled(Node& node, const char* property, uint32_t
     return RM_STATUS_OK;
 }
 
-static RM_STATUS setThrottle(const Function& function, uint32_t value)
+static RM_STATUS setTxThrottle(const Function& function, uint32_t value)
 {
     constexpr uint32_t MAX_THROTTLE = 63;
     if (function.kind != FCOE)
@@ -36,7 +36,7 @@ static RM_STATUS setAttribute(const Function& function, const Request& request, 
         return RM_STATUS_ERROR_INVALID_ARG;
     switch (request.number(24)) {
         case PfcThrottleState:
-            return setThrottle(function, request.number(32));
+            return setTxThrottle(function, request.number(32));
         case VNTagState:
             return setEnabledOrDisabled(function.port, "VNTagState", request.number(32));
         case SriovState:
@@ -59,9 +59,9 @@ static RM_STATUS provisionVNTags(const Function& function, const Request& reques
     Node* profile = function.port.findChildWithProperty("VNTagProfile", "FunctionNumber", number);
     if (!profile)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    if (!std::filesystem::is_regular_file(repositoryPath(file)))
+    if (!std::filesystem::is_regular_file(getRepositoryPath(file)))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
-    profile->set(".Provisioned", file);
+    profile->set(".Provisioned", file);  // a hidden property; only tests read it
     return RM_STATUS_OK;
 }
 

@@ -33,18 +33,18 @@ static bool hasNumberAsValue(uint16_t tag)
     return std::ranges::any_of(NUMBER_TAGS, [tag](const auto& tags) { return tags.first <= tag && tag <= tags.last; });
 }
 
-static uint16_t halfWordAt(const uint8_t* bytes)
+static uint16_t readHalfWordLe(const uint8_t* bytes)
 {
     return uint16_t(bytes[0] | bytes[1] << 8);
 }
 
 // Converts an attribute block from the byte order of this host to network byte order.
-static void convertToNetworkOrder(uint8_t* block, size_t size)
+static void convertBlockToNetworkOrder(uint8_t* block, size_t size)
 {
     std::reverse(block, block + 4);
     for (size_t at = 4; at + 4 <= size;) {
         uint8_t* const entry = block + at;
-        const uint16_t tag = halfWordAt(entry), length = halfWordAt(entry + 2);
+        const uint16_t tag = readHalfWordLe(entry), length = readHalfWordLe(entry + 2);
         std::reverse(entry, entry + 2);
         std::reverse(entry + 2, entry + 4);
         if (hasNumberAsValue(tag))
@@ -55,7 +55,7 @@ static void convertToNetworkOrder(uint8_t* block, size_t size)
 
 void writeAttributeBlock(Reply& reply, Bytes block)
 {
-    convertToNetworkOrder(block.data(), block.size());
+    convertBlockToNetworkOrder(block.data(), block.size());
     reply.writeBytes(BLOCK_OFFSET, block.data(), block.size());
 }
 
@@ -76,12 +76,12 @@ static void replaceAttribute(Bytes& block, uint16_t tag, const std::string& sett
     // Remove the attribute. An entry consists of the tag, the length of the value (2 bytes each), and the value.
     constexpr size_t FIRST_ENTRY = 4, ENTRY_HEAD = 4;
     size_t at = FIRST_ENTRY;
-    while (at + ENTRY_HEAD <= block.size() && halfWordAt(&block[at]) != tag)
-        at += ENTRY_HEAD + halfWordAt(&block[at + 2]);
+    while (at + ENTRY_HEAD <= block.size() && readHalfWordLe(&block[at]) != tag)
+        at += ENTRY_HEAD + readHalfWordLe(&block[at + 2]);
     if (at + ENTRY_HEAD > block.size())
         return;
     const auto entry = block.begin() + ptrdiff_t(at);
-    block.erase(entry, entry + ptrdiff_t(ENTRY_HEAD + halfWordAt(&block[at + 2])));
+    block.erase(entry, entry + ptrdiff_t(ENTRY_HEAD + readHalfWordLe(&block[at + 2])));
     if (setting == "none") {
         --block[0];  // decrements the number of entries, which is always below 256
         return;
@@ -98,7 +98,8 @@ static void replaceAttribute(Bytes& block, uint16_t tag, const std::string& sett
     storeBytes(block, block.size(), value.data(), value.size());
 }
 
-static void applyPortSettings(HBA_NAME name, Bytes& block)
+// Replaces or removes the attributes for which the port has a setting, see replaceAttribute().
+static void replaceAttributesFromPortSettings(HBA_NAME name, Bytes& block)
 {
     constexpr std::pair<const char*, uint16_t> SETTINGS[] = {{"diagnostic-level", DiagVersion},
                                                              {"management-version", RemoteManagerVersion}};
@@ -120,29 +121,30 @@ static void replyAttributeBlock(BlockReader read, const Request& request, Reply&
     const RM_STATUS status = readLocalAttributeBlock(read, request.name(8), block);
     if (status)
         reply.refuse(VENDOR_SPECIFIC, uint8_t(status), uint8_t(status));
-    applyPortSettings(request.name(8), block);
+    replaceAttributesFromPortSettings(request.name(8), block);
     if (!block.empty())
         writeAttributeBlock(reply, std::move(block));
 }
 
 template <BlockReader READ>
-static void handleBlockRequest(const Request& request, Reply& reply)
+static void handleAttributeBlockRequest(const Request& request, Reply& reply)
 {
     replyAttributeBlock(READ, request, reply);
 }
-static const Handler serverAttributes(0x101, handleBlockRequest<LRM_GetServerAttributes>);
-static const Handler hbaAttributes(0x102, handleBlockRequest<LRM_GetHBAAttributes>);
-static const Handler portAttributes(0x103, handleBlockRequest<LRM_GetPortAttributes>);
-static const Handler originalStatistics(0x105, handleBlockRequest<LRM_GetPortStatistics>);
-static const Handler statistics(0x109, handleBlockRequest<LRM_GetPortStatistics>);
-static const Handler discoveryAttributes(0x1B6, handleBlockRequest<LRM_GetDiscoveryAttributes>);
+static const Handler serverAttributes(0x101, handleAttributeBlockRequest<LRM_GetServerAttributes>);
+static const Handler hbaAttributes(0x102, handleAttributeBlockRequest<LRM_GetHBAAttributes>);
+static const Handler portAttributes(0x103, handleAttributeBlockRequest<LRM_GetPortAttributes>);
+static const Handler originalStatistics(0x105, handleAttributeBlockRequest<LRM_GetPortStatistics>);
+static const Handler statistics(0x109, handleAttributeBlockRequest<LRM_GetPortStatistics>);
+static const Handler discoveryAttributes(0x1B6, handleAttributeBlockRequest<LRM_GetDiscoveryAttributes>);
 
 // Request 0x10A: byte 8 contains the LUN, byte 16 the port and byte 24 the target.
 static void replyLunAttributes(const Request& request, Reply& reply)
 {
+    const auto lun = std::bit_cast<uint64_t>(request.name(8));  // a LUN has 8 bytes, like the name of a port
     Bytes block(4096);
     auto size = uint32_t(block.size());
-    if (LRM_GetLunAttributes(request.name(16), request.name(24), std::bit_cast<uint64_t>(request.name(8)),
+    if (LRM_GetLunAttributes(request.name(16), request.name(24), lun,
                              reinterpret_cast<RM_AttributeBlock*>(block.data()), &size))
         return reply.refuse(VENDOR_SPECIFIC);
     block.resize(size);

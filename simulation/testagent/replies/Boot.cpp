@@ -13,7 +13,7 @@ enum : uint32_t { X86 = 1, EFI = 2, OPEN_BOOT = 3 };
 
 // These functions list the fields of a record that contain numbers, because the byte order of numbers must be
 // converted. The gaps between them contain names, texts and reserved bytes. RmBoot.h describes the records.
-static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_X86&)
+static std::vector<NumberFields> listBootNumberFields(const RM_BOOT_PARAMS_X86&)
 {
     return {{.offset = 0, .width = 4, .count = 17},                  // Configured to Topology
             {.offset = 100, .width = 4, .count = 32},                // AutoBootSectorEnabled to StartUnitCommandEnabled
@@ -21,7 +21,7 @@ static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_X86&)
             {.offset = 240, .width = 4, .count = 8, .stride = 16}};  // Lun of each boot device
 }
 
-static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_OB&)
+static std::vector<NumberFields> listBootNumberFields(const RM_BOOT_PARAMS_OB&)
 {
     return {{.offset = 0, .width = 4, .count = 17},    // Configured to Topology
             {.offset = 100, .width = 4, .count = 12},  // DefaultAlpa to SfsEnabled
@@ -30,7 +30,7 @@ static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_OB&)
             {.offset = 176, .width = 4}};              // TargetId
 }
 
-static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_EFI&)
+static std::vector<NumberFields> listBootNumberFields(const RM_BOOT_PARAMS_EFI&)
 {
     return {{.offset = 0, .width = 4, .count = 17},                  // Configured to Topology
             {.offset = 100, .width = 4, .count = 28},                // FABLEnabled to ResetDelayTimer
@@ -38,10 +38,10 @@ static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_EFI&)
             {.offset = 232, .width = 8, .count = 8, .stride = 24}};  // Lun of each boot device
 }
 
-static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_EFI_V2& params)
+static std::vector<NumberFields> listBootNumberFields(const RM_BOOT_PARAMS_EFI_V2& params)
 {
     // A record of the second version begins with a record of the first version.
-    std::vector<NumberFields> numbers = listNumberFields(params.Efi);
+    std::vector<NumberFields> numbers = listBootNumberFields(params.Efi);
     // The boot devices below are NVMe devices.
     numbers.insert(numbers.end(),
                    {{.offset = 212, .width = 4},                              // Efi.reserved2
@@ -55,25 +55,25 @@ static std::vector<NumberFields> listNumberFields(const RM_BOOT_PARAMS_EFI_V2& p
 }
 
 template <typename Record>
-static RM_STATUS replyRecord(RM_STATUS (*read)(HBA_NAME, Record*), const Request& request, Reply& reply)
+static RM_STATUS replyBootRecord(RM_STATUS (*read)(HBA_NAME, Record*), const Request& request, Reply& reply)
 {
     Record params{};
     if (const RM_STATUS status = read(request.name(16), &params))
         return status;
-    convertByteOrder(&params, listNumberFields(params));
+    convertByteOrder(&params, listBootNumberFields(params));
     reply.writeBytes(RECORD_OFFSET, &params, sizeof params);
     return RM_STATUS_OK;
 }
 
 template <typename Record>
-static RM_STATUS writeRecord(RM_STATUS (*write)(HBA_NAME, const Record*), const Request& request)
+static RM_STATUS writeBootRecordToPort(RM_STATUS (*write)(HBA_NAME, const Record*), const Request& request)
 {
     Record params;
     const Bytes record = request.bytesFrom(RECORD_OFFSET);
     if (record.size() != sizeof params)
         return RM_STATUS_ERROR_BAD_DATA;
     memcpy(&params, record.data(), sizeof params);
-    convertByteOrder(&params, listNumberFields(params));
+    convertByteOrder(&params, listBootNumberFields(params));
     return write(request.name(16), &params);
 }
 
@@ -85,11 +85,11 @@ static void replyBootSettings(const Request& request, Reply& reply)
     const uint32_t type = request.number(4);
     RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
     if (type == X86)
-        status = replyRecord(LRM_GetBootParamsX86, request, reply);
+        status = replyBootRecord(LRM_GetBootParamsX86, request, reply);
     else if (type == EFI)
-        status = replyRecord(READ_EFI, request, reply);
+        status = replyBootRecord(READ_EFI, request, reply);
     else if (type == OPEN_BOOT)
-        status = replyRecord(LRM_GetBootParamsOB, request, reply);
+        status = replyBootRecord(LRM_GetBootParamsOB, request, reply);
     reply.refuseWithStatusByteOnFailure(status);
 }
 static const Handler get(0x1E9, replyBootSettings<LRM_GetBootParamsEFI>);
@@ -98,19 +98,19 @@ static const Handler getV2(0x773, replyBootSettings<LRM_GetBootParamsEFI_V2>);
 // WRITE_EFI is the function that writes the EFI settings in the format of the request. Requests 0x1EA and 0x774 only
 // differ in this format.
 template <auto WRITE_EFI>
-static void writeSettings(const Request& request, Reply& reply)
+static void setBootSettings(const Request& request, Reply& reply)
 {
     const uint32_t type = request.number(4);
     RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
     if (type == X86)
-        status = writeRecord(LRM_SetBootParamsX86, request);
+        status = writeBootRecordToPort(LRM_SetBootParamsX86, request);
     else if (type == EFI)
-        status = writeRecord(WRITE_EFI, request);
+        status = writeBootRecordToPort(WRITE_EFI, request);
     else if (type == OPEN_BOOT)
-        status = writeRecord(LRM_SetBootParamsOB, request);
+        status = writeBootRecordToPort(LRM_SetBootParamsOB, request);
     reply.refuseWithStatusByteOnFailure(status);
 }
-static const Handler set(0x1EA, writeSettings<LRM_SetBootParamsEFI>);
-static const Handler setV2(0x774, writeSettings<LRM_SetBootParamsEFI_V2>);
+static const Handler set(0x1EA, setBootSettings<LRM_SetBootParamsEFI>);
+static const Handler setV2(0x774, setBootSettings<LRM_SetBootParamsEFI_V2>);
 
 }  // namespace agent

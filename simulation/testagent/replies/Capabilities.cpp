@@ -5,7 +5,7 @@
 namespace agent {
 
 // Refuses a request for capabilities. The library reads the status of such a request from the explanation byte.
-static void refuseInExplanation(Reply& reply, RM_STATUS status)
+static void refuseWithStatusInExplanation(Reply& reply, RM_STATUS status)
 {
     reply.refuse(VENDOR_SPECIFIC, uint8_t(status));
 }
@@ -15,7 +15,7 @@ static void replyCapability(const Request& request, Reply& reply)
 {
     uint32_t value = 0;
     if (const RM_STATUS status = LRM_GetHBAFeature(request.name(8), request.number(4), &value))
-        return refuseInExplanation(reply, status);
+        return refuseWithStatusInExplanation(reply, status);
     reply.writeNumber(4, value);
 }
 static const Handler oneCapability(0x200, replyCapability);
@@ -27,7 +27,7 @@ static void listCapabilities(const Request& request, Reply& reply)
     uint8_t values[512] = {};
     const uint32_t count = request.number(4);
     if (const RM_STATUS status = LRM_GetHBAFeatureList(request.name(8), count, values))
-        return refuseInExplanation(reply, status);
+        return refuseWithStatusInExplanation(reply, status);
     reply.writeBytes(4, values, count);
 }
 static const Handler allCapabilities(0x201, listCapabilities);

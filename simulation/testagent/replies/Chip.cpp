@@ -45,7 +45,7 @@ private:
 // ---- Requests with the port at byte 16. Byte 4 contains the number of a parameter or test, byte 8 a value.
 
 // Request 0x10E: the parameters begin at byte 32 of the reply. Each word is sent as a number.
-static void replyParameters(const Request& request, Reply& reply)
+static void replyChipParameters(const Request& request, Reply& reply)
 {
     ZozoviParams params;
     if (const RM_STATUS status = LRM_GetZozoviParams(request.name(16), &params))
@@ -55,13 +55,13 @@ static void replyParameters(const Request& request, Reply& reply)
     for (size_t i = 0; i < 18; ++i)
         reply.writeNumber(32 + 4 * i, words[i]);
 }
-static const Handler parameters(0x10E, replyParameters);
+static const Handler parameters(0x10E, replyChipParameters);
 
-static void setParameter(const Request& request, Reply& reply)
+static void setChipParameter(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_SetZozoviParam(request.name(16), request.number(4), request.number(8)));
 }
-static const Handler parameter(0x11C, setParameter);
+static const Handler parameter(0x11C, setChipParameter);
 
 // Request 0x12A runs a test command of the FCoE chip. Byte 4 contains the number of the command. RM_ZozoviTest() in
 // RmChip.h lists the commands. The request contains no arguments, so they are all 0.
@@ -74,7 +74,7 @@ static const Handler test(0x12A, runChipCommand);
 // ---- Requests with the port at byte 4. Values to set begin at byte 20.
 
 // Request 0x134: the version is sent with its least significant byte first, unlike the other numbers.
-static void replyAdditionalParameters(const Request& request, Reply& reply)
+static void replyAdditionalDcbParameters(const Request& request, Reply& reply)
 {
     RM_CEE_ADDL_PARAMS params;
     if (const RM_STATUS status = LRM_CEE_GetAddlParams(request.name(4), &params))
@@ -85,7 +85,7 @@ static void replyAdditionalParameters(const Request& request, Reply& reply)
     out.writeNumber(params.PfcFlag);
     out.writeNumber(params.DcbxMode);
 }
-static const Handler additional(0x134, replyAdditionalParameters);
+static const Handler additional(0x134, replyAdditionalDcbParameters);
 
 // Request 0x135 returns the fields of RM_ETS_PG_INFO in their order. But the number of groups is sent twice for the
 // operational and for the configured groups, because the library expects it before their record, too.
@@ -172,7 +172,7 @@ static void replyForwarderList(const Request& request, Reply& reply)
         return reply.refuseWith(status);
     Fields out(reply);
     out.writeCount(list->count);
-    if (status)
+    if (status == RM_STATUS_ERROR_MORE_DATA)
         return;
     out.writeNumber(list->value);
     // The meaning of the fields that are called "value" is not known.

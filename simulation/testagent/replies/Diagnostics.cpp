@@ -93,25 +93,26 @@ static const Handler startOnLaneHandler(0x131, startLoopbackOnLane);
 
 // ---- Requests about a running or finished test. Byte 4 contains the handle of the test, byte 8 the port.
 
-// Returns whether the reply contains results. While a test is running, the request is refused with
-// RM_STATUS_ERROR_TEST_RUNNING, but the reply contains the results so far.
-static bool acceptResults(Reply& reply, RM_STATUS status)
+// Refuses the request if `status` is a failure. Returns whether the reply contains results. While a test is running,
+// the request is refused with RM_STATUS_ERROR_TEST_RUNNING, but the reply contains the results so far.
+static bool replyTestStatus(Reply& reply, RM_STATUS status)
 {
-    return !reply.refuseOnFailure(status) || status == RM_STATUS_ERROR_TEST_RUNNING;
+    const bool isRefused = reply.refuseOnFailure(status);
+    return !isRefused || status == RM_STATUS_ERROR_TEST_RUNNING;
 }
 
 // Request 0x128: the results are twelve words from byte 4 on. For a cable test (TDR), the seventh word consists of
 // four single bytes, whose order does not change.
-static void replyResults(const Request& request, Reply& reply)
+static void replyTestResults(const Request& request, Reply& reply)
 {
     rm_diag_results results;
-    if (!acceptResults(reply, LRM_DiagGetResults(request.name(8), request.number(4), &results)))
+    if (!replyTestStatus(reply, LRM_DiagGetResults(request.name(8), request.number(4), &results)))
         return;
     writeWords(reply, 4, &results, 12);
     if (results.DiagTest == RM_DIAG_TEST_TDR)
         reply.writeBytes(28, &results.AddlErrInfo, 4);
 }
-static const Handler resultsHandler(0x128, replyResults);
+static const Handler resultsHandler(0x128, replyTestResults);
 
 // Request 0x720: the reply contains a record _RM_DIAG_RESULTS_DPORT (see RmDiag.h) of 512 bytes at byte 8.
 static void replyDPortResults(const Request& request, Reply& reply)
@@ -141,11 +142,11 @@ static const Handler dportResultsHandler(0x720, replyDPortResults);
 // Request 0x721: the results begin with the same twelve words as for other tests. Byte 56 contains the number of hops.
 // From byte 60 on, the reply has space for 20 hops with 44 bytes each: three entries of 12 bytes, and 8 reserved bytes.
 // Two reserved words follow.
-static void replyRoute(const Request& request, Reply& reply)
+static void replyTraceRouteResults(const Request& request, Reply& reply)
 {
     rm_diag_results results;
     _RM_DiagResultsFTR route;
-    if (!acceptResults(reply, LRM_DiagGetResultsFTR(request.name(8), request.number(4), &results, &route)))
+    if (!replyTestStatus(reply, LRM_DiagGetResultsFTR(request.name(8), request.number(4), &results, &route)))
         return;
     writeWords(reply, 4, &results, 12);
     reply.writeNumber(52, route.reserved);
@@ -160,7 +161,7 @@ static void replyRoute(const Request& request, Reply& reply)
     constexpr size_t LAST_WORD = 944;  // reserved; writing it makes the reply long enough for all 20 hops
     reply.writeNumber(LAST_WORD, 0);
 }
-static const Handler routeHandler(0x721, replyRoute);
+static const Handler routeHandler(0x721, replyTraceRouteResults);
 
 static void cancelTest(const Request& request, Reply& reply)
 {
@@ -169,11 +170,11 @@ static void cancelTest(const Request& request, Reply& reply)
 static const Handler cancelHandler(0x129, cancelTest);
 
 // Request 0x11E sets the propagation velocity that the cable test uses. Byte 4 contains the velocity, byte 8 the port.
-static void setVelocity(const Request& request, Reply& reply)
+static void setCableVelocity(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_DiagSetNVP(request.name(8), request.number(4)));
 }
-static const Handler velocityHandler(0x11E, setVelocity);
+static const Handler velocityHandler(0x11E, setCableVelocity);
 
 // ---- Data that can be read without a test. Unless a comment says otherwise, byte 4 of the request contains the port.
 // The data begin at byte 4 of the reply.

@@ -16,10 +16,10 @@ namespace agent {
 // repository. So on such a host, the name can also be a full path.
 static std::string findFirmwareFile(const std::string& name)
 {
-    return IsReadOnlyFS() && name.starts_with('/') ? name : repositoryPath(name);
+    return IsReadOnlyFS() && name.starts_with('/') ? name : getRepositoryPath(name);
 }
 
-static RM_STATUS download(HBA_NAME port, const std::string& name)
+static RM_STATUS downloadFirmware(HBA_NAME port, const std::string& name)
 {
     // LRM_DownloadFirmware() expects the name, and finds the file itself.
     return findFirmwareFile(name).empty() ? RM_STATUS_ERROR_OPENING_RESOURCE
@@ -48,7 +48,7 @@ static void downloadToAdapterOrChip(const Request& request, Reply& reply)
     constexpr uint8_t STATUS_FOLLOWS = 0x17;
     const uint32_t flags = request.number(4);
     if (!(flags & DOWNLOAD_TO_CHIP))
-        return replyWithDownloadCode(reply, download(request.name(8), request.text(56)));
+        return replyWithDownloadCode(reply, downloadFirmware(request.name(8), request.text(56)));
     if (const RM_STATUS status =
             LRM_ZozoviDownload(request.name(8), findFirmwareFile(request.text(56)).c_str(), flags)) {
         reply.refuse(VENDOR_SPECIFIC, 0, STATUS_FOLLOWS);
@@ -60,7 +60,7 @@ static const Handler downloadHandler(0x123, downloadToAdapterOrChip);
 // Request 0x126: byte 16 contains the port, byte 64 the name of the file.
 static void upgradeFirmware(const Request& request, Reply& reply)
 {
-    replyWithDownloadCode(reply, download(request.name(16), request.text(64)));
+    replyWithDownloadCode(reply, downloadFirmware(request.name(16), request.text(64)));
 }
 static const Handler upgradeHandler(0x126, upgradeFirmware);
 

@@ -23,7 +23,7 @@ static void replyRetentionCount(const Request& request, Reply& reply)
 }
 static const Handler retention(0x10B, replyRetentionCount);
 
-static const Handler newRetention(0x119, [](const Request& request, Reply& reply) {
+static const Handler setRetentionCountHandler(0x119, [](const Request& request, Reply& reply) {
     reply.refuseWithStatusByteOnFailure(LRM_SetDumpRetentionCount(request.name(8), request.number(4)));
 });
 
@@ -36,12 +36,12 @@ static void replyDumpDirectory(const Request& request, Reply& reply)
 }
 static const Handler directory(0x10C, replyDumpDirectory);
 
-static const Handler newDirectory(0x11D, [](const Request& request, Reply& reply) {
+static const Handler setDumpDirectoryHandler(0x11D, [](const Request& request, Reply& reply) {
     reply.refuseWithStatusByteOnFailure(LRM_SetDumpDirectory(request.name(260), request.text(4, 256).c_str()));
 });
 
 // The agent accepts this request even after a failure, and sends the status in the header of the reply.
-static const Handler deletion(0x11A, [](const Request& request, Reply& reply) {
+static const Handler deleteDumpsHandler(0x11A, [](const Request& request, Reply& reply) {
     reply.acceptAndReportStatus(statusByte(LRM_DeleteDumpFiles(request.name(8))));
 });
 
@@ -95,30 +95,30 @@ static void generateDump(const Request& request, Reply& reply)
 static const Handler dumpHandler(0x11B, generateDump);
 
 // Request 0x770 starts or stops the capture of the firmware log. The agent accepts it even after a failure.
-static const Handler capture(0x770, [](const Request& request, Reply& reply) {
+static const Handler setLogCaptureHandler(0x770, [](const Request& request, Reply& reply) {
     reply.acceptAndReportStatus(statusByte(LRM_SetFWLog(request.name(8), request.byte(4), request.byte(5))));
 });
 
 // Request 0x771 stores the captured log in a file in the dump directory. The agent accepts it even after a failure.
-static const Handler firmwareLog(0x771, [](const Request& request, Reply& reply) {
+static const Handler storeFirmwareLogHandler(0x771, [](const Request& request, Reply& reply) {
     reply.acceptAndReportStatus(statusByte(LRM_GetFWLog(request.name(8))));
 });
 
 // Request 0x772 can be refused, unlike the requests above. The reply contains 1 at byte 4 if a capture of the firmware
 // log is running, and its level at byte 5. It contains these bytes even if the request is refused.
-static void replyCaptureState(const Request& request, Reply& reply)
+static void replyLogCaptureState(const Request& request, Reply& reply)
 {
     uint8_t stateAndLevel[4] = {};
     reply.refuseWithStatusByteOnFailure(LRM_GetFWLogConfig(request.name(8), &stateAndLevel[0], &stateAndLevel[1]));
     reply.writeBytes(4, stateAndLevel, sizeof stateAndLevel);
 }
-static const Handler captureState(0x772, replyCaptureState);
+static const Handler captureState(0x772, replyLogCaptureState);
 
 // ---- Settings
 
 // Refuses the request after a failure. RM_STATUS_ERROR_REBOOT_REQUIRED is no failure: the setting has been stored, and
 // takes effect after a reboot. Then the agent accepts the request, and reports the reboot in the header of the reply.
-static void replyStatus(RM_STATUS status, Reply& reply)
+static void replyChangeStatus(RM_STATUS status, Reply& reply)
 {
     constexpr uint32_t REBOOT_NEEDED = 0x00FF0018;  // the reason is VENDOR_SPECIFIC, and the vendor byte is 0x18
     if (status == RM_STATUS_ERROR_REBOOT_REQUIRED)
@@ -138,7 +138,7 @@ static void setAttribute(const Request& request, Reply& reply)
         tag == PfcThrottleState || tag == VNTagState || tag == IscsiBootBiosState || tag == FecEnabled;
     if (value.size() >= 4 && isInNetworkOrder)
         convertByteOrder(value.data(), {{.offset = 0, .width = 4}});
-    replyStatus(LRM_SetAdapterAttribute(request.name(8), tag, value.data(), uint32_t(value.size())), reply);
+    replyChangeStatus(LRM_SetAdapterAttribute(request.name(8), tag, value.data(), uint32_t(value.size())), reply);
 }
 static const Handler attribute(0x457, setAttribute);
 
@@ -146,13 +146,14 @@ static const Handler attribute(0x457, setAttribute);
 static void setVNTags(const Request& request, Reply& reply)
 {
     rmvntagconfigInfo info{.kind = RM_VNTAG_CONFIG_FILE};
-    copyText(info.path, repositoryPath(request.text(32, request.number(28))));
-    replyStatus(LRM_SetVNTagConfigInfo(request.name(8), &info), reply);
+    copyText(info.path, getRepositoryPath(request.text(32, request.number(28))));
+    replyChangeStatus(LRM_SetVNTagConfigInfo(request.name(8), &info), reply);
 }
 static const Handler vnTags(0x458, setVNTags);
 
-// Converts the byte order of the three numbers that each of the four destinations of a module has.
-static void convertModuleByteOrder(RM_EVENTLOG_MODULE& module)
+// Converts the numbers of a log module between network byte order and the byte order of this host. Each of the four
+// destinations of the module has three numbers.
+static void convertLogModuleByteOrder(RM_EVENTLOG_MODULE& module)
 {
     convertByteOrder(&module, {{.offset = 0, .width = 4, .count = 4, .stride = 20},
                                {.offset = 4, .width = 4, .count = 4, .stride = 20},
@@ -166,9 +167,10 @@ static void replyLogSettings(const Request& request, Reply& reply)
     RM_EVENTLOG_CONFIG_ALL config{};
     if (reply.refuseWithStatusByteOnFailure(LRM_Get_BC_EventLogConfigDataAll(request.name(8), &config)))
         return;
+    // The record begins with five numbers. A text and the modules follow.
     convertByteOrder(&config, {{.offset = 0, .width = 4, .count = 5}});
     for (RM_EVENTLOG_MODULE& module : config.modules)
-        convertModuleByteOrder(module);
+        convertLogModuleByteOrder(module);
     reply.writeBytes(8, &config, RECORD_SIZE);
 }
 static const Handler logging(0x459, replyLogSettings);
@@ -176,8 +178,9 @@ static const Handler logging(0x459, replyLogSettings);
 // Request 0x45A: byte 24 contains the record of the module.
 static void setLogModule(const Request& request, Reply& reply)
 {
+    // loadLe() only copies the bytes of the record.
     auto module = loadLe<RM_EVENTLOG_MODULE>(request.paddedBytes(24, 112).data());
-    convertModuleByteOrder(module);
+    convertLogModuleByteOrder(module);
     reply.refuseWithStatusByteOnFailure(LRM_Set_BC_EventLogConfigDataModule(request.name(8), &module));
 }
 static const Handler logModule(0x45A, setLogModule);
@@ -192,7 +195,7 @@ static void setLogLevel(const Request& request, Reply& reply)
 }
 static const Handler level(0x45B, setLogLevel);
 
-static const Handler defaults(0x45C, [](const Request& request, Reply& reply) {
+static const Handler restoreLogDefaultsHandler(0x45C, [](const Request& request, Reply& reply) {
     reply.refuseWithStatusByteOnFailure(LRM_Set_BC_DefaultLoggingConfig(request.name(8)));
 });
 

@@ -11,7 +11,7 @@ namespace agent {
 static std::set<std::string> registeredHosts;
 
 // Request 0x460 registers the host whose name is at byte 12. If byte 8 is not 0, the request removes the registration.
-static void registerHost(const Request& request, Reply&)
+static void registerOrUnregisterHost(const Request& request, Reply&)
 {
     const std::string name = request.text(12, 64);
     if (request.byte(8))
@@ -19,7 +19,7 @@ static void registerHost(const Request& request, Reply&)
     else
         registeredHosts.insert(name);
 }
-static const Handler registration(0x460, registerHost);
+static const Handler registration(0x460, registerOrUnregisterHost);
 
 static std::string formatRegisteredHosts(const std::string&)
 {

@@ -28,6 +28,7 @@ static void listTargets(const Request& request, Reply& reply)
         const size_t entry = 20 + (i - first) * ENTRY_SIZE;
         reply.writeText(entry, "iqn.2001-04.com.example:storage" + std::to_string(i), 256);
         reply.writeText(entry + 256, "Storage " + std::to_string(i), 256);
+        // Only the first target is connected.
         const uint8_t state[4] = {i == 0 ? CONNECTED : uint8_t(0)};
         reply.writeBytes(entry + 512, state, sizeof state);
     }

@@ -49,6 +49,7 @@ static constexpr size_t TRANSCEIVER_SIZE = 948;  // number of bytes of an RM_SFF
 
 static void writeTransceiver(Reply& reply, size_t offset, RM_SFF_DATA data)
 {
+    // These fields of the record contain numbers, whose byte order must be converted.
     convertByteOrder(&data, {{.offset = 68, .width = 2},
                              {.offset = 296, .width = 2, .count = 20},
                              {.offset = 392, .width = 2, .count = 5},
@@ -113,6 +114,7 @@ static void replyLanes(const Request& request, Reply& reply)
     }
     reply.writeNumber(4, status);
     reply.writeNumber(8, TRANSCEIVER_SIZE);
+    // extraCount is normally 0. With the order "surplus", a test makes the agent report too many lanes.
     reply.writeNumberLe(12, data.laneCount + orders().extraCount);
     for (uint32_t lane = 0; lane < std::max(data.laneCount, 2u); ++lane)
         writeTransceiver(reply, 16 + TRANSCEIVER_SIZE * lane, data.lanes[lane]);

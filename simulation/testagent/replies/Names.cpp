@@ -7,7 +7,7 @@
 namespace agent {
 
 // Writes the details about the names, and refuses the request if `status` is a failure.
-static void replyDetailsAndStatus(Reply& reply, RM_STATUS status, uint32_t details)
+static void replyNameDetailsAndStatus(Reply& reply, RM_STATUS status, uint32_t details)
 {
     reply.writeNumber(4, details);
     if (status)
@@ -15,43 +15,43 @@ static void replyDetailsAndStatus(Reply& reply, RM_STATUS status, uint32_t detai
 }
 
 // Request 0x1F7: byte 4 contains the port.
-static void replyNameCapability(const Request& request, Reply& reply)
+static void replyPortNameCapability(const Request& request, Reply& reply)
 {
     uint32_t capability = 0;
     const RM_STATUS status = LRM_GetWWNCapability(request.name(4), &capability);
-    replyDetailsAndStatus(reply, status, capability);
+    replyNameDetailsAndStatus(reply, status, capability);
 }
-static const Handler capability(0x1F7, replyNameCapability);
+static const Handler capability(0x1F7, replyPortNameCapability);
 
 // Request 0x1F8: byte 4 contains the kind of names, byte 8 the port. The reply contains the names at bytes 8 and 16.
-static void replyNames(const Request& request, Reply& reply)
+static void replyPortNames(const Request& request, Reply& reply)
 {
     HBA_NAME wwpn{}, wwnn{};
     RM_WWN_STATUS details = 0;
     const RM_STATUS status = LRM_ReadWWN(request.name(8), request.number(4), &wwpn, &wwnn, &details);
-    replyDetailsAndStatus(reply, status, details);
+    replyNameDetailsAndStatus(reply, status, details);
     reply.writeBytes(8, &wwpn, 8);
     reply.writeBytes(16, &wwnn, 8);
 }
-static const Handler names(0x1F8, replyNames);
+static const Handler names(0x1F8, replyPortNames);
 
 // Request 0x1F9: byte 4 contains the kind of names, bytes 8 and 16 the new names, byte 24 the port.
-static void changeNames(const Request& request, Reply& reply)
+static void changePortNames(const Request& request, Reply& reply)
 {
     RM_WWN_STATUS details = 0;
     const RM_STATUS status =
         LRM_ChangeWWN(request.name(24), request.name(8), request.name(16), request.number(4), &details);
-    replyDetailsAndStatus(reply, status, details);
+    replyNameDetailsAndStatus(reply, status, details);
 }
-static const Handler change(0x1F9, changeNames);
+static const Handler change(0x1F9, changePortNames);
 
 // Request 0x1FA: byte 4 contains the kind of names, byte 8 the port.
-static void restoreNames(const Request& request, Reply& reply)
+static void restorePortNames(const Request& request, Reply& reply)
 {
     RM_WWN_STATUS details = 0;
     const RM_STATUS status = LRM_RestoreWWN(request.name(8), request.number(4), &details);
-    replyDetailsAndStatus(reply, status, details);
+    replyNameDetailsAndStatus(reply, status, details);
 }
-static const Handler restore(0x1FA, restoreNames);
+static const Handler restore(0x1FA, restorePortNames);
 
 }  // namespace agent

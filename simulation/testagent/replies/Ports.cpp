@@ -16,39 +16,40 @@ sim::Port* findPort(HBA_NAME name)
     return sim::Store::get() ? sim::Store::get()->findPortByWwpn(name.wwn) : nullptr;
 }
 
-static std::vector<HBA_NAME> listRealPorts()
+static std::vector<HBA_NAME> listLocalPorts()
 {
     constexpr uint32_t MAX_PORTS = 1024;
     // The buffer contains 8 bytes for the head of the list, and 8 bytes for each name.
     const auto buffer = std::make_unique<uint64_t[]>(1 + MAX_PORTS);
     RM_NodeAddrList* list = reinterpret_cast<RM_NodeAddrList*>(buffer.get());
     list->count = MAX_PORTS;
-    if (LRM_GetAllNodeAddr({}, list) != RM_STATUS_OK)
+    constexpr HBA_NAME UNUSED_HOST{};  // LRM_GetAllNodeAddr() ignores this argument
+    if (LRM_GetAllNodeAddr(UNUSED_HOST, list) != RM_STATUS_OK)
         return {};
     return {list->ports, list->ports + std::min(list->count, MAX_PORTS)};
 }
 
 // With the order "ports", a test can make the agent report more ports than the host has. This function creates the
 // names of these additional, invented ports.
-static HBA_NAME createInventedName(uint32_t index)
+static HBA_NAME createInventedPortName(uint32_t index)
 {
     return {{0x10, 0, 0, 0, 0xFA, 0xCE, uint8_t(index >> 8), uint8_t(index)}};
 }
 
-// Returns whether the name is one that createInventedName() has created. The host has no port with this name.
+// Returns whether the name is one that createInventedPortName() has created. The host has no port with this name.
 static bool isInventedPort(HBA_NAME port)
 {
-    return port == createInventedName(uint32_t(port.wwn[6]) << 8 | port.wwn[7]);
+    return port == createInventedPortName(uint32_t(port.wwn[6]) << 8 | port.wwn[7]);
 }
 
 static std::vector<HBA_NAME> listAllPorts()
 {
-    std::vector<HBA_NAME> ports = listRealPorts();
-    for (const Function& function : functions())
+    std::vector<HBA_NAME> ports = listLocalPorts();
+    for (const Function& function : pciFunctions())
         if (function.kind != FCOE)
             ports.push_back(function.name);
     while (ports.size() < orders().ports)
-        ports.push_back(createInventedName(uint32_t(ports.size())));
+        ports.push_back(createInventedPortName(uint32_t(ports.size())));
     return ports;
 }
 
@@ -63,7 +64,7 @@ static void listPorts(const Request&, Reply& reply)
 static const Handler portList(0x182, listPorts);
 
 // Request 0x151 checks whether the port at byte 8 exists and works. The ports that the agent has invented for a test
-// (see createInventedName()) always work.
+// (see createInventedPortName()) always work.
 static void queryPort(const Request& request, Reply& reply)
 {
     const HBA_NAME port = request.name(8);

@@ -72,7 +72,7 @@ static void replyProductDataOfKind(const Request& request, Reply& reply)
         return;
     data.resize(std::max(data.size(), REVERSED_SIZE));
     for (size_t at = 0; at < REVERSED_SIZE; at += 4)
-        reply.writeMessageWord(DATA_POSITION + at, __builtin_bswap32(numberAt(data, at)));
+        reply.writeMessageWord(DATA_POSITION + at, __builtin_bswap32(readNumberAt(data, at)));
     constexpr size_t REST_OFFSET = REVERSED_END - LONG_HEADER_SIZE;  // counts from the start of the payload
     reply.writeBytes(REST_OFFSET, data.data() + REVERSED_SIZE, data.size() - REVERSED_SIZE);
 }

@@ -7,8 +7,9 @@
 
 namespace agent {
 
-std::string repositoryPath(const std::string& name)
+std::string getRepositoryPath(const std::string& name)
 {
+    // The caller must not get a path that leads to another folder.
     if (name.empty() || name == "." || name == ".." || name.find('/') != std::string::npos)
         return "";
     return clientRepository + name;
@@ -23,7 +24,7 @@ static struct {
 
 static void startReceivingFile(const Request& request, Reply& reply)
 {
-    transfer = {repositoryPath(request.text(64)), "", 0};
+    transfer = {.path = getRepositoryPath(request.text(64)), .content = "", .fragment = 0};
     if (transfer.path.empty())
         reply.refuseWith(RM_STATUS_ERROR_CREATING_FILE);
 }
@@ -57,10 +58,12 @@ static void receiveFile(const Request& request, Reply& reply)
 }
 static const Handler file(0x133, receiveFile);
 
+// Returns the content of a file that another host has sent. If there is no such file, the returned text says so, and
+// the test receives this text.
 static std::string readRepositoryFile(const std::string& name)
 {
     std::string content;
-    return readWholeFile(repositoryPath(name).c_str(), content) ? content : "no such file";
+    return readWholeFile(getRepositoryPath(name).c_str(), content) ? content : "no such file";
 }
 static const ControlCommand fileQuery("file", readRepositoryFile);
 

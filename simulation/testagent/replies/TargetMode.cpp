@@ -8,14 +8,14 @@ static constexpr uint32_t TARGET_MODE_DRIVER = 9;
 
 // Request 0x180: byte 8 contains the port. If the port has a normal driver, the function returns false, and the normal
 // handler of this opcode replies.
-static bool replyDriverType(const Request& request, Reply& reply)
+static bool replyDriverTypeInTargetMode(const Request& request, Reply& reply)
 {
     const bool isInTargetMode = orders().targetPorts.contains(request.name(8));
     if (isInTargetMode)
         reply.writeNumber(4, TARGET_MODE_DRIVER);
     return isInTargetMode;
 }
-static const OverridingHandler driverType(0x180, replyDriverType);
+static const OverridingHandler driverType(0x180, replyDriverTypeInTargetMode);
 
 // Request 0x106: byte 16 contains the port. The counters have invented values: after the first 8 bytes, the 64-bit
 // counters have the values 0x100000001, 0x100000002 and so on, and the 32-bit counters 101, 102 and so on.
@@ -23,7 +23,7 @@ static void replyStatistics(const Request& request, Reply& reply)
 {
     constexpr size_t RECORD_OFFSET = 32, WIDE_COUNTERS = 39, NARROW_COUNTERS = 16;
     if (!orders().targetPorts.contains(request.name(16)))
-        return reply.refuseWith(RM_STATUS_ERROR_TARGET_MODE);
+        return reply.refuseWith(RM_STATUS_ERROR_TARGET_MODE);  // only a target-mode driver has these statistics
     reply.writeNumberOfWidth(RECORD_OFFSET, 0x0102030405060708, 8);
     for (size_t i = 0; i < WIDE_COUNTERS; ++i)
         reply.writeNumberOfWidth(RECORD_OFFSET + 8 + 8 * i, 0x100000001 + i, 8);

@@ -36,7 +36,7 @@ struct Hypervisor {
 };
 }  // namespace
 
-static std::optional<uint32_t> findMachine(const std::string& name, uint32_t machines, Reply& reply)
+static std::optional<uint32_t> findMachineOrRefuse(const std::string& name, uint32_t machines, Reply& reply)
 {
     for (uint32_t machine = 0; machine < machines; ++machine)
         if (getMachineName(machine) == name)
@@ -59,7 +59,7 @@ static void runHandlerForMachines(const Request& request, Reply& reply)
     HANDLE(host, request, reply);
 }
 
-static void writeHost(Reply& reply, size_t offset, const Hypervisor& host)
+static void writeHypervisor(Reply& reply, size_t offset, const Hypervisor& host)
 {
     host.writeText(reply, offset, "hypervisor");
     host.writeText(reply, offset + 256, "Simulated");
@@ -67,9 +67,9 @@ static void writeHost(Reply& reply, size_t offset, const Hypervisor& host)
     reply.writeNumber(offset + 768, host.machines);
 }
 
-static void replyHost(const Hypervisor& host, const Request&, Reply& reply)
+static void replyHypervisor(const Hypervisor& host, const Request&, Reply& reply)
 {
-    writeHost(reply, 8, host);
+    writeHypervisor(reply, 8, host);
 }
 
 // Request 0x203: byte 16 contains the capacity of the caller's list, byte 540 the index of the first machine to send.
@@ -101,13 +101,13 @@ static void replyMachine(const Hypervisor& host, const Request& request, Reply& 
     constexpr size_t RECORD = 8, HOST = RECORD + 4, NAME = RECORD + 776, MEMORY = RECORD + 1032, STATE = RECORD + 1036,
                      GUEST_SYSTEM = RECORD + 1040;
     constexpr uint32_t RUNNING = 5;
-    const auto machine = findMachine(host.readText(request, 16), host.machines, reply);
+    const auto machine = findMachineOrRefuse(host.readText(request, 16), host.machines, reply);
     if (!machine)
         return;
     // Each machine has a different number and a different size of its memory. Both are invented.
     const uint32_t number = 100 + *machine, memory = 1024 * (*machine + 1);
     reply.writeNumber(RECORD, number);
-    writeHost(reply, HOST, host);
+    writeHypervisor(reply, HOST, host);
     host.writeText(reply, NAME, getMachineName(*machine));
     reply.writeNumber(MEMORY, memory);
     reply.writeNumber(STATE, RUNNING);
@@ -118,7 +118,7 @@ static void replyMachine(const Hypervisor& host, const Request& request, Reply& 
 static void replyOwnerOfPort(const Hypervisor& host, const Request& request, Reply& reply)
 {
     // Byte 6 of the port's name contains the index of the machine, see listMachinePorts().
-    const auto machine = findMachine(getMachineName(request.name(24).wwn[6]), host.machines, reply);
+    const auto machine = findMachineOrRefuse(getMachineName(request.name(24).wwn[6]), host.machines, reply);
     if (!machine)
         return;
     reply.writeText(8, getMachineName(*machine), 256);
@@ -128,7 +128,7 @@ static void replyOwnerOfPort(const Hypervisor& host, const Request& request, Rep
 // Request 0x206 returns the virtual ports of the machine whose name is at byte 16.
 static void listMachinePorts(const Hypervisor& host, const Request& request, Reply& reply)
 {
-    const auto machine = findMachine(request.text(16, 540), host.machines, reply);
+    const auto machine = findMachineOrRefuse(request.text(16, 540), host.machines, reply);
     if (!machine)
         return;
     // The first machine has one virtual port, the second has two, and so on. So tests can distinguish the machines.
@@ -143,7 +143,7 @@ static void listMachinePorts(const Hypervisor& host, const Request& request, Rep
 }
 
 static const Handler HANDLERS[] = {
-    {0x202, runHandlerForMachines<16, replyHost>},         {0x203, runHandlerForMachines<532, listMachines>},
+    {0x202, runHandlerForMachines<16, replyHypervisor>},   {0x203, runHandlerForMachines<532, listMachines>},
     {0x204, runHandlerForMachines<1824, replyMachine>},    {0x205, runHandlerForMachines<544, replyOwnerOfPort>},
     {0x206, runHandlerForMachines<556, listMachinePorts>},
 };

@@ -23,64 +23,64 @@ static bool refuseOnFailure(Reply& reply, size_t position, RM_STATUS status)
 // ---- Requests for one virtual port. Its record has 344 bytes.
 
 // Reads the version and the two names from a record. The library does not use the other fields.
-static RM_VPORT_ATTRIBUTES readRecord(const Request& request, size_t offset)
+static RM_VPORT_ATTRIBUTES readVirtualPortRecord(const Request& request, size_t offset)
 {
     return {.version = request.byte(offset), .wwpn = request.name(offset + 4), .wwnn = request.name(offset + 12)};
 }
 
-static void replyRecord(Reply& reply, const RM_VPORT_ATTRIBUTES& record, RM_STATUS status)
+static void replyVirtualPortRecord(Reply& reply, const RM_VPORT_ATTRIBUTES& record, RM_STATUS status)
 {
-    constexpr size_t RECORD = 8, STATUS = 456;
-    // The numbers of the record are then written again, in network byte order.
+    constexpr size_t RECORD = 8, STATUS_POSITION = 456;
     reply.writeBytes(RECORD, &record, 344);
+    // Write the numbers of the record again, in network byte order.
     reply.writeNumber(RECORD + 276, record.reserved1);
     reply.writeNumber(RECORD + 280, record.fcId);
     reply.writeNumberOfWidth(RECORD + 288, record.driverValue, 8);
     reply.writeNumber(RECORD + 296, record.reserved2);
     reply.writeNumber(RECORD + 308, record.readiness);
-    refuseOnFailure(reply, STATUS, status);
+    refuseOnFailure(reply, STATUS_POSITION, status);
 }
 
 // Requests 0x1D5 and 0x1DC: byte 24 contains the record, byte 368 the text name of the virtual port.
 template <auto CREATE>
 static void createVirtualPort(const Request& request, Reply& reply)
 {
-    RM_VPORT_ATTRIBUTES record = readRecord(request, 24);
+    RM_VPORT_ATTRIBUTES record = readVirtualPortRecord(request, 24);
     const RM_STATUS status = CREATE(request.name(8), &record, request.text(368, 100).c_str());
-    replyRecord(reply, record, status);
+    replyVirtualPortRecord(reply, record, status);
 }
 
 // Request 0x1DD: byte 24 contains the name of the virtual port, byte 32 the record.
 static void replyVirtualPortAttributes(const Request& request, Reply& reply)
 {
-    RM_VPORT_ATTRIBUTES record = readRecord(request, 32);
+    RM_VPORT_ATTRIBUTES record = readVirtualPortRecord(request, 32);
     const RM_STATUS status = LRM_VPGetAttributes(request.name(8), request.name(24), &record);
-    replyRecord(reply, record, status);
+    replyVirtualPortRecord(reply, record, status);
 }
 
 // Request 0x1D6: byte 24 contains the name of the virtual port.
 static void removeVirtualPort(const Request& request, Reply& reply)
 {
-    constexpr size_t STATUS = 112;
-    refuseOnFailure(reply, STATUS, LRM_VPDelete(request.name(8), request.name(24)));
+    constexpr size_t STATUS_POSITION = 112;
+    refuseOnFailure(reply, STATUS_POSITION, LRM_VPDelete(request.name(8), request.name(24)));
 }
 
 static void replyNamesForNextVirtualPort(const Request& request, Reply& reply)
 {
-    constexpr size_t STATUS = 128;
+    constexpr size_t STATUS_POSITION = 128;
     HBA_NAME names[2];
     const RM_STATUS status = LRM_VPAutoGenGetNext(request.name(8), &names[0], &names[1]);
-    if (!refuseOnFailure(reply, STATUS, status))
+    if (!refuseOnFailure(reply, STATUS_POSITION, status))
         reply.writeBytes(8, names, sizeof names);
 }
 
 static void replyVirtualPortReadiness(const Request& request, Reply& reply)
 {
-    constexpr size_t STATUS = 120;
+    constexpr size_t STATUS_POSITION = 120;
     uint32_t readiness = 0;
     int32_t supported = 0;
     const RM_STATUS status = LRM_VPReadyStatus(request.name(8), &readiness, &supported);
-    if (refuseOnFailure(reply, STATUS, status))
+    if (refuseOnFailure(reply, STATUS_POSITION, status))
         return;
     reply.writeNumber(8, readiness);
     reply.writeNumber(12, uint32_t(supported));
@@ -89,13 +89,15 @@ static void replyVirtualPortReadiness(const Request& request, Reply& reply)
 // ---- Lists
 
 namespace {
-// Reads a complete list: repeats the local call with a larger buffer until all entries fit.
+// A list that `read` has filled in, with all its entries.
 template <typename List>
 class CompleteList {
 public:
     explicit CompleteList(auto read)
     {
         uint32_t capacity = 0;
+        // If the buffer is too small, `read` returns the number of all entries. Then repeat the call with a larger
+        // buffer.
         do {
             m_words.assign((sizeof(List) + capacity * sizeof get()->entries[0]) / sizeof(uint64_t) + 1, 0);
             get()->count = capacity;
@@ -124,9 +126,9 @@ static bool mustRefuseList(uint32_t count, uint32_t capacity)
 // Request 0x1D7: byte 24 contains the capacity of the caller's list.
 static void listVirtualPorts(const Request& request, Reply& reply)
 {
-    constexpr size_t STATUS = 140, ENTRY_SIZE = 24;
+    constexpr size_t STATUS_POSITION = 140, ENTRY_SIZE = 24;
     CompleteList<RM_VPORT_LIST> all([&](auto* list) { return LRM_VPList(request.name(8), list); });
-    if (refuseOnFailure(reply, STATUS, all.status))
+    if (refuseOnFailure(reply, STATUS_POSITION, all.status))
         return;
     reply.writeCount(8, all->count);
     if (mustRefuseList(all->count, request.number(24)))
@@ -154,13 +156,13 @@ static void writeLun(Reply& reply, size_t entry, const RM_FcpScsiEntry& lun)
 
 // Request 0x1D8 returns an entry for each LUN that a virtual port can see. Byte 24 contains the name of the virtual
 // port, byte 32 the capacity of the caller's list, byte 40 the index of the first entry to send.
-static void listTargets(const Request& request, Reply& reply)
+static void listVirtualPortTargets(const Request& request, Reply& reply)
 {
-    constexpr size_t STATUS = 120, ENTRY_SIZE = 304;
+    constexpr size_t STATUS_POSITION = 120, ENTRY_SIZE = 304;
     constexpr uint32_t PAGE = 29, MORE_FOLLOW = 1u << 31;
     CompleteList<RM_VPORT_TARGET_LIST> all(
         [&](auto* list) { return LRM_VPListTargets(request.name(8), request.name(24), list); });
-    if (refuseOnFailure(reply, STATUS, all.status))
+    if (refuseOnFailure(reply, STATUS_POSITION, all.status))
         return;
     if (mustRefuseList(all->count, request.number(32))) {
         reply.refuse(MORE_DATA);
@@ -177,7 +179,7 @@ static const Handler HANDLERS[] = {
     {0x1D5, createVirtualPort<LRM_VPCreate>},
     {0x1D6, removeVirtualPort},
     {0x1D7, listVirtualPorts},
-    {0x1D8, listTargets},
+    {0x1D8, listVirtualPortTargets},
     {0x1DB, replyNamesForNextVirtualPort},
     {0x1DC, createVirtualPort<LRM_VPAutoGenCreate>},
     {0x1DD, replyVirtualPortAttributes},
@@ -198,6 +200,7 @@ static void listVirtualFunctions(const Request& request, Reply& reply)
         reply.refuseWith(RM_STATUS_ERROR_MORE_DATA);
     reply.writeCount(8, count);
     for (uint32_t i = 0; i < count && !isRefused; ++i) {
+        // Each virtual function has an invented MAC address, which ends with its index.
         const uint8_t address[8] = {0x02, 0, 0, 0, uint8_t(i >> 8), uint8_t(i)};
         reply.writeBytes(12 + i * sizeof address, address, sizeof address);
     }

@@ -79,13 +79,13 @@ static void removeAllBindings(const Request& request, Reply& reply)
 }
 static const Handler removalOfAll(0x174, removeAllBindings);
 
-static void replyCapability(const Request& request, Reply& reply)
+static void replyBindingCapability(const Request& request, Reply& reply)
 {
     uint32_t capability = 0;
     if (!reply.refuseOnFailure(LRM_GetBindingCapability(request.name(8), &capability)))
         reply.writeNumber(4, capability);
 }
-static const Handler capability(0x175, replyCapability);
+static const Handler capability(0x175, replyBindingCapability);
 
 // Request 0x176: byte 4 selects the current or the configured method of binding.
 static void replyBindingSupport(const Request& request, Reply& reply)
@@ -103,7 +103,7 @@ static void setBindingSupport(const Request& request, Reply& reply)
 }
 static const Handler newSupport(0x177, setBindingSupport);
 
-static void replyIdRange(const Request& request, Reply& reply)
+static void replyBindingRange(const Request& request, Reply& reply)
 {
     RM_BindingRange range{};
     if (reply.refuseOnFailure(LRM_GetRangeValue(request.name(8), &range)))
@@ -115,7 +115,7 @@ static void replyIdRange(const Request& request, Reply& reply)
         offset += 4;
     }
 }
-static const Handler range(0x179, replyIdRange);
+static const Handler range(0x179, replyBindingRange);
 
 // Simulates a restart of the driver, after which the stored bindings take effect.
 static std::string reloadDriver(const std::string&)
@@ -133,7 +133,9 @@ static std::map<HBA_NAME, uint32_t> storedStates;
 static void replyAutomaticBinding(const Request& request, Reply& reply)
 {
     const HBA_NAME port = request.name(8);
-    int32_t state = 0;  // LRM_AutoPBState() always reports that the setting is not supported
+    int32_t state = 0;
+    // For local ports, the state is always "not supported". The reply contains this state until another host has set
+    // one.
     if (!reply.refuseOnFailure(LRM_AutoPBState(port, &state)))
         reply.writeNumber(4, storedStates.contains(port) ? storedStates[port] : uint32_t(state));
 }

@@ -29,7 +29,7 @@ Bytes createEmptySecret()
 // Returns false if the record says that there is no secret.
 bool containsSecret(const Bytes& record)
 {
-    return uint16_t(numberAt(record, 0)) != DHCHAP_SECRET_NONE;
+    return uint16_t(readNumberAt(record, 0)) != DHCHAP_SECRET_NONE;
 }
 
 // The settings with which a port authenticates itself to a remote entity.
@@ -49,14 +49,15 @@ std::map<HBA_NAME, std::map<HBA_NAME, AuthenticationSettings>> storedSettings;
 
 // Returns the settings for the port at byte 4 of the request and the remote entity at `entityOffset`, or null if there
 // are none.
-AuthenticationSettings* findSettings(const Request& request, size_t entityOffset)
+AuthenticationSettings* findAuthenticationSettings(const Request& request, size_t entityOffset)
 {
     auto& settingsOfPort = storedSettings[request.name(4)];
     const auto found = settingsOfPort.find(request.name(entityOffset));
     return found == settingsOfPort.end() ? nullptr : &found->second;
 }
 
-// Calls `handle`, and writes the status that it returns into the reply.
+// Calls `handle`, and writes the status that it returns into the reply. If the port does not exist, the function does
+// not call `handle`, and writes RM_STATUS_ERROR_INVALID_HANDLE.
 template <RM_STATUS (*handle)(const Request&, Reply&)>
 void handleAndReplyStatus(const Request& request, Reply& reply)
 {
@@ -82,7 +83,7 @@ const Handler list(0x1EE, handleAndReplyStatus<listRemoteEntities>);
 // Request 0x1F0: the record at byte 12 only contains the names of the port and the remote entity.
 RM_STATUS replyAuthenticationSettings(const Request& request, Reply& reply)
 {
-    const AuthenticationSettings* settings = findSettings(request, 20);
+    const AuthenticationSettings* settings = findAuthenticationSettings(request, 20);
     if (!settings)
         return DHCHAP_STATUS_NOT_CONFIGURED;
     reply.writeBytes(8, settings->config.data(), CONFIG_SIZE);
@@ -106,7 +107,7 @@ const Handler newConfig(0x1F1, handleAndReplyStatus<setAuthenticationSettings>);
 // Request 0x1F2: byte 12 contains the remote entity, byte 20 the current secret of the port.
 RM_STATUS removeAuthenticationSettings(const Request& request, Reply&)
 {
-    const AuthenticationSettings* settings = findSettings(request, 12);
+    const AuthenticationSettings* settings = findAuthenticationSettings(request, 12);
     if (!settings)
         return DHCHAP_STATUS_NOT_CONFIGURED;
     if (!settings->allowsChangeWithSecret(request.paddedBytes(20, SECRET_SIZE)))
@@ -120,7 +121,7 @@ const Handler deletion(0x1F2, handleAndReplyStatus<removeAuthenticationSettings>
 // current ones. The other two are empty.
 RM_STATUS replySecrets(const Request& request, Reply& reply)
 {
-    const AuthenticationSettings* settings = findSettings(request, 20);
+    const AuthenticationSettings* settings = findAuthenticationSettings(request, 20);
     if (!settings)
         return DHCHAP_STATUS_NOT_CONFIGURED;
     reply.writeBytes(8, request.paddedBytes(12, 16).data(), 16);
@@ -135,7 +136,7 @@ const Handler password(0x1F4, handleAndReplyStatus<replySecrets>);
 // port. The last two secrets are the new ones.
 RM_STATUS setSecrets(const Request& request, Reply&)
 {
-    AuthenticationSettings* settings = findSettings(request, 20);
+    AuthenticationSettings* settings = findAuthenticationSettings(request, 20);
     if (!settings)
         return DHCHAP_STATUS_NOT_CONFIGURED;
     if (!settings->allowsChangeWithSecret(request.paddedBytes(28, SECRET_SIZE)))
@@ -147,39 +148,43 @@ RM_STATUS setSecrets(const Request& request, Reply&)
 }
 const Handler newPassword(0x1F5, handleAndReplyStatus<setSecrets>);
 
-_RM_DHCHAP_SECRET convertSecret(const Bytes& bytes)
+// Converts the record of a secret in a request to the format of the driver.
+_RM_DHCHAP_SECRET parseSecretRecord(const Bytes& bytes)
 {
-    _RM_DHCHAP_SECRET secret{uint16_t(numberAt(bytes, 0) >> 16), uint16_t(numberAt(bytes, 0)), {}};
+    // The first word consists of the length and the kind of the secret, with 2 bytes each.
+    const uint32_t lengthAndKind = readNumberAt(bytes, 0);
+    _RM_DHCHAP_SECRET secret{uint16_t(lengthAndKind >> 16), uint16_t(lengthAndKind), {}};
     std::copy(bytes.begin() + 4, bytes.end(), secret.value);
     return secret;
 }
 
 // Passes these settings, including the secrets, to the driver.
-RM_STATUS configureDriver(HBA_NAME port, HBA_NAME entity, const AuthenticationSettings& settings)
+RM_STATUS passSettingsToDriver(HBA_NAME port, HBA_NAME entity, const AuthenticationSettings& settings)
 {
     uint32_t buffer[16] = {};  // the list has a head of 16 bytes, and one entry of 48 bytes
     auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(buffer);
     list->version = 1;
     list->count = 1;
     _RM_DHCHAP_CONFIG_V2& entry = list->entries[0];
-    entry = {port, entity, uint16_t(numberAt(settings.config, TIMEOUT) >> 16), settings.config[MODE],
+    entry = {port, entity, uint16_t(readNumberAt(settings.config, TIMEOUT) >> 16), settings.config[MODE],
              settings.config[FLAGS]};
     std::copy_n(&settings.config[TYPE_PRIORITY], 4, entry.typePriority);
     std::copy_n(&settings.config[HASH_PRIORITY], 4, entry.hashPriority);
     std::copy_n(&settings.config[GROUP_PRIORITY], 8, entry.groupPriority);
-    entry.reauthInterval = numberAt(settings.config, REAUTHENTICATION_INTERVAL);
+    entry.reauthInterval = readNumberAt(settings.config, REAUTHENTICATION_INTERVAL);
     if (const RM_STATUS status = LRM_SetAuthenticationConfigV2(port, list))
         return status;
-    const _RM_DHCHAP_SECRETS_V2 secrets{port, entity, convertSecret(settings.secrets[0]),
-                                        convertSecret(settings.secrets[1])};
+    const _RM_DHCHAP_SECRETS_V2 secrets{port, entity, parseSecretRecord(settings.secrets[0]),
+                                        parseSecretRecord(settings.secrets[1])};
     return LRM_SetAuthenticationSecret(port, &secrets);
 }
 
 // Request 0x1F3: byte 12 contains the remote entity.
 RM_STATUS authenticate(const Request& request, Reply&)
 {
-    if (const AuthenticationSettings* settings = findSettings(request, 12))
-        if (const RM_STATUS status = configureDriver(request.name(4), request.name(12), *settings))
+    // The settings are stored in the agent. The driver needs them for the authentication.
+    if (const AuthenticationSettings* settings = findAuthenticationSettings(request, 12))
+        if (const RM_STATUS status = passSettingsToDriver(request.name(4), request.name(12), *settings))
             return status;
     return LRM_InitiateAuthentication(request.name(4), request.name(12));
 }

@@ -58,7 +58,7 @@ static void listPriorityLuns(const Request& request, Reply& reply)
     reply.writeCount(countOffset, list->count);
     const bool fitsIntoCallersList = list->count <= readNumber(12);
     if (!fitsIntoCallersList)
-        return;
+        return;  // the caller needs only the number of entries, to allocate a larger list
     size_t offset = countOffset + 4;
     for (uint32_t i = readNumber(8); i < list->count; ++i) {
         const bool fitsIntoReply = offset + entrySize <= MAX_PAYLOAD_SIZE;

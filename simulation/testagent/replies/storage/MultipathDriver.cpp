@@ -21,7 +21,7 @@ void append(Bytes& record, const Bytes& more)
 void appendNumber(Bytes& record, uint32_t value, size_t width)
 {
     for (size_t i = 0; i < width; ++i)
-        record.push_back(uint8_t(value >> 8 * i));
+        record.push_back(uint8_t(value >> 8 * i));  // little-endian
 }
 
 void appendText(Bytes& record, const std::string& text, size_t width)
@@ -29,9 +29,9 @@ void appendText(Bytes& record, const std::string& text, size_t width)
     append(record, copyPartAndPad({text.begin(), text.end()}, 0, width));
 }
 
-uint32_t numberLeAt(const Bytes& record, size_t position)
+uint32_t readNumberLeAt(const Bytes& record, size_t position)
 {
-    return __builtin_bswap32(numberAt(record, position));
+    return __builtin_bswap32(readNumberAt(record, position));
 }
 
 Bytes copyPartAndPad(const Bytes& record, size_t position, size_t size)
@@ -114,12 +114,13 @@ static void addPath(Driver& driver, const sim::Port& port, const sim::Target& ta
     driver.paths.push_back(path);
 }
 
-static Driver createDriver()
+static Driver createMultipathDriver()
 {
     sim::Store* store = sim::Store::get();
-    const sim::Port* first = store ? store->findPortByBoard(0) : nullptr;
+    // A test sets the type and the number of shared paths in the settings of board 0.
+    const sim::Port* board0 = store ? store->findPortByBoard(0) : nullptr;
     // Type 0 means that the host has no multipath driver.
-    Driver driver{first ? uint32_t(first->getNumericSetting("multipath.type", 4)) : 0};
+    Driver driver{board0 ? uint32_t(board0->getNumericSetting("multipath.type", 4)) : 0};
     for (int i = 0; driver.type && i < store->portCount(); ++i) {
         sim::Port& port = store->port(i);
         const std::lock_guard lock(port);
@@ -129,21 +130,22 @@ static Driver createDriver()
                     addPath(driver, port, target, lun.number);
     }
     for (Path& path : driver.paths)
-        if (path.number < first->getNumericSetting("multipath.shared-paths"))
+        if (path.number < board0->getNumericSetting("multipath.shared-paths"))
             path.device = createTextIdentifier("shared disk");
     return driver;
 }
 
+// Returns the simulated multipath driver.
 Driver& driver()
 {
-    static Driver driver = createDriver();
+    static Driver driver = createMultipathDriver();
     return driver;
 }
 
 // Restarts the driver with invented routes. These routes have no paths, so they are listed as free routes.
 static std::string restartDriverWithRoutes(const std::string& count)
 {
-    driver() = createDriver();
+    driver() = createMultipathDriver();
     for (unsigned long i = 0; i < strtoul(count.c_str(), nullptr, 10); ++i)
         driver().routes.push_back({createTextIdentifier("route " + std::to_string(i)),
                                    createTextIdentifier("device " + std::to_string(i)), Bytes(16)});
@@ -187,18 +189,20 @@ static std::string restartDriverWithRoutesAndPaths(const std::string& count)
 }
 static const ControlCommand crowdOrder("crowd", restartDriverWithRoutesAndPaths);
 
-template <auto ENTRIES>
-static std::string clearValidBit(const std::string& number)
+// Clears the valid bit of the route or path with this index. MEMBER is the list that contains it: Driver::routes or
+// Driver::paths.
+template <auto MEMBER>
+static std::string invalidateRouteOrPath(const std::string& number)
 {
-    auto& entries = driver().*ENTRIES;
+    auto& entries = driver().*MEMBER;
     const size_t index = strtoul(number.c_str(), nullptr, 10);
     if (index >= entries.size())
         return FAILED_REPLY;
     std::next(entries.begin(), long(index))->isValid = false;
     return DONE_REPLY;
 }
-static const ControlCommand invalidRoute("invalid-route", clearValidBit<&Driver::routes>);
-static const ControlCommand invalidPath("invalid-path", clearValidBit<&Driver::paths>);
+static const ControlCommand invalidRoute("invalid-route", invalidateRouteOrPath<&Driver::routes>);
+static const ControlCommand invalidPath("invalid-path", invalidateRouteOrPath<&Driver::paths>);
 
 Path* Driver::findPath(const Identifier& id)
 {

@@ -79,6 +79,7 @@ void replyUdevName(const Request& request, Reply& reply)
     const auto path = std::ranges::find(driver().paths, std::string(address.begin(), address.end()), &Path::address);
     if (path == driver().paths.end())
         return reply.writeNumber(4, RM_STATUS_ERROR_NO_ENTITY);
+    // The size of the text must be a multiple of 4, because writeByteSwappedRecord() reverses whole words.
     Bytes text;
     appendText(text, path->udevName, (path->udevName.size() + 3) / 4 * 4);
     reply.writeNumber(4, RM_STATUS_OK);

@@ -58,7 +58,7 @@ void appendEntries(Bytes& list, const Bytes& entries, size_t entrySize)
 }
 
 // Returns whether the route has no paths.
-bool isFree(const Route& route)
+bool hasNoPaths(const Route& route)
 {
     return std::ranges::count(driver().paths, &route, &Path::route) == 0;
 }
@@ -96,7 +96,7 @@ const Handler routeCount(0x191, countRoutes);
 void listFreeRoutes(const Request& request, Reply& reply)
 {
     constexpr uint32_t MAX_ROUTES = (MAX_PAYLOAD_SIZE - 12) / ROUTE_SIZE;
-    Bytes list = createRouteList(isFree);
+    Bytes list = createRouteList(hasNoPaths);
     list.resize(std::min(list.size(), ROUTE_LIST_HEAD + ROUTE_SIZE * std::min(request.number(4), MAX_ROUTES)));
     writeByteSwappedRecord(reply, 4, list);
 }
@@ -104,7 +104,7 @@ const Handler freeRoutes(0x192, listFreeRoutes);
 
 // Returns whether the reply to a request with this opcode contains the path. `owner` is the route or
 // the device in the request.
-bool isListed(const Path& path, uint16_t opcode, const Identifier& owner)
+bool isPathInReply(const Path& path, uint16_t opcode, const Identifier& owner)
 {
     switch (opcode) {
         case ROUTE_PATHS:
@@ -122,19 +122,20 @@ bool isListed(const Path& path, uint16_t opcode, const Identifier& owner)
     }
 }
 
+// Returns the list entries of all paths for which isPathInReply() returns true.
 Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
 {
     constexpr uint32_t PRIMARY = 0x1, VALID = 0x8;
     Bytes entries;
     for (const Path& path : driver().paths) {
-        if (!isListed(path, opcode, owner))
+        if (!isPathInReply(path, opcode, owner))
             continue;
         // A control record of type ONE_PATH contains the identifier of the primary path. A path without a route has no
-        // control record. Its type is then 0, because numberLeAt() returns 0 for an empty record.
+        // control record. Its type is then 0, because readNumberLeAt() returns 0 for an empty record.
         const Bytes& control = path.route ? path.route->control : Bytes();
         constexpr size_t TYPE = 0, PRIMARY_PATH = 16;
-        const bool isPrimary =
-            numberLeAt(control, TYPE) == ONE_PATH && copyPartAndPad(control, PRIMARY_PATH, IDENTIFIER_SIZE) == path.id;
+        const bool isPrimary = readNumberLeAt(control, TYPE) == ONE_PATH &&
+                               copyPartAndPad(control, PRIMARY_PATH, IDENTIFIER_SIZE) == path.id;
         append(entries, path.id);
         append(entries, path.device);
         appendNumber(entries, path.number);
@@ -156,7 +157,7 @@ void listPaths(const Request& request, Reply& reply)
     replyPieceOfList(request, reply, PATH_LIST_HEAD, PATH_SIZE, [&] {
         Bytes list = owner;
         appendEntries(list, createPathEntries(request.opcode(), owner), PATH_SIZE);
-        const uint32_t pathCount = numberLeAt(list, IDENTIFIER_SIZE);
+        const uint32_t pathCount = readNumberLeAt(list, IDENTIFIER_SIZE);
         const uint32_t capacity = request.number(8 + IDENTIFIER_SIZE);
         if (pathCount > capacity)
             reply.refuse(VENDOR_SPECIFIC, 0, LIST_TOO_SMALL);
@@ -222,6 +223,7 @@ RM_STATUS removePathsFromRoute(const Request& request, const Route& route)
     const auto paths = findPaths(request, 4, [&](const Path& path) { return path.route == &route; });
     for (Path* path : paths)
         path->route = nullptr;
+    // findPaths() returns no paths if one of them does not belong to the route.
     return paths.empty() ? UNKNOWN : RM_STATUS_OK;
 }
 
@@ -245,10 +247,11 @@ void createRoute(const Request& request, Reply& reply)
 {
     const Identifier id = readByteSwappedRecord(request, 4, IDENTIFIER_SIZE);
     const Path* first = driver().findPath(readByteSwappedRecord(request, 4 + PATH_LIST_HEAD, IDENTIFIER_SIZE));
+    // The path must exist, but neither this route nor another route to the same device.
     if (!first || driver().findRoute(id) || driver().findRoute(first->device))
         return reply.writeNumber(8, first ? CONFLICT : UNKNOWN);
-    const RM_STATUS status =
-        addPathsToRoute(request, driver().routes.emplace_back(id, first->device, readControlRecord(request, 8196)));
+    const Route& route = driver().routes.emplace_back(id, first->device, readControlRecord(request, 8196));
+    const RM_STATUS status = addPathsToRoute(request, route);
     if (status)
         driver().routes.pop_back();
     reply.writeNumber(8, status);

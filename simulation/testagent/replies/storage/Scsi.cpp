@@ -65,6 +65,7 @@ static void replyScsiDataOrSense(RM_STATUS status, const Buffers& buffers, size_
     constexpr uint8_t CHECK_CONDITION = 0x11;
     if (status == RM_STATUS_ERROR_CHECK_CONDITION) {
         reply.refuse(VENDOR_SPECIFIC, 0, CHECK_CONDITION);
+        // Byte 7 of the sense data contains the number of bytes after it.
         reply.writeBytes(4, buffers.sense.data(), std::min<size_t>(8 + buffers.sense[7], buffers.sense.size()));
     } else if (!reply.refuseOnFailure(status)) {
         reply.writeBytes(4, buffers.data.data(), std::min<size_t>(length, MAX_PAYLOAD_SIZE - 4));
@@ -84,7 +85,9 @@ static void reportLuns(const Request& request, Reply& reply)
                                                       buffers.sense.data(), SENSE_SIZE)
                                  : LRM_VpScsiReportLUNs(port, request.name(32), request.name(24), buffers.data.data(),
                                                         DATA_SIZE, buffers.sense.data(), SENSE_SIZE);
-    replyScsiDataOrSense(status, buffers, size_t(8) + numberAt(buffers.data, 0), reply);
+    // The data have a head of 8 bytes. It begins with the length of the list that follows.
+    const size_t length = size_t(8) + readNumberAt(buffers.data, 0);
+    replyScsiDataOrSense(status, buffers, length, reply);
 }
 static const Handler luns(REPORT_LUNS, reportLuns), virtualLuns(0x165, reportLuns);
 
