@@ -47,7 +47,7 @@ void waitUntil(const std::function<bool()>& condition, int line = __builtin_LINE
 
 // ---- What the other processes do with a port. These functions return RM_STATUS_OK if they were successful.
 
-RM_STATUS readVersion(HBA_NAME port, std::string& version)
+RM_STATUS readFirmwareVersion(HBA_NAME port, std::string& version)
 {
     uint32_t block[1024], size = sizeof block;
     const RM_STATUS status = RM_GetHBAAttributes(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
@@ -198,7 +198,7 @@ protected:
 
     // Holds the next call to this port that matches `call`: the calling process waits until the returned object
     // releases the call.
-    static sim::HeldCall hold(const sim::Port& port, sim::Fault call)
+    static sim::HeldCall holdCall(const sim::Port& port, sim::Fault call)
     {
         call.board = port->board;
         return sim::HeldCall(call);
@@ -211,7 +211,7 @@ protected:
     {
         std::vector<std::string> found;
         bool isDownloading = false;
-        for (const sim::CallOfProcess& call : sim::callsOfProcesses()) {
+        for (const sim::CallOfProcess& call : sim::getCallsWithProcesses()) {
             if (call.process == downloader.pid()) {
                 if (call.command == generation.writeCommand)
                     isDownloading = true;
@@ -249,7 +249,7 @@ protected:
     {
         std::string version;
         for (;;)
-            folder.write("read", std::to_string(readVersion(updatedPort, version)));
+            folder.write("read", std::to_string(readFirmwareVersion(updatedPort, version)));
     }
     void runDiagnosticTest()
     {
@@ -263,7 +263,7 @@ protected:
         waitUntilDiscoveredOnline({updatedPort, wwpnOf(second)});
         std::string version;
         // Reads fail while the daemon is still using the port.
-        waitUntil([&] { return readVersion(updatedPort, version) == OK && !version.empty(); });
+        waitUntil([&] { return readFirmwareVersion(updatedPort, version) == OK && !version.empty(); });
         EXPECT_EQ(version, generation.version);
     }
 
@@ -279,13 +279,13 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
     // The parameter of the test, `victim`, describes the work of the first process. This process starts its work, and
     // then waits in a call to the adapter. So it has reserved a port. Later, this process is killed.
     sim::Port& victimsPort = victim.port == OTHER_PORT ? second : first;
-    sim::HeldCall victimsCall = hold(victimsPort, victim.lastCall);
+    sim::HeldCall victimsCall = holdCall(victimsPort, victim.lastCall);
     ChildProcess killed(withLibrary([&] { victim.work(wwpnOf(victimsPort)); }));
     victimsCall.waitUntilCallIsMade();
 
     // A second process requests the download, which must wait for the port. Then the first process is killed, and the
     // download can begin. The test holds the download before it writes the second piece of the firmware.
-    sim::HeldCall secondPiece = hold(first, {.command = generation.writeCommand, .skip = 1});
+    sim::HeldCall secondPiece = holdCall(first, {.command = generation.writeCommand, .skip = 1});
     ChildProcess downloader(withLibrary([&] { downloadFirmware(); }));
     waitUntil([&] { return hasReported("download requested"); });
     killed.stop(SIGKILL);
@@ -294,14 +294,15 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
 
     // While the firmware is only partly written, four other processes start. The diagnostic test must wait for the end
     // of the download. The dump of an SLI-4 adapter must wait, too, and may fail because the port is busy for too long.
-    ChildProcess daemon([] { becomeDaemon({}); });
+    constexpr HBA_NAME ANY_PORT{};  // the daemon uses all ports
+    ChildProcess daemon([] { becomeDaemon(ANY_PORT); });
     ChildProcess reader(withLibrary([&] { readAttributesRepeatedly(); }));
     ChildProcess tester(withLibrary([&] { runDiagnosticTest(); }));
     ChildProcess dumper(withLibrary([&] { EXPECT_THAT(createDump(updatedPort), AnyOf(OK, BUSY)); }));
 
     // Wait until all four processes are using the adapter. Then kill the reader while it waits for the port.
     const auto hasCalledAdapter = [](const ChildProcess& process) {
-        return std::ranges::count(sim::callsOfProcesses(), process.pid(), &sim::CallOfProcess::process) > 0;
+        return std::ranges::count(sim::getCallsWithProcesses(), process.pid(), &sim::CallOfProcess::process) > 0;
     };
     waitUntil([&] {
         return hasReported("read") && hasReported("test queued") && hasCalledAdapter(dumper) &&

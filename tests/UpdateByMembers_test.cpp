@@ -35,7 +35,7 @@ constexpr char ENABLE_SECURE_MANAGEMENT[] =
 // Returns an event of the remote host as a text, like the texts that collectEventsUntil() returns. The text contains
 // the reason and the host name. After a failure, it also contains the status and a parameter. In this test, the
 // parameter is always empty, so the text then ends with the blank before the parameter.
-std::string event(BOE_CALLBACK_REASON reason, RM_STATUS status = RM_STATUS_OK)
+std::string describeEvent(BOE_CALLBACK_REASON reason, RM_STATUS status = RM_STATUS_OK)
 {
     constexpr char NO_PARAMETER[] = "";
     const std::string text = std::to_string(reason) + " " + REMOTE_NAME;
@@ -153,14 +153,14 @@ TEST_F(SecureUpdate, IsAllowedForAdministratorsAndRefusedForUsers)
 
     const auto updateAsAdministrator = [&] {
         // Without a login, the remote host refuses the file.
-        EXPECT_THAT(update(file),
-                    ElementsAre(event(BOE_CB_COPY_START), event(BOE_CB_COPY_FAILED, RM_STATUS_ERROR_CREDENTIALS)));
+        EXPECT_THAT(update(file), ElementsAre(describeEvent(BOE_CB_COPY_START),
+                                              describeEvent(BOE_CB_COPY_FAILED, RM_STATUS_ERROR_CREDENTIALS)));
         EXPECT_EQ(readVersion(), OLD_VERSION);
 
         // After the login, the update succeeds.
         EXPECT_EQ(logIn("admin"), GROUP_ADMIN);
-        EXPECT_THAT(update(file), ElementsAre(event(BOE_CB_COPY_START), event(BOE_CB_COPY_SUCCESS),
-                                              event(BOE_CB_FWDL_START), event(BOE_CB_FWDL_SUCCESS)));
+        EXPECT_THAT(update(file), ElementsAre(describeEvent(BOE_CB_COPY_START), describeEvent(BOE_CB_COPY_SUCCESS),
+                                              describeEvent(BOE_CB_FWDL_START), describeEvent(BOE_CB_FWDL_SUCCESS)));
         EXPECT_EQ(readVersion(), NEW_VERSION);
 
         // A report shows the new version too. It contains all hosts in the host list.
@@ -170,7 +170,7 @@ TEST_F(SecureUpdate, IsAllowedForAdministratorsAndRefusedForUsers)
         // A second job copies a newer file, but is closed before it updates the port.
         const Java unfinished = startCopyingFile(newerFile);
         EXPECT_THAT(collectEventsUntil(unfinished, BOE_CB_PREEXEC_DONE),
-                    ElementsAre(event(BOE_CB_COPY_START), event(BOE_CB_COPY_SUCCESS)));
+                    ElementsAre(describeEvent(BOE_CB_COPY_START), describeEvent(BOE_CB_COPY_SUCCESS)));
         EXPECT_EQ(callNative("JniBOECloseBatchJob", {unfinished}), BOE_RSLT_SUCCESS);
     };
     // runAs() runs the function in a new process of this user.
@@ -181,9 +181,9 @@ TEST_F(SecureUpdate, IsAllowedForAdministratorsAndRefusedForUsers)
     // JniDownloadFirmware().
     const auto failToUpdateAsUser = [&] {
         EXPECT_EQ(logIn("guest"), GROUP_USER);
-        EXPECT_THAT(
-            update(newerFile),
-            ElementsAre(event(BOE_CB_COPY_START), event(BOE_CB_COPY_FAILED, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS)));
+        EXPECT_THAT(update(newerFile),
+                    ElementsAre(describeEvent(BOE_CB_COPY_START),
+                                describeEvent(BOE_CB_COPY_FAILED, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS)));
         EXPECT_EQ(callNative("JniDownloadFirmware", {agent.host(), UPDATED_PORT, newerFile}),
                   RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS);
 

@@ -28,7 +28,7 @@ void startFirmwareFromFlash(Port& port)
 }
 
 // Activates the firmware and the trunk mode that were written before this restart.
-void activateChanges(Port& port, Change change)
+void activateFirmwareAndTrunkMode(Port& port, Change change)
 {
     if (change != Change::Reset && change != Change::Driver)
         return;
@@ -44,7 +44,7 @@ void activateChanges(Port& port, Change change)
     if (state.flashFirmware[0] && (!state.needsReboot || change == Change::Driver))
         memcpy(port->firmwareVersion, state.flashFirmware, sizeof port->firmwareVersion);
 }
-const OnChange onChange(activateChanges);
+const OnChange onChange(activateFirmwareAndTrunkMode);
 
 }  // namespace
 

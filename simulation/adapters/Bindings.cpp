@@ -13,7 +13,7 @@ struct BindingState {
     Binding bindings[MAX_BINDINGS];
 };
 
-BindingState& stateOf(const Port& port, BindingSet list)
+BindingState& getBindingState(const Port& port, BindingSet list)
 {
     return port.record<BindingState>(list == BindingSet::Running ? "bindings" : "stored bindings");
 }
@@ -25,9 +25,9 @@ void loadStoredBindings(Port& port, Change change)
         return;
     {
         std::lock_guard lock(port);
-        stateOf(port, BindingSet::Running) = stateOf(port, BindingSet::Stored);
+        getBindingState(port, BindingSet::Running) = getBindingState(port, BindingSet::Stored);
     }
-    renumberTargets(port);
+    assignTargetNumbers(port);
 }
 const OnChange onChange(loadStoredBindings);
 
@@ -52,13 +52,13 @@ bool areBindingsForSamePort(const Binding& a, const Binding& b)
 
 std::span<const Binding> bindings(const Port& port, BindingSet list)
 {
-    const BindingState& state = stateOf(port, list);
+    const BindingState& state = getBindingState(port, list);
     return {state.bindings, state.count};
 }
 
 BindResult addBinding(Port& port, const Binding& binding, BindingSet list)
 {
-    BindingState& state = stateOf(port, list);
+    BindingState& state = getBindingState(port, list);
     for (const Binding& existing : bindings(port, list)) {
         if (areBindingsForSamePort(existing, binding))
             return existing.scsiId == binding.scsiId ? BindResult::Done : BindResult::MappedElsewhere;
@@ -84,7 +84,7 @@ BindResult addBinding(Port& port, const Binding& binding, BindingSet list)
 
 bool removeStoredBinding(Port& port, const Binding& binding)
 {
-    BindingState& state = stateOf(port, BindingSet::Stored);
+    BindingState& state = getBindingState(port, BindingSet::Stored);
     Binding* const end = state.bindings + state.count;
     Binding* const newEnd = std::remove_if(
         state.bindings, end, [&](const Binding& existing) { return areBindingsForSamePort(existing, binding); });
@@ -94,7 +94,7 @@ bool removeStoredBinding(Port& port, const Binding& binding)
 
 void removeAllStoredBindings(Port& port)
 {
-    stateOf(port, BindingSet::Stored).count = 0;
+    getBindingState(port, BindingSet::Stored).count = 0;
 }
 
 const Binding* findBinding(const Port& port, const Target& target)

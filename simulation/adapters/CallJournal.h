@@ -25,6 +25,6 @@ struct CallOfProcess : Call {
 // Returns all calls to the adapters that were made since resetCallCounts().
 std::vector<Call> getCallsSinceReset();
 // Like getCallsSinceReset(), but also returns which process has made each call.
-std::vector<CallOfProcess> callsOfProcesses();
+std::vector<CallOfProcess> getCallsWithProcesses();
 
 }  // namespace sim

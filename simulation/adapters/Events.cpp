@@ -36,7 +36,7 @@ void wakeEventReaders(EventRing& events)
 
 // Returns the registered listeners. The list is a static variable of this function, because listeners register
 // themselves while the libraries are being loaded. A global variable may not exist yet at that time.
-std::vector<ChangeListener>& listeners()
+std::vector<ChangeListener>& changeListeners()
 {
     static std::vector<ChangeListener> registered;
     return registered;
@@ -46,12 +46,12 @@ std::vector<ChangeListener>& listeners()
 
 OnChange::OnChange(ChangeListener listener)
 {
-    listeners().push_back(listener);
+    changeListeners().push_back(listener);
 }
 
 void notifyChange(Port& port, Change change, uint32_t value)
 {
-    for (ChangeListener listener : listeners())
+    for (ChangeListener listener : changeListeners())
         listener(port, change);
 
     const Store& store = *Store::get();
@@ -67,7 +67,7 @@ EventReader::EventReader()
 {
     if (const Store* store = Store::get()) {
         std::lock_guard guard(*store);
-        m_next = getEventRing(*store).count;
+        m_next = getEventRing(*store).count;  // skips all events that have already been sent
     }
 }
 

@@ -14,7 +14,7 @@ constexpr size_t COMMAND_OFFSET = 8;
 constexpr size_t REASON_OFFSET = 13;
 constexpr size_t EXPLANATION_OFFSET = 14;
 
-std::map<std::pair<uint16_t, uint16_t>, CtFunction>& handlers()
+std::map<std::pair<uint16_t, uint16_t>, CtFunction>& ctHandlers()
 {
     // The key consists of the codes of the service and of the command.
     static std::map<std::pair<uint16_t, uint16_t>, CtFunction> registered;
@@ -24,13 +24,13 @@ std::map<std::pair<uint16_t, uint16_t>, CtFunction>& handlers()
 }  // namespace
 
 CtHandler::CtHandler(uint16_t service, uint16_t command, CtFunction function)
-    : m_command(service, command), m_previousFunction(std::exchange(handlers()[m_command], std::move(function)))
+    : m_command(service, command), m_previousFunction(std::exchange(ctHandlers()[m_command], std::move(function)))
 {
 }
 
 CtHandler::~CtHandler()
 {
-    handlers()[m_command] = std::move(m_previousFunction);
+    ctHandlers()[m_command] = std::move(m_previousFunction);
 }
 
 size_t sendCtRequest(Port& port, const void* request, size_t size, void* reply, size_t bufferSize)
@@ -41,9 +41,9 @@ size_t sendCtRequest(Port& port, const void* request, size_t size, void* reply, 
     auto* replyBytes = static_cast<uint8_t*>(reply);
     ByteReader payload(requestBytes + CT_PREAMBLE, size - CT_PREAMBLE);
     ByteWriter replyWriter(replyBytes + CT_PREAMBLE, bufferSize - CT_PREAMBLE);
-    const auto handler = handlers().find(
+    const auto handler = ctHandlers().find(
         {loadBe<uint16_t>(requestBytes + SERVICE_OFFSET), loadBe<uint16_t>(requestBytes + COMMAND_OFFSET)});
-    const bool isSupported = handler != handlers().end() && handler->second;
+    const bool isSupported = handler != ctHandlers().end() && handler->second;
     const CtReject reject = isSupported ? handler->second(port, payload, replyWriter) : CtReject{CT_NOT_SUPPORTED};
 
     memcpy(replyBytes, requestBytes, CT_PREAMBLE);

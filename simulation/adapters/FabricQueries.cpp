@@ -23,7 +23,7 @@ constexpr uint16_t ENTRY_LENGTH = 8;
 // announces the WWPN of a port.
 constexpr uint16_t PORT_NAME = 2;
 
-void writeEntry(ByteWriter& reply, uint16_t tag, uint32_t value)
+void writeObjectEntry(ByteWriter& reply, uint16_t tag, uint32_t value)
 {
     reply.u16be(tag);
     reply.u16be(ENTRY_LENGTH);
@@ -41,10 +41,10 @@ CtReject replyPriorityLevels(Port& port, ByteReader&, ByteWriter& reply)
     reply.u32be(2 + levels);  // number of entries: the head, PRIORITY_SUPPORT, and one for each level
     reply.u16be(OBJECT_HEAD);
     reply.u16be(HEAD_LENGTH);
-    reply.zeros(HEAD_LENGTH - 4);
-    writeEntry(reply, PRIORITY_SUPPORT, levels ? SUPPORTED : 0);
+    reply.zeros(HEAD_LENGTH - 4);  // the length includes the tag and the length itself
+    writeObjectEntry(reply, PRIORITY_SUPPORT, levels ? SUPPORTED : 0);
     for (uint32_t level = 1; level <= levels; ++level)
-        writeEntry(reply, PRIORITY_LEVEL, level << 16);
+        writeObjectEntry(reply, PRIORITY_LEVEL, level << 16);
     return {};
 }
 
@@ -73,7 +73,8 @@ CtReject replyRoute(Port& port, ByteReader& request, ByteWriter& reply)
     constexpr uint64_t FIRST_NAME = 0x2000A5A500000000;  // the other invented names differ only in their last two bytes
     constexpr uint32_t NAMES_PER_HOP = 3;
     const uint32_t hops = static_cast<uint32_t>(port.getNumericSetting("fabric.hops", 1));
-    reply.zeros(24);
+    constexpr size_t FIELDS_BEFORE_STATUS = 24;  // the management library ignores these bytes
+    reply.zeros(FIELDS_BEFORE_STATUS);
     reply.u32be(0);  // status
     reply.u32be(hops);
     for (uint32_t hop = 0; hop < hops; ++hop) {

@@ -57,12 +57,12 @@ struct CountState {
     pid_t callers[MAX_JOURNAL];     // the processes that made these calls
 };
 
-FaultState& faultState(const Store& store)
+FaultState& getFaultState(const Store& store)
 {
     return store.record<FaultState>("faults");
 }
 
-CountState& countState(const Store& store)
+CountState& getCallRecord(const Store& store)
 {
     return store.record<CountState>("calls");
 }
@@ -74,7 +74,8 @@ CountState& countState(const Store& store)
 }
 
 // Returns whether a call matches the first three arguments. A negative number or an empty name matches all calls.
-bool matches(int board, const char* call, int command, int actualBoard, const char* actualCall, int actualCommand)
+bool isMatchingCall(int board, const char* call, int command, int actualBoard, const char* actualCall,
+                    int actualCommand)
 {
     return (board < 0 || board == actualBoard) && (!call[0] || strcmp(call, actualCall) == 0) &&
            (command < 0 || command == actualCommand);
@@ -111,7 +112,7 @@ void recordCall(CountState& state, int board, const char* call, int command)
         state.journal[state.made] = static_cast<uint16_t>(index);
         state.callers[state.made] = getpid();
     }
-    // `made` also counts the calls that do not fit into the journal. So callsOfProcesses() notices when calls are
+    // `made` also counts the calls that do not fit into the journal. So getCallsWithProcesses() notices when calls are
     // missing.
     ++state.made;
 }
@@ -135,7 +136,7 @@ int useMatchingFault(FaultState& state, int board, const char* call, int command
 {
     for (Slot& slot : state.slots) {
         if (!slot.number || slot.isHolding ||
-            !matches(slot.fault.board, slot.call, slot.fault.command, board, call, command))
+            !isMatchingCall(slot.fault.board, slot.call, slot.fault.command, board, call, command))
             continue;
         if (slot.fault.skip) {
             --slot.fault.skip;
@@ -191,7 +192,7 @@ int injectFault(const Fault& fault)
     if (strlen(fault.call) >= CALL_LENGTH)
         abortWithError("The name of the call in a fault is too long.");
     std::lock_guard guard(*store);
-    FaultState& state = faultState(*store);
+    FaultState& state = getFaultState(*store);
     for (Slot& slot : state.slots) {
         if (slot.number)
             continue;
@@ -208,7 +209,7 @@ void removeFault(int number)
     if (!store)
         return;
     std::lock_guard guard(*store);
-    for (Slot& slot : faultState(*store).slots) {
+    for (Slot& slot : getFaultState(*store).slots) {
         if (slot.number == number)
             slot.number = 0;
     }
@@ -220,7 +221,7 @@ void removeAllFaults()
     if (!store)
         return;
     std::lock_guard guard(*store);
-    for (Slot& slot : faultState(*store).slots)
+    for (Slot& slot : getFaultState(*store).slots)
         slot.number = 0;
 }
 
@@ -228,7 +229,7 @@ bool isHoldingCall(int number)
 {
     Store& store = *Store::get();
     std::lock_guard guard(store);
-    return std::ranges::any_of(faultState(store).slots,
+    return std::ranges::any_of(getFaultState(store).slots,
                                [=](const Slot& slot) { return slot.number == number && slot.isHolding; });
 }
 
@@ -240,8 +241,8 @@ bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault
     int number = 0;
     {
         std::lock_guard guard(*store);
-        recordCall(countState(*store), board, call, command);
-        number = useMatchingFault(faultState(*store), board, call, command, fault);
+        recordCall(getCallRecord(*store), board, call, command);
+        number = useMatchingFault(getFaultState(*store), board, call, command, fault);
     }
     if (!number)
         return false;
@@ -289,23 +290,23 @@ uint32_t callCount(int board, const char* call, int command)
     if (!store)
         return 0;
     std::lock_guard guard(*store);
-    const CountState& state = countState(*store);
+    const CountState& state = getCallRecord(*store);
     uint32_t sum = 0;
     for (uint32_t i = 0; i < state.used; ++i) {
         const Count& entry = state.counts[i];
-        if (matches(board, call, command, entry.board, entry.call, entry.command))
+        if (isMatchingCall(board, call, command, entry.board, entry.call, entry.command))
             sum += entry.calls;
     }
     return sum;
 }
 
-std::vector<CallOfProcess> callsOfProcesses()
+std::vector<CallOfProcess> getCallsWithProcesses()
 {
     Store* store = Store::get();
     if (!store)
         return {};
     std::lock_guard guard(*store);
-    const CountState& state = countState(*store);
+    const CountState& state = getCallRecord(*store);
     if (state.made > MAX_JOURNAL)
         abortWithError(
             "Too many calls were made to record their order. Call resetCallCounts() before the calls that you need.");
@@ -319,8 +320,8 @@ std::vector<CallOfProcess> callsOfProcesses()
 
 std::vector<Call> getCallsSinceReset()
 {
-    const std::vector<CallOfProcess> calls = callsOfProcesses();
-    return {calls.begin(), calls.end()};
+    const std::vector<CallOfProcess> calls = getCallsWithProcesses();
+    return {calls.begin(), calls.end()};  // copies only the members of struct Call, without the process
 }
 
 void resetCallCounts()
@@ -329,7 +330,7 @@ void resetCallCounts()
     if (!store)
         return;
     std::lock_guard guard(*store);
-    CountState& state = countState(*store);
+    CountState& state = getCallRecord(*store);
     state.used = 0;
     state.made = 0;
     memset(state.buckets, 0, sizeof state.buckets);

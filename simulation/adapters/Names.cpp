@@ -13,17 +13,18 @@ struct NameRecord {
     uint8_t isInitialized;  // 1 after the names were copied from the scenario
     uint8_t hasVolatileNames;
     uint8_t hasWrittenFlash;  // 1 after names were written to the flash
-    NvParameters flash;
+    NvParameters flashNames;
     NvParameters volatileNames;
 };
 
-NameRecord& nameRecordOf(const Port& port)
+NameRecord& getNameRecord(const Port& port)
 {
     NameRecord& record = port.record<NameRecord>("names");
     if (record.isInitialized)
         return record;
-    memcpy(record.flash.wwpn, port->wwpn, sizeof port->wwpn);
-    memcpy(record.flash.wwnn, port->wwnn, sizeof port->wwnn);
+    // At first, the flash contains the names that the port uses.
+    memcpy(record.flashNames.wwpn, port->wwpn, sizeof port->wwpn);
+    memcpy(record.flashNames.wwnn, port->wwnn, sizeof port->wwnn);
     record.isInitialized = 1;
     return record;
 }
@@ -36,7 +37,7 @@ void updateNamesInUse(Port& port, Change change)
     bool renamed;
     {
         std::lock_guard lock(port);
-        NameRecord& record = nameRecordOf(port);
+        NameRecord& record = getNameRecord(port);
         // An adapter without power loses its volatile names.
         if (change == Change::PowerOn)
             record.hasVolatileNames = 0;
@@ -54,29 +55,29 @@ const OnChange onChange(updateNamesInUse);
 
 const NvParameters& flashNames(const Port& port)
 {
-    return nameRecordOf(port).flash;
+    return getNameRecord(port).flashNames;
 }
 
 bool hasFlashNames(const Port& port)
 {
-    return nameRecordOf(port).hasWrittenFlash || port.setting("flash-names") != "none";
+    return getNameRecord(port).hasWrittenFlash || port.setting("flash-names") != "none";
 }
 
 void writeFlashNames(const Port& port, const NvParameters& parameters)
 {
-    nameRecordOf(port).flash = parameters;
-    nameRecordOf(port).hasWrittenFlash = 1;
+    getNameRecord(port).flashNames = parameters;
+    getNameRecord(port).hasWrittenFlash = 1;
 }
 
 const NvParameters& getNamesForNextLoad(const Port& port)
 {
-    const NameRecord& record = nameRecordOf(port);
-    return record.hasVolatileNames ? record.volatileNames : record.flash;
+    const NameRecord& record = getNameRecord(port);
+    return record.hasVolatileNames ? record.volatileNames : record.flashNames;
 }
 
 void writeVolatileNames(const Port& port, const NvParameters& parameters)
 {
-    NameRecord& record = nameRecordOf(port);
+    NameRecord& record = getNameRecord(port);
     const auto* bytes = reinterpret_cast<const uint8_t*>(&parameters);
     // If all bytes are 0, the port shall use the names in its flash again.
     record.hasVolatileNames = std::any_of(bytes, bytes + sizeof parameters, [](uint8_t byte) { return byte != 0; });

@@ -43,6 +43,7 @@ uint64_t steadyTimeNs()
 
 AdapterState adapterStateOf(const Port& port)
 {
+    // No thread waits for the end of a restart. So the first call after this time stores the new state.
     if (port->adapter == AdapterState::Restarting && steadyTimeNs() >= port->restartDoneNs)
         port->adapter = storedStateAfterRestart(port);
     return port->adapter;
@@ -61,7 +62,7 @@ void requestAdapterState(Port& port, AdapterState state)
     LinkState link = port->link;
     if (state == AdapterState::Online)
         link = getLinkStateAfterStart(port.state());
-    else if (link != LinkState::Unplugged)
+    else if (link != LinkState::Unplugged)  // an unplugged cable stays unplugged
         link = LinkState::Down;
     // During a restart, the request changes the state that the adapter will have after the restart.
     AdapterState& changedState =

@@ -49,15 +49,15 @@ struct Section {
     std::vector<Entry> entries;
 };
 
-[[noreturn]] void fail(const Place& place, const std::string& what)
+[[noreturn]] void throwError(const Place& place, const std::string& what)
 {
     throw std::runtime_error(place.file + ":" + std::to_string(place.line) + ": " + what);
 }
 
 [[noreturn]] void throwForInvalidValue(const Entry& entry)
 {
-    fail(entry.place, "\"" + entry.value + "\" is not a valid value for \"" + entry.key +
-                          "\". The first lines of kinds.scn describe the valid values.");
+    throwError(entry.place, "\"" + entry.value + "\" is not a valid value for \"" + entry.key +
+                                "\". The first lines of kinds.scn describe the valid values.");
 }
 
 std::string trim(const std::string& text)
@@ -202,10 +202,10 @@ constexpr Field FIELDS[] = {
 // ---- The sections of the file
 
 // Parses the first line of a section, for example "[adapter 0xF100]".
-Section parseTitle(const std::string& line, const Place& place)
+Section parseSectionTitle(const std::string& line, const Place& place)
 {
     if (line.back() != ']')
-        fail(place, "\"]\" is missing at the end of this line.");
+        throwError(place, "\"]\" is missing at the end of this line.");
     const std::string title = trim(line.substr(1, line.size() - 2));
     const size_t blank = title.find(' ');
     const std::string name = blank == std::string::npos ? "" : trim(title.substr(blank));
@@ -221,7 +221,7 @@ public:
     // Call this function after read(). It creates the ports of the last adapter, because read() creates the ports of an
     // adapter only when the next [adapter] section begins. Then it assigns board numbers, indexes in the HBA API and
     // SCSI host numbers to the ports for which the scenario does not define them.
-    void finish();
+    void finishScenario();
 
 private:
     void addSection(Section& section);
@@ -248,10 +248,10 @@ void Reader::read(const std::string& file, const Place& from)
 {
     std::ifstream in(file);
     if (!in)
-        fail(from, "The file " + file + " cannot be read. Check its name and its permissions.");
+        throwError(from, "The file " + file + " cannot be read. Check its name and its permissions.");
     ++m_includeDepth;
     if (m_includeDepth > MAX_INCLUDE_DEPTH)
-        fail(from, "These files include each other. Remove one of the include lines.");
+        throwError(from, "These files include each other. Remove one of the include lines.");
 
     constexpr char INCLUDE[] = "include ";
     Section current;
@@ -271,23 +271,24 @@ void Reader::read(const std::string& file, const Place& from)
             continue;
         }
         if (line[0] == '[') {
-            Section next = parseTitle(line, place);
+            Section next = parseSectionTitle(line, place);
             addSection(current);
             current = std::move(next);
             continue;
         }
         const size_t sign = line.find('=');
         if (sign == std::string::npos)
-            fail(place, "This line must have the form KEY = VALUE.");
+            throwError(place, "This line must have the form KEY = VALUE.");
         if (current.type.empty())
-            fail(place, "This value is not in a section. Write a line such as [host] or [adapter KIND] above it.");
+            throwError(place,
+                       "This value is not in a section. Write a line such as [host] or [adapter KIND] above it.");
         const std::string key = trim(line.substr(0, sign));
         if (key.empty())
-            fail(place, "The key before \"=\" is missing.");
+            throwError(place, "The key before \"=\" is missing.");
         current.entries.push_back({key, trim(line.substr(sign + 1)), place});
     }
     if (in.bad())  // for example because `file` is a folder, which can be opened but not read
-        fail(from, "The file " + file + " cannot be read. Check its name and its permissions.");
+        throwError(from, "The file " + file + " cannot be read. Check its name and its permissions.");
     addSection(current);
     --m_includeDepth;
 }
@@ -304,15 +305,16 @@ void Reader::addSection(Section& section)
     } else if (section.type == "adapter") {
         createPorts();  // creates the ports of the previous adapter, because all its [port] sections have been read
         if (!m_kinds.count(section.name))
-            fail(section.place,
-                 "There is no kind \"" + section.name + "\" above this section. Define it there, or include its file.");
+            throwError(section.place, "There is no kind \"" + section.name +
+                                          "\" above this section. Define it there, or include its file.");
         m_adapter = std::move(section);
     } else if (section.type == "port") {
         if (m_adapter.type.empty())
-            fail(section.place, "A [port] section must be below its [adapter] section.");
+            throwError(section.place, "A [port] section must be below its [adapter] section.");
         m_portSections.push_back(std::move(section));
     } else {
-        fail(section.place, "\"" + section.type + "\" is not a type of section. Use host, kind, adapter or port.");
+        throwError(section.place,
+                   "\"" + section.type + "\" is not a type of section. Use host, kind, adapter or port.");
     }
 }
 
@@ -326,8 +328,8 @@ void Reader::addAdapterKind(Section& section)
             continue;
         const auto like = m_kinds.find(entry.value);
         if (like == m_kinds.end() || entry.value == section.name)
-            fail(entry.place,
-                 "There is no kind \"" + entry.value + "\" above this section. Define it there, or include its file.");
+            throwError(entry.place, "There is no kind \"" + entry.value +
+                                        "\" above this section. Define it there, or include its file.");
         kind.insert(kind.end(), like->second.begin(), like->second.end());
     }
     uint64_t device;
@@ -358,9 +360,9 @@ void Reader::readHostSection(const Section& section)
     }
 }
 
-void Reader::finish()
+void Reader::finishScenario()
 {
-    createPorts();
+    createPorts();  // the ports of the last [adapter] section
     assignFreeNumbers(&PortState::board, 0);
     assignFreeNumbers(&PortState::hbaIndex, 0, m_hbaReversed);
     assignFreeNumbers(&PortState::scsiHost, FIRST_SCSI_HOST);
@@ -418,8 +420,8 @@ void Reader::createPorts()
     for (const Section& portSection : m_portSections) {
         uint64_t port;
         if (!parseNumber(portSection.name, port) || port >= portCount)
-            fail(portSection.place, "The adapter has no port \"" + portSection.name +
-                                        "\". The first port is 0, and \"ports\" defines how many there are.");
+            throwError(portSection.place, "The adapter has no port \"" + portSection.name +
+                                              "\". The first port is 0, and \"ports\" defines how many there are.");
     }
 
     // Create the ports of the first adapter. The other adapters are copies of the first adapter, with their own numbers
@@ -428,7 +430,7 @@ void Reader::createPorts()
     for (uint64_t i = 0; i < portCount; ++i)
         adapterPorts.push_back(createPort(i, entries));
     if (m_scenario.ports.size() + adapterCount * portCount > MAX_PORTS)
-        fail(place, "The scenario has more than " + std::to_string(MAX_PORTS) + " ports. Remove some adapters.");
+        throwError(place, "The scenario has more than " + std::to_string(MAX_PORTS) + " ports. Remove some adapters.");
     for (uint64_t adapter = 0; adapter < adapterCount; ++adapter) {
         for (uint64_t i = 0; i < portCount; ++i) {
             m_scenario.ports.push_back(adapterPorts[i]);
@@ -513,8 +515,9 @@ void Reader::setDefaultValues(PortState& state, int portNumber)
 
     const uint64_t unique =
         uint64_t{MAKER_COMPANY_ID} << 24 | (m_hostNumber * NAMES_PER_HOST + static_cast<uint32_t>(index));
-    fillMissingNameBytes(state.factoryWwpn, uint64_t{0x1000} << 48 | unique);
-    fillMissingNameBytes(state.factoryWwnn, uint64_t{0x2000} << 48 | unique);
+    constexpr uint64_t FIRST_WWPN_BYTES = 0x1000ull << 48, FIRST_WWNN_BYTES = 0x2000ull << 48;
+    fillMissingNameBytes(state.factoryWwpn, FIRST_WWPN_BYTES | unique);
+    fillMissingNameBytes(state.factoryWwnn, FIRST_WWNN_BYTES | unique);
     fillMissingNameBytes(state.wwpn, loadBe<uint64_t>(state.factoryWwpn));
     fillMissingNameBytes(state.wwnn, loadBe<uint64_t>(state.factoryWwnn));
 }
@@ -546,7 +549,7 @@ void Reader::checkForDuplicates(const Place& place) const
     for (size_t i = 0; i + 1 < m_scenario.ports.size(); ++i) {
         const char* const sharedValue = findSharedValue(last, m_scenario.ports[i].state);
         if (sharedValue)
-            fail(place, std::string("Two ports have the same ") + sharedValue + ". Change it for one of them.");
+            throwError(place, std::string("Two ports have the same ") + sharedValue + ". Change it for one of them.");
     }
 }
 
@@ -623,7 +626,7 @@ bool readScenario(const std::string& file, Scenario& scenario, std::string& erro
         Reader reader(scenario);
         constexpr int NO_LINE = 0;  // no other file includes the scenario
         reader.read(file, {file, NO_LINE});
-        reader.finish();
+        reader.finishScenario();
         return true;
     } catch (const std::runtime_error& failure) {
         error = failure.what();

@@ -179,7 +179,8 @@ void storeLun(void* bytes, uint32_t number)
 
 uint32_t loadLun(const void* bytes)
 {
-    return loadBe<uint16_t>(bytes) & (FLAT_ADDRESSING - 1);
+    constexpr uint16_t NUMBER_BITS = FLAT_ADDRESSING - 1;  // the bits above them say how the number is written
+    return loadBe<uint16_t>(bytes) & NUMBER_BITS;
 }
 
 }  // namespace sim

@@ -50,7 +50,8 @@ static_assert(std::atomic<uint32_t>::is_always_lock_free);
 
 constexpr size_t alignToCacheLine(size_t size)
 {
-    return (size + 63) & ~size_t{63};
+    constexpr size_t LINE_SIZE = 64;
+    return (size + LINE_SIZE - 1) / LINE_SIZE * LINE_SIZE;
 }
 constexpr size_t STATES_OFFSET = alignToCacheLine(sizeof(Header));
 
@@ -123,7 +124,7 @@ void writeFile(const std::string& path, const void* content, size_t size)
 void createDirectory(const std::string& path)
 {
     if (mkdir(path.c_str(), 0777) == 0)
-        chmod(path.c_str(), 0777);
+        chmod(path.c_str(), 0777);  // the umask may have removed rights
     else if (errno != EEXIST)
         abortWithError(path);
 }
@@ -221,10 +222,11 @@ void* StoreFiles::mapRecord(size_t owner, const std::string& directory, const ch
     const int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
     if (fd < 0)
         abortWithError(path);
-    fchmod(fd, 0666);
+    fchmod(fd, 0666);  // the umask may have removed rights
     struct stat status {};
     fstat(fd, &status);
-    if (status.st_size != 0 && static_cast<size_t>(status.st_size) != size)
+    const bool isNewFile = status.st_size == 0;
+    if (!isNewFile && static_cast<size_t>(status.st_size) != size)
         abortBecauseOfFileSize(path);
     if (ftruncate(fd, static_cast<off_t>(size)) != 0)
         abortWithError(path);
@@ -512,7 +514,7 @@ void Port::writeBlobAt(const std::string& name, size_t offset, const void* from,
     const int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
     if (fd < 0)
         abortWithError(path);
-    fchmod(fd, 0666);
+    fchmod(fd, 0666);  // the umask may have removed rights
     if (pwrite(fd, from, size, static_cast<off_t>(offset)) != static_cast<ssize_t>(size) || close(fd) != 0)
         abortWithError(path);
 }

@@ -154,7 +154,7 @@ public:
         return hash;
     }
 
-    void writeHost() const;
+    void writeHostFiles() const;
     void updateRemotePorts() const;
     void writeControllers() const;
     void restoreQueueDepths() const;
@@ -177,7 +177,7 @@ private:
     HBA_PORTATTRIBUTES m_attributes;
 };
 
-void PortFiles::writeHost() const
+void PortFiles::writeHostFiles() const
 {
     const fs::path fc = createObject(m_device, "fc_host", m_name);
     writeAttribute(fc / "port_name", formatWwn(m_attributes.PortWWN.wwn));
@@ -208,7 +208,7 @@ void PortFiles::writeRemotePort(const Target& target) const
         const fs::path unit = scsiTarget / lunName(target, lun);
         fs::create_directories(unit);
         writeAttribute(unit / "queue_depth", QUEUE_DEPTH);
-        if (lun.type == 0)  // a disk
+        if (lun.type == SCSI_DISK)
             createObject(unit, "scsi_disk", lunName(target, lun));
     }
 }
@@ -304,7 +304,7 @@ void PortFiles::restoreQueueDepths() const
     for (const Target& target : targets(m_port)) {
         for (const Lun& lun : luns(m_port, target)) {
             const fs::path disk = CLASSES / "scsi_disk" / lunName(target, lun);
-            if (!lun.isNamespace && lun.type == 0)
+            if (!lun.isNamespace && lun.type == SCSI_DISK)
                 writeAttribute(disk / "device/queue_depth", QUEUE_DEPTH);
         }
     }
@@ -319,7 +319,7 @@ bool isSysfsSimulated()
 
 // Increments the number in /sys/kernel/uevent_seqnum. Programs read this number to find out whether devices have
 // changed.
-void incrementEventNumber()
+void incrementDeviceEventCount()
 {
     const std::lock_guard lock(*Store::get());
     std::fstream file(DEVICE_EVENT_COUNT_FILE);
@@ -338,10 +338,11 @@ void updateSysfs(Port& port, Change change)
     // The hash depends on everything that the files contain. If it has not changed, the files need not be written
     // again.
     const uint64_t currentHash = files.calculateHash();
+    // Loading the driver creates all devices again, even if their files do not change.
     if (currentHash != writtenHash || change == Change::Driver)
-        incrementEventNumber();
+        incrementDeviceEventCount();
     if (currentHash != writtenHash) {
-        files.writeHost();
+        files.writeHostFiles();
         files.updateRemotePorts();
         files.writeControllers();
         writtenHash = currentHash;

@@ -110,7 +110,7 @@ bool appendTarget(const Port& port, TargetState& state, Target target, const std
     for (const Lun& lun : luns) {
         Lun& added = state.luns[state.lunCount++];
         added = lun;
-        if (!lun.isNamespace && lun.type == 0)
+        if (!lun.isNamespace && lun.type == SCSI_DISK)
             setDeviceName(port, added);
     }
     state.targets[state.targetCount++] = target;
@@ -123,12 +123,14 @@ Lun readLun(const Port& port, const std::string& commonPrefix, const std::string
 {
     const std::string lunPrefix = targetPrefix + (isNamespace ? "namespace." : "lun.") + std::to_string(index) + ".";
     const Settings settings(port, {lunPrefix, targetPrefix, commonPrefix});
+    constexpr uint32_t BLOCK_SIZE = 512;
+    constexpr uint64_t BLOCKS_OF_10_GB = 10ull * 1024 * 1024 * 1024 / BLOCK_SIZE;
     Lun lun{};
     lun.number = static_cast<uint32_t>(settings.number("number", isNamespace ? index + 1 : index));
     lun.isNamespace = isNamespace;
-    lun.type = static_cast<uint8_t>(settings.number("type", 0));
-    lun.blockSize = static_cast<uint32_t>(settings.number("block-size", 512));
-    lun.blocks = settings.number("blocks", 20971520);
+    lun.type = static_cast<uint8_t>(settings.number("type", SCSI_DISK));
+    lun.blockSize = static_cast<uint32_t>(settings.number("block-size", BLOCK_SIZE));
+    lun.blocks = settings.number("blocks", BLOCKS_OF_10_GB);
     copyText(lun.vendor, settings.text("vendor", "SIMDISK"));
     copyText(lun.product, settings.text("product", "Virtual Disk"));
     return lun;
@@ -165,7 +167,7 @@ void readTargets(const Port& port, TargetState& state, bool ofVirtualPorts)
 }
 
 // Returns the targets of the port or of its virtual ports. The first call reads them from the scenario.
-TargetState& targetStateOf(Port& port, bool ofVirtualPorts = false)
+TargetState& getTargetState(Port& port, bool ofVirtualPorts = false)
 {
     auto& state = port.record<TargetState>(ofVirtualPorts ? "targets of virtual ports" : "targets");
     if (!state.isRead)
@@ -173,7 +175,7 @@ TargetState& targetStateOf(Port& port, bool ofVirtualPorts = false)
     return state;
 }
 
-Target* find(std::span<Target> candidates, const uint8_t wwpn[8])
+Target* findByWwpn(std::span<Target> candidates, const uint8_t wwpn[8])
 {
     for (Target& target : candidates) {
         if (memcmp(target.wwpn, wwpn, sizeof target.wwpn) == 0)
@@ -188,18 +190,18 @@ std::span<Target> targets(Port& port)
 {
     if (!isOnline(port))
         return {};
-    TargetState& state = targetStateOf(port);
+    TargetState& state = getTargetState(port);
     return {state.targets, state.targetCount};
 }
 
 std::span<Lun> luns(Port& port, const Target& target)
 {
-    return {targetStateOf(port, target.isOfVirtualPorts).luns + target.firstLun, target.lunCount};
+    return {getTargetState(port, target.isOfVirtualPorts).luns + target.firstLun, target.lunCount};
 }
 
 Target* findTarget(Port& port, const uint8_t wwpn[8])
 {
-    return find(targets(port), wwpn);
+    return findByWwpn(targets(port), wwpn);
 }
 
 std::span<Target> targetsSeenBy(Port& port, const uint8_t initiator[8])
@@ -209,21 +211,21 @@ std::span<Target> targetsSeenBy(Port& port, const uint8_t initiator[8])
     if (!isOnline(port) || !isVirtualPort || !hasTargetsOfVirtualPorts)
         return targets(port);  // an empty list if the port is not online
     constexpr bool OF_VIRTUAL_PORTS = true;
-    TargetState& state = targetStateOf(port, OF_VIRTUAL_PORTS);
+    TargetState& state = getTargetState(port, OF_VIRTUAL_PORTS);
     return {state.targets, state.targetCount};
 }
 
 Target* findTargetSeenBy(Port& port, const uint8_t initiator[8], const uint8_t wwpn[8])
 {
-    return find(targetsSeenBy(port, initiator), wwpn);
+    return findByWwpn(targetsSeenBy(port, initiator), wwpn);
 }
 
 bool addTarget(Port& port, const Target& target, const std::vector<Lun>& luns)
 {
     {
         std::lock_guard lock(port);
-        TargetState& state = targetStateOf(port);
-        if (find({state.targets, state.targetCount}, target.wwpn) || !appendTarget(port, state, target, luns))
+        TargetState& state = getTargetState(port);
+        if (findByWwpn({state.targets, state.targetCount}, target.wwpn) || !appendTarget(port, state, target, luns))
             return false;
     }
     notifyChange(port, Change::Targets, target.fcId);
@@ -235,8 +237,8 @@ bool removeTarget(Port& port, const uint8_t wwpn[8])
     uint32_t fcId;
     {
         std::lock_guard lock(port);
-        TargetState& state = targetStateOf(port);
-        Target* const removed = find({state.targets, state.targetCount}, wwpn);
+        TargetState& state = getTargetState(port);
+        Target* const removed = findByWwpn({state.targets, state.targetCount}, wwpn);
         if (!removed)
             return false;
         fcId = removed->fcId;
@@ -253,16 +255,19 @@ bool removeTarget(Port& port, const uint8_t wwpn[8])
     return true;
 }
 
-void renumberTargets(Port& port)
+void assignTargetNumbers(Port& port)
 {
     std::vector<uint32_t> changedTargets;
     {
         std::lock_guard lock(port);
-        TargetState& state = targetStateOf(port);
+        TargetState& state = getTargetState(port);
         for (uint32_t i = 0; i < state.targetCount; ++i) {
             Target& target = state.targets[i];
-            const int32_t id = target.scsiId < 0 ? -1 : chooseScsiId(port, target, {state.targets, i});
-            if (std::exchange(target.scsiId, id) != id)
+            if (target.scsiId < 0)  // a target without LUNs has no number
+                continue;
+            const int32_t formerId = target.scsiId;
+            target.scsiId = chooseScsiId(port, target, {state.targets, i});
+            if (target.scsiId != formerId)
                 changedTargets.push_back(target.fcId);
         }
     }

@@ -29,11 +29,13 @@ namespace sim {
 inline constexpr size_t MAX_TARGETS = 256;
 inline constexpr size_t MAX_LUNS = 4096;  // total number for all targets of a port
 
+inline constexpr uint8_t SCSI_DISK = 0;  // a value of Lun::type
+
 // A SCSI logical unit or an NVMe namespace.
 struct Lun {
     uint32_t number;  // LUN, or ID of the namespace
     uint8_t isNamespace;
-    uint8_t type;  // SCSI device type: 0 for a disk, 1 for a tape, 13 for an enclosure
+    uint8_t type;  // SCSI device type: SCSI_DISK, 1 for a tape, 13 for an enclosure
     uint32_t blockSize;
     uint64_t blocks;
     char vendor[9];
@@ -73,6 +75,6 @@ bool addTarget(Port& port, const Target& target, const std::vector<Lun>& luns);
 bool removeTarget(Port& port, const uint8_t wwpn[8]);
 // Assigns the numbers on the SCSI bus again, as the driver does when it is loaded. A target with a binding gets the
 // number in the binding. All others get the lowest free numbers.
-void renumberTargets(Port& port);
+void assignTargetNumbers(Port& port);
 
 }  // namespace sim

@@ -13,7 +13,7 @@ struct VirtualPortState {
     VirtualPort ports[MAX_VIRTUAL_PORTS];
 };
 
-VirtualPortState& stateOf(const Port& port)
+VirtualPortState& getVirtualPortState(const Port& port)
 {
     return port.record<VirtualPortState>("virtual ports");
 }
@@ -23,14 +23,14 @@ const OnChange onChange([](Port& port, Change change) {
     if (change != Change::Driver)
         return;
     std::lock_guard lock(port);
-    stateOf(port).count = 0;
+    getVirtualPortState(port).count = 0;
 });
 
 }  // namespace
 
 std::span<const VirtualPort> virtualPorts(const Port& port)
 {
-    const VirtualPortState& state = stateOf(port);
+    const VirtualPortState& state = getVirtualPortState(port);
     return {state.ports, state.count};
 }
 
@@ -45,7 +45,7 @@ const VirtualPort* findVirtualPort(const Port& port, const uint8_t wwpn[8])
 
 bool addVirtualPort(Port& port, const VirtualPort& added)
 {
-    VirtualPortState& state = stateOf(port);
+    VirtualPortState& state = getVirtualPortState(port);
     if (state.count == MAX_VIRTUAL_PORTS)
         return false;
     state.ports[state.count++] = added;
@@ -57,7 +57,7 @@ bool removeVirtualPort(Port& port, const uint8_t wwpn[8])
     const VirtualPort* removed = findVirtualPort(port, wwpn);
     if (!removed)
         return false;
-    VirtualPortState& state = stateOf(port);
+    VirtualPortState& state = getVirtualPortState(port);
     // Move the virtual ports after the removed one forward by one place.
     std::copy(removed + 1, static_cast<const VirtualPort*>(state.ports + state.count),
               state.ports + (removed - state.ports));

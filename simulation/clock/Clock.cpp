@@ -348,7 +348,7 @@ int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const times
     return original_pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &end);
 }
 
-// Replaced for the same reason as sem_timedwait().
+// The pthread_mutex_timedlock() of the C library would compare the time of the simulated host with real time.
 int pthread_mutex_timedlock(pthread_mutex_t* mutex, const timespec* time)
 {
     return pthread_mutex_clocklock(mutex, CLOCK_REALTIME, time);

@@ -124,6 +124,8 @@ StatusCode configureBandwidths(Node& port, std::span<const Bandwidth> bandwidths
 
 StatusCode configureBandwidth(Node& channel, Bandwidth bandwidth)
 {
+    // configureBandwidths() assigns the elements of the list to the channels in their order. So the list also contains
+    // the current values of the other channels.
     std::vector<Bandwidth> all;
     for (const Node* each : channel.parent()->childrenOfType("Channel")) {
         const Bandwidth current{uint32_t(each->number("MinBandwidth")), uint32_t(each->number("MaxBandwidth"))};

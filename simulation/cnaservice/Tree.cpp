@@ -14,15 +14,15 @@ namespace service {
 // ---- Names
 
 // A name such as "Target5" consists of a type and an instance number.
-static std::string_view getType(std::string_view name)
+static std::string_view getTypeInName(std::string_view name)
 {
     return name.substr(0, name.find_last_not_of("0123456789") + 1);
 }
 
-static uint32_t getInstance(std::string_view name)
+static uint32_t getInstanceInName(std::string_view name)
 {
     uint32_t instance = 0;
-    std::from_chars(name.data() + getType(name).size(), name.data() + name.size(), instance);
+    std::from_chars(name.data() + getTypeInName(name).size(), name.data() + name.size(), instance);
     return instance;
 }
 
@@ -69,7 +69,7 @@ Node::Node(Tree& tree, Node* parent, std::string_view name)
 
 Node::~Node()
 {
-    m_tree.m_byTag[size_t(m_tag)] = nullptr;
+    m_tree.m_byTag[size_t(m_tag)] = nullptr;  // no other node gets this tag
     for (const auto& [type, children] : m_children)
         for (const Node* child : children)
             delete child;
@@ -82,12 +82,12 @@ Node* Tree::findByTag(int32_t tag) const
 
 std::string_view Node::type() const
 {
-    return getType(m_name);
+    return getTypeInName(m_name);
 }
 
 uint32_t Node::instance() const
 {
-    return getInstance(m_name);
+    return getInstanceInName(m_name);
 }
 
 Node& Node::ancestor(std::string_view type) const
@@ -107,9 +107,9 @@ const std::vector<Node*>& Node::childrenOfType(std::string_view type) const
 
 Node* Node::child(std::string_view name) const
 {
-    const std::vector<Node*>& children = childrenOfType(getType(name));
+    const std::vector<Node*>& children = childrenOfType(getTypeInName(name));
     // The children of a type are sorted by the number in their name.
-    const auto found = std::ranges::lower_bound(children, getInstance(name), {}, &Node::instance);
+    const auto found = std::ranges::lower_bound(children, getInstanceInName(name), {}, &Node::instance);
     return found != children.end() && (*found)->m_name == name ? *found : nullptr;
 }
 
@@ -144,6 +144,7 @@ Node& Node::findOrCreate(std::string_view path)
 
 Node& Node::add(std::string_view type)
 {
+    // The children are sorted by their numbers. The new child gets the number after the last one.
     const std::vector<Node*>& others = childrenOfType(type);
     return findOrCreate(std::string(type) + std::to_string(others.empty() ? 0 : others.back()->instance() + 1));
 }

@@ -36,7 +36,7 @@ final class TestAccess {
             .toList();
     }
 
-    static Object failCall(Object[] memberAndNumber)
+    static Object makeCallFail(Object[] memberAndNumber)
     {
         Calls.fail((String) memberAndNumber[0], ((Number) memberAndNumber[1]).intValue());
         return null;

@@ -8,8 +8,8 @@ namespace {
 // This library reports each port as a separate adapter. So an adapter has only one port, with this index.
 constexpr HBA_UINT32 ONLY_PORT = 0;
 
-// These two functions change the bytes after each text in the attributes. A real vendor library does not define these
-// bytes, so a test fails if a program relies on them.
+// Changes the bytes after each text in the attributes. A real vendor library does not define these bytes, so a test
+// fails if a program relies on them.
 void makeBytesAfterAllTextsUndefined(HBA_ADAPTERATTRIBUTES& adapter)
 {
     makeBytesAfterTextsUndefined(adapter.Manufacturer, adapter.SerialNumber, adapter.Model, adapter.ModelDescription,
@@ -69,7 +69,7 @@ HBA_STATUS getDiscoveredPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_
 HBA_STATUS getPortAttributesByWwn(HBA_HANDLE handle, HBA_WWN name, HBA_PORTATTRIBUTES* attributes)
 {
     return runOnAdapter(handle, "HBA_GetPortAttributesByWWN", [&](sim::Port& port) -> HBA_STATUS {
-        if (isPortName(port, name)) {
+        if (hasPortName(port, name)) {
             sim::fillHbaPortAttributes(port, *attributes);
             makeBytesAfterAllTextsUndefined(*attributes);
             return HBA_STATUS_OK;
@@ -83,7 +83,7 @@ HBA_STATUS getPortAttributesByWwn(HBA_HANDLE handle, HBA_WWN name, HBA_PORTATTRI
     });
 }
 
-const Entries entries([](HBA_ENTRYPOINTSV2& table) {
+const ApiFunctions attributeFunctions([](HBA_ENTRYPOINTSV2& table) {
     table.GetAdapterAttributesHandler = getAdapterAttributes;
     table.GetAdapterPortAttributesHandler = getAdapterPortAttributes;
     table.GetPortStatisticsHandler = getPortStatistics;

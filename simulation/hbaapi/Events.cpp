@@ -62,7 +62,7 @@ HBA_STATUS removeCallback(HBA_CALLBACKHANDLE registration)
     return HBA_STATUS_OK;
 }
 
-const Entries entries([](HBA_ENTRYPOINTSV2& table) {
+const ApiFunctions eventFunctions([](HBA_ENTRYPOINTSV2& table) {
     table.RegisterForAdapterPortEventsHandler = registerForPortEvents;
     table.RemoveCallbackHandler = removeCallback;
 });

@@ -12,6 +12,6 @@ HBA_STATUS sendCtPassThru(HBA_HANDLE handle, void* request, HBA_UINT32 requestSi
     });
 }
 
-const Entries entries([](HBA_ENTRYPOINTSV2& table) { table.SendCTPassThruHandler = sendCtPassThru; });
+const ApiFunctions fabricFunctions([](HBA_ENTRYPOINTSV2& table) { table.SendCTPassThruHandler = sendCtPassThru; });
 
 }  // namespace

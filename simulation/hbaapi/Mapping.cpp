@@ -23,7 +23,7 @@ constexpr BindType BIND_TYPES[] = {{HBA_BIND_TO_D_ID, sim::BindBy::FcId},
                                    {HBA_BIND_TO_WWPN, sim::BindBy::Wwpn},
                                    {HBA_BIND_TO_WWNN, sim::BindBy::Wwnn}};
 
-void fillEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRY& entry)
+void fillMappingEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRY& entry)
 {
     entry = {};
     if (lun.deviceName[0])
@@ -37,10 +37,10 @@ void fillEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRY&
     sim::storeLun(&entry.FcpId.FcpLun, lun.number);
 }
 
-void fillEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRYV2& entry)
+void fillMappingEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRYV2& entry)
 {
     HBA_FCPSCSIENTRY first;
-    fillEntry(target, lun, first);
+    fillMappingEntry(target, lun, first);
     entry = {first.ScsiId, first.FcpId, {}};
 }
 
@@ -56,7 +56,7 @@ HBA_STATUS fillMapping(sim::Port& port, Mapping& mapping)
             if (lun.isNamespace)
                 continue;  // NVMe namespaces have no SCSI numbers
             if (count < capacity)
-                fillEntry(target, lun, *(mapping.entry + count));
+                fillMappingEntry(target, lun, *(mapping.entry + count));
             ++count;
         }
     }
@@ -183,7 +183,7 @@ HBA_STATUS removeAllPersistentBindings(HBA_HANDLE handle, HBA_WWN name)
     });
 }
 
-const Entries entries([](HBA_ENTRYPOINTSV2& table) {
+const ApiFunctions mappingFunctions([](HBA_ENTRYPOINTSV2& table) {
     table.GetFcpTargetMappingHandler = getFcpTargetMapping;
     table.GetFcpTargetMappingV2Handler = getFcpTargetMappingV2;
     table.GetBindingCapabilityHandler = getBindingCapability;

@@ -61,11 +61,12 @@ HBA_STATUS sendReadCapacity(HBA_HANDLE handle, HBA_WWN target, HBA_UINT64 lun, v
 HBA_STATUS sendReportLuns(HBA_HANDLE handle, HBA_WWN target, void* data, HBA_UINT32 dataSize, void* sense,
                           HBA_UINT32 senseSize)
 {
-    return sendCommand(handle, "HBA_SendReportLUNs", target, 0, sim::reportLunsCommand(dataSize),
+    constexpr HBA_UINT64 FIRST_LUN = 0;  // this LUN reports the list of all LUNs
+    return sendCommand(handle, "HBA_SendReportLUNs", target, FIRST_LUN, sim::reportLunsCommand(dataSize),
                        {data, dataSize, sense, senseSize});
 }
 
-const Entries entries([](HBA_ENTRYPOINTSV2& table) {
+const ApiFunctions scsiFunctions([](HBA_ENTRYPOINTSV2& table) {
     table.ScsiInquiryHandler = sendScsiInquiry;
     table.ReadCapacityHandler = sendReadCapacity;
     table.ReportLUNsHandler = sendReportLuns;

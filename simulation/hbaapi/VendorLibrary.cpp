@@ -45,7 +45,7 @@ const int g_forkGuard = pthread_atfork([] { g_mutex.lock(); }, unlockAfterFork, 
 
 // Returns the registered functions that add entries to the table. The list is a static variable of this function,
 // because it must exist before the first file registers its function.
-std::vector<void (*)(HBA_ENTRYPOINTSV2&)>& entryFunctions()
+std::vector<void (*)(HBA_ENTRYPOINTSV2&)>& tableFillers()
 {
     static std::vector<void (*)(HBA_ENTRYPOINTSV2&)> all;
     return all;
@@ -69,7 +69,7 @@ sim::Port* findAdapter(HBA_UINT32 index)
     return store && index < sim::MAX_PORTS ? store->findPortByHbaIndex(static_cast<int>(index)) : nullptr;
 }
 
-std::string adapterNameOf(const sim::Port& port)
+std::string formatAdapterName(const sim::Port& port)
 {
     return std::string("com.dovove-") + port->model + "-" + std::to_string(port->hbaIndex);
 }
@@ -108,7 +108,7 @@ HBA_STATUS getAdapterName(HBA_UINT32 index, char* name)
     const bool mustFail = sim::applyFaultBeforeCall((*port)->board, "HBA_GetAdapterName", NO_COMMAND, fault);
     if (mustFail && !fault.takesEffect)  // a fault with takesEffect only delays this call
         return static_cast<HBA_STATUS>(fault.result);
-    strcpy(name, adapterNameOf(*port).c_str());  // cannot overflow: the HBA API requires a buffer of 256 bytes
+    strcpy(name, formatAdapterName(*port).c_str());  // cannot overflow: the HBA API requires a buffer of 256 bytes
     return HBA_STATUS_OK;
 }
 
@@ -116,7 +116,7 @@ HBA_HANDLE openAdapter(char* name)
 {
     const char* number = strrchr(name, '-');
     sim::Port* port = number ? findAdapter(static_cast<HBA_UINT32>(atoi(number + 1))) : nullptr;
-    if (!port || adapterNameOf(*port) != name)
+    if (!port || formatAdapterName(*port) != name)
         return HBA_HANDLE_INVALID;
     sim::Fault fault;
     const bool mustFail = sim::applyFaultBeforeCall((*port)->board, "HBA_OpenAdapter", NO_COMMAND, fault);
@@ -173,7 +173,7 @@ void refreshInformation(HBA_HANDLE handle)
         useOpenAdapter(handle, [](OpenAdapter& adapter) { adapter.isStale = false; });
 }
 
-const Entries entries([](HBA_ENTRYPOINTSV2& table) {
+const ApiFunctions libraryFunctions([](HBA_ENTRYPOINTSV2& table) {
     table.GetVersionHandler = getVersion;
     table.LoadLibraryHandler = loadLibrary;
     table.FreeLibraryHandler = freeLibrary;
@@ -186,9 +186,9 @@ const Entries entries([](HBA_ENTRYPOINTSV2& table) {
 
 }  // namespace
 
-Entries::Entries(void (*addEntries)(HBA_ENTRYPOINTSV2& table))
+ApiFunctions::ApiFunctions(void (*addEntries)(HBA_ENTRYPOINTSV2& table))
 {
-    entryFunctions().push_back(addEntries);
+    tableFillers().push_back(addEntries);
 }
 
 HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function<HBA_STATUS(sim::Port& port)>& work)
@@ -225,18 +225,18 @@ HBA_STATUS runOnPort(HBA_HANDLE handle, const HBA_WWN& name, const char* call,
                      const std::function<HBA_STATUS(sim::Port& port)>& work)
 {
     return runOnAdapter(handle, call, [&](sim::Port& port) -> HBA_STATUS {
-        return isPortName(port, name) ? work(port) : HBA_STATUS_ERROR_ILLEGAL_WWN;
+        return hasPortName(port, name) ? work(port) : HBA_STATUS_ERROR_ILLEGAL_WWN;
     });
 }
 
-bool isPortName(const sim::Port& port, const HBA_WWN& name)
+bool hasPortName(const sim::Port& port, const HBA_WWN& name)
 {
     return memcmp(name.wwn, port->wwpn, sizeof name.wwn) == 0;
 }
 
 extern "C" __attribute__((visibility("default"))) HBA_STATUS HBA_RegisterLibraryV2(HBA_ENTRYPOINTSV2* table)
 {
-    for (const auto& addEntries : entryFunctions())
+    for (const auto& addEntries : tableFillers())
         addEntries(*table);
     return HBA_STATUS_OK;
 }

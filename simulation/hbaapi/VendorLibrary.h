@@ -7,7 +7,7 @@
 //     {
 //         return runOnAdapter(handle, "HBA_GetPortStatistics", [&](sim::Port& port) { ... return HBA_STATUS_OK; });
 //     }
-//     static const Entries entries(
+//     static const ApiFunctions statisticsFunctions(
 //         [](HBA_ENTRYPOINTSV2& table) { table.GetPortStatisticsHandler = getPortStatistics; });
 //
 // For a function that is not in the table, the SNIA library returns HBA_STATUS_ERROR_NOT_SUPPORTED.
@@ -24,8 +24,8 @@
 
 // Registers a function that adds entries to the table of API functions. The SNIA library requests this table, and then
 // calls the functions of this library through it.
-struct Entries {
-    explicit Entries(void (*addEntries)(HBA_ENTRYPOINTSV2& table));
+struct ApiFunctions {
+    explicit ApiFunctions(void (*addEntries)(HBA_ENTRYPOINTSV2& table));
 };
 
 // Carries out a call of the HBA API: runs work(port) with the port locked, and returns its result. `call` is the name
@@ -50,4 +50,4 @@ void makeBytesAfterTextsUndefined(Texts&... texts)
     (memset(texts + strlen(texts) + 1, PATTERN, sizeof texts - strlen(texts) - 1), ...);
 }
 
-bool isPortName(const sim::Port& port, const HBA_WWN& name);  // returns whether the port has this name
+bool hasPortName(const sim::Port& port, const HBA_WWN& name);  // returns whether the port has this name

@@ -36,19 +36,18 @@ static void takeTurnsAtAdding(const char* file)
     }
 }
 
-// The comment at the top of this file describes the three commands.
 int main(int count, char** arguments)
 {
     const std::string_view command = count > 1 ? arguments[1] : "";
     if (fillSemaphoreTable({&PORT, 1}) != RM_STATUS_OK)
         return 1;
-    if (command == "turns" && count == 3) {
+    if (command == "turns" && count == 3) {  // two threads compete for the semaphore
         const std::jthread other(takeTurnsAtAdding, arguments[2]);
         takeTurnsAtAdding(arguments[2]);
         return 0;
     }
     const AdapterLock lock(PORT.board);
-    if (command == "try") {
+    if (command == "try") {  // prints the status of acquiring the semaphore
         const bool isPrinted = printf("%u\n", lock.status()) > 0;
         return isPrinted ? 0 : 1;
     }
@@ -56,6 +55,5 @@ int main(int count, char** arguments)
         return 1;
     puts("held");
     fflush(stdout);
-    // The process keeps the semaphore until it is killed.
-    pause();
+    pause();  // keeps the semaphore until the process is killed
 }

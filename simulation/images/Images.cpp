@@ -37,7 +37,8 @@ static uint32_t makeIdWord(ProgramType type, uint8_t id, const std::string& vers
 void updateChecksum(std::string& file, size_t offset, size_t size)
 {
     const std::string_view bytes = std::string_view(file).substr(offset, size);
-    putWord(file, offset + bytes.size() - 4, imageChecksumOf(bytes.substr(0, bytes.size() - 4)));
+    const size_t checksumAt = bytes.size() - 4;  // the last word is the checksum of the words before it
+    putWord(file, offset + checksumAt, calculateImageChecksum(bytes.substr(0, checksumAt)));
 }
 
 // Replaces the last four bytes by a checksum. If there is a key, also signs the firmware: replaces the bytes before the
@@ -88,7 +89,7 @@ static std::string createProgram(const Program& program, size_t signedKeyBytes)
         std::string(PROGRAM_HEADER_SIZE, '\0') + makeRandomBytes(program.size - PROGRAM_HEADER_SIZE, id.first);
     constexpr size_t SIZE_AT = 0;
     putWord(bytes, SIZE_AT, program.size);
-    putWord(bytes, PROGRAM_ID_AT, id.first);
+    putWord(bytes, PROGRAM_ID_AT, id.first);  // the id consists of two words
     putWord(bytes, PROGRAM_ID_AT + 4, id.second);
     if (program.key) {
         putWord(bytes, PROGRAM_FLAGS_AT, PROGRAM_SIGNED);
@@ -198,7 +199,7 @@ std::string joinImages(const std::vector<std::string>& images)
     std::string file;
     for (const std::string& image : images)
         file += image;
-    return file + makeWord(imageChecksumOf(file));
+    return file + makeWord(calculateImageChecksum(file));
 }
 
 // Creates the content of a .dwc file, which contains programs, for adapters with a flat flash (see hasFlatFlash()).
@@ -215,13 +216,14 @@ std::string createFlatAwcImage(uint8_t id, const std::string& version, const std
                                uint32_t programsAddress)
 {
     const uint32_t word = makeIdWord(ProgramType::Utility, id, version);
+    constexpr KeyIndex NOT_SIGNED;
     const uint32_t kernelSize = programsAddress;  // the kernel begins at address 0, and the programs follow directly
-    return createAreaImage(Area::Kernel, 0, word, createKernel(word, {}, kernelSize) + joinPrograms(programs));
+    return createAreaImage(Area::Kernel, 0, word, createKernel(word, NOT_SIGNED, kernelSize) + joinPrograms(programs));
 }
 
 // ---- Families
 
-const FamilyIds& familyIdsOf(uint16_t family)
+const FamilyIds& getFamilyIds(uint16_t family)
 {
     // clang-format off
     static constexpr FamilyIds FAMILIES[] = {
@@ -253,7 +255,7 @@ static bool hasFlatFlash(uint16_t family)
 
 Program programOf(uint16_t family, ProgramType type, const Release& release)
 {
-    const FamilyIds& ids = familyIdsOf(family);
+    const FamilyIds& ids = getFamilyIds(family);
     uint8_t id = ids.firmware;
     if (type == ProgramType::BootBios)
         id = ids.bootBios;
@@ -283,7 +285,7 @@ std::vector<Program> programsOf(uint16_t family, const Release& release)
 // Creates the content of a .awc file, which contains the kernel of the firmware.
 std::string createAwcImage(uint16_t family, const Release& release)
 {
-    return createAwcImage(familyIdsOf(family).kernel, release.version, release.key);
+    return createAwcImage(getFamilyIds(family).kernel, release.version, release.key);
 }
 
 // Creates the content of a .dwc file, which contains all programs of the family.
@@ -292,14 +294,14 @@ std::string createDwcImage(uint16_t family, const Release& release)
     const std::vector<Program> programs = programsOf(family, release);
     if (hasFlatFlash(family))
         return createFlatDwcImage(programs);
-    const uint8_t imageId = familyIdsOf(family).sli2;  // the image has the same id as its SLI-2 program
+    const uint8_t imageId = getFamilyIds(family).sli2;  // the image has the same id as its SLI-2 program
     return createDwcImage(imageId, release.version, programs);
 }
 
 // Creates a .all file, which contains the complete firmware of an adapter: an image for each area of its flash.
 std::string createAllFile(uint16_t family, const Release& release)
 {
-    const FamilyIds& ids = familyIdsOf(family);
+    const FamilyIds& ids = getFamilyIds(family);
     if (hasFlatFlash(family))  // this flash has no areas, so one image contains the complete firmware
         return joinImages({createFlatAwcImage(ids.kernel, release.version, programsOf(family, release))});
     const std::string kernel = ids.kernel ? createAwcImage(family, release) : "";
@@ -359,7 +361,7 @@ void updateChipChecksum(std::string& file)
     uint32_t sum = 0;
     for (size_t i = 0; i + CHIP_TRAILER_SIZE < file.size(); i += 4)
         sum ^= loadLe<uint32_t>(&file[i]);
-    storeLe(&file[file.size() - 4], sum);
+    storeLe(&file[file.size() - 4], sum);  // the last word of the trailer
 }
 
 // Creates a firmware file for the FCoE chip.

@@ -77,7 +77,7 @@ inline constexpr size_t KERNEL_ID_AT = 496, BOOT_ID_AT = 8;
 // ---- Checksums
 
 // Calculates the checksum that must follow these words.
-inline uint32_t imageChecksumOf(std::string_view words)
+inline uint32_t calculateImageChecksum(std::string_view words)
 {
     uint32_t sum = 0x55555555;
     for (size_t i = 0; i + 4 <= words.size(); i += 4)
@@ -88,7 +88,7 @@ inline uint32_t imageChecksumOf(std::string_view words)
 // Returns whether the last word is the right checksum for the words before it.
 inline bool hasValidChecksum(std::string_view words)
 {
-    return imageChecksumOf(words) == 0;
+    return calculateImageChecksum(words) == 0;
 }
 
 // ---- Signatures. Signed firmware ends with a key block and a checksum word.

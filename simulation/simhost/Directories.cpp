@@ -120,6 +120,8 @@ int createRootFolder(const fs::path& builds)
 {
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
         exitWithError("cannot separate the mounts of the host from those of the machine");
+    // The folder is opened before all folders become read-only. So the host can still write to it through this
+    // descriptor, which the function returns.
     const int writableBuilds = open_tree(AT_FDCWD, builds.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE);
     if (writableBuilds < 0)
         exitWithError("cannot open " + builds.string());
@@ -161,6 +163,7 @@ int createRootFolder(const fs::path& builds)
 
 void createWritableFolder(const fs::path& path)
 {
+    // On some machines, a part of the path is a link to a folder that the host can only read. A new folder replaces it.
     fs::path currentPath;
     for (const fs::path& name : path) {
         currentPath /= name;
@@ -175,7 +178,7 @@ void mountHostFolders(const fs::path& project, const fs::path& builds, int writa
 {
     // Opens all folders first, because the mounts below can hide them.
     const int projectDescriptor = openFolder(project), buildDescriptor = openFolder(buildFolder());
-    std::vector<int> originals;
+    std::vector<int> originals;  // the unchanged folders of the machine, see ORIGINAL_FOLDERS
     for (const char* path : OVERLAY_FOLDERS) {
         fs::path original = ORIGINAL_FOLDERS / fs::path(path).relative_path();
         originals.push_back(openFolder(fs::exists(original) ? original : fs::path(path)));
@@ -192,6 +195,7 @@ void mountHostFolders(const fs::path& project, const fs::path& builds, int writa
     // The folder of the project can be below one of the folders that have just been mounted, for example /tmp. So it
     // must be mounted after them.
     mountOpenFolderAt(projectDescriptor, project, MS_REC);
+    // The folder `builds` must be writable. So it is mounted from the descriptor that createRootFolder() has opened.
     createFolder(builds);
     if (move_mount(writableBuilds, "", AT_FDCWD, builds.c_str(), MOVE_MOUNT_F_EMPTY_PATH))
         exitWithError("cannot mount " + builds.string());

@@ -31,7 +31,7 @@ std::filesystem::path projectFolder();
 std::filesystem::path buildFolder();  // the build to which this program belongs
 // Returns the folder build/ of the project, which contains all builds. If this program is not below that folder,
 // returns buildFolder().
-std::filesystem::path buildsFolder(const std::filesystem::path& project);
+std::filesystem::path folderOfAllBuilds(const std::filesystem::path& project);
 
 // Creates the root folder of the host. This must be the first step in the new mount namespace. Afterwards, new mounts
 // do not appear on the machine, and the host can only read the folders of the machine. Returns a descriptor of the

@@ -74,7 +74,7 @@ fs::path sim::projectFolder()
                     ", or still be " SOURCE_FOLDER ".");
 }
 
-fs::path sim::buildsFolder(const fs::path& project)
+fs::path sim::folderOfAllBuilds(const fs::path& project)
 {
     const fs::path thisBuild = buildFolder();
     const fs::path allBuilds = fs::weakly_canonical(project / "build");  // this folder can be a link
@@ -186,7 +186,7 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
     if (unshare(CLONE_NEWNS | CLONE_NEWIPC | CLONE_NEWUTS | CLONE_NEWNET))
         exitWithError("cannot create the namespaces of the host");
     const fs::path project = sim::projectFolder();
-    const fs::path builds = sim::buildsFolder(project);
+    const fs::path builds = sim::folderOfAllBuilds(project);
     const int writableBuilds = sim::createRootFolder(builds);
     const fs::path currentFolder = fs::current_path();
     const int scenarioFolder = openScenarioFolder(options.scenario, project);

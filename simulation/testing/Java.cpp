@@ -10,28 +10,29 @@ namespace sim {
 
 // ---- C++ values to Java objects
 
+// Creates a Java object that contains the number, for example a java.lang.Long.
 template <typename Number>
-static Java createBox(const char* type, const char* constructor, Number number)
+static Java createBoxedNumber(const char* type, const char* constructor, Number number)
 {
     const JavaVm vm;
     const jclass box = vm->FindClass(type);
-    return vm.takeResult(vm->NewObject(box, vm->GetMethodID(box, "<init>", constructor), number));
+    return vm.keepResult(vm->NewObject(box, vm->GetMethodID(box, "<init>", constructor), number));
 }
 
 Java Java::createLong(int64_t number)
 {
-    return createBox("java/lang/Long", "(J)V", jlong{number});
+    return createBoxedNumber("java/lang/Long", "(J)V", jlong{number});
 }
 
 Java Java::createDouble(double number)
 {
-    return createBox("java/lang/Double", "(D)V", number);
+    return createBoxedNumber("java/lang/Double", "(D)V", number);
 }
 
 Java::Java(const char* text)
 {
     const JavaVm vm;
-    *this = vm.takeResult(vm->NewStringUTF(text));
+    *this = vm.keepResult(vm->NewStringUTF(text));
 }
 
 Java::Java(const std::string& text) : Java(text.c_str()) {}
@@ -44,21 +45,21 @@ Java::Java(const std::vector<uint8_t>& bytes)
     const auto size = static_cast<jsize>(bytes.size());
     const jbyteArray array = vm->NewByteArray(size);
     vm->SetByteArrayRegion(array, 0, size, reinterpret_cast<const jbyte*>(bytes.data()));
-    *this = vm.takeResult(array);
+    *this = vm.keepResult(array);
 }
 
 Java::Java(const JavaList& elements) : Java(JavaVm::callJavaHelper("createList", elements)) {}
 
 // ---- Objects and lists
 
-Java Java::operator[](const char* value) const
+Java Java::operator[](const char* nameOfValue) const
 {
-    return JavaVm::callJavaHelper("value", {*this, value});
+    return JavaVm::callJavaHelper("value", {*this, nameOfValue});
 }
 
-const Java& Java::set(const char* value, const Java& content) const
+const Java& Java::set(const char* nameOfValue, const Java& content) const
 {
-    JavaVm::callJavaHelper("set", {*this, value, content});
+    JavaVm::callJavaHelper("set", {*this, nameOfValue, content});
     return *this;
 }
 
@@ -98,30 +99,33 @@ JavaList Java::elements() const
 
 // ---- Java objects to C++ values
 
+// Returns the number in an object such as a java.lang.Long. `call` calls the getter of the object.
 template <typename Number>
-static Number readBox(const Java& box, const char* getter, const char* signature,
-                      Number (JNIEnv::*call)(jobject, jmethodID, const jvalue*))
+static Number readBoxedNumber(const Java& box, const char* getter, const char* signature,
+                              Number (JNIEnv::*call)(jobject, jmethodID, const jvalue*))
 {
     const JavaVm vm;
     const jmethodID id = vm->GetMethodID(vm->GetObjectClass(box.object()), getter, signature);
-    const Number number = (vm.operator->()->*call)(box.object(), id, nullptr);
+    JNIEnv* const env = vm.operator->();
+    const Number number = (env->*call)(box.object(), id, nullptr);
     vm.rethrowJavaException();
     return number;
 }
 
 int64_t Java::number() const
 {
-    return readBox(JavaVm::callJavaHelper("asLong", {*this}), "longValue", "()J", &JNIEnv::CallLongMethodA);
+    return readBoxedNumber(JavaVm::callJavaHelper("asLong", {*this}), "longValue", "()J", &JNIEnv::CallLongMethodA);
 }
 
 double Java::real() const
 {
-    return readBox(JavaVm::callJavaHelper("asDouble", {*this}), "doubleValue", "()D", &JNIEnv::CallDoubleMethodA);
+    return readBoxedNumber(JavaVm::callJavaHelper("asDouble", {*this}), "doubleValue", "()D",
+                           &JNIEnv::CallDoubleMethodA);
 }
 
 std::string Java::text() const
 {
-    return JavaVm().textOf(JavaVm::callJavaHelper("asText", {*this}).object());
+    return JavaVm().readString(JavaVm::callJavaHelper("asText", {*this}).object());
 }
 
 std::vector<uint8_t> Java::bytes() const
@@ -193,6 +197,7 @@ std::vector<std::string> FrontEnd::callsIntoJava()
     return calls;
 }
 
+// Makes a call from the next native method into Java fail.
 void FrontEnd::failCall(int callNumber)
 {
     constexpr char ANY_MEMBER[] = "";
@@ -201,7 +206,7 @@ void FrontEnd::failCall(int callNumber)
 
 void FrontEnd::failCall(const std::string& member, int callNumber)
 {
-    JavaVm::callJavaHelper("failCall", {member, callNumber});
+    JavaVm::callJavaHelper("makeCallFail", {member, callNumber});
 }
 
 Java FrontEnd::runWithEachCallFailing(const std::function<Java()>& operation,

@@ -24,7 +24,7 @@ thread_local std::vector<FrontEnd::LookUp> lastLookUps;
 
 // Returns whether the code at this address belongs to a native method that a test has called. Libraries of the JDK and
 // the test itself also look up Java classes and methods, but these look-ups are not recorded.
-bool isFromNative(const void* caller)
+bool isCalledFromNative(const void* caller)
 {
     if (!isRecording)
         return false;
@@ -46,7 +46,7 @@ auto findAndRecord(const std::string& fullName, const char* name, Find find)
     return found;
 }
 
-std::string nameOf(jclass type)
+std::string getClassName(jclass type)
 {
     char* signature = nullptr;
     jvmti->GetClassSignature(type, &signature, nullptr);
@@ -58,7 +58,10 @@ std::string nameOf(jclass type)
 jclass JNICALL findClass(JNIEnv* env, const char* name)
 {
     const auto find = [&](const char* requestedName) { return vmFunctions->FindClass(env, requestedName); };
-    return isFromNative(__builtin_return_address(0)) ? findAndRecord(name, name, find) : find(name);
+    if (!isCalledFromNative(__builtin_return_address(0)))
+        return find(name);
+    const char* const recordedName = name;  // the name of a class is recorded as it is
+    return findAndRecord(recordedName, name, find);
 }
 
 jmethodID JNICALL findMethod(JNIEnv* env, jclass type, const char* name, const char* signature)
@@ -66,9 +69,9 @@ jmethodID JNICALL findMethod(JNIEnv* env, jclass type, const char* name, const c
     const auto find = [&](const char* requestedName) {
         return vmFunctions->GetMethodID(env, type, requestedName, signature);
     };
-    if (!type || !isFromNative(__builtin_return_address(0)))
+    if (!type || !isCalledFromNative(__builtin_return_address(0)))
         return find(name);
-    return findAndRecord(nameOf(type) + "." + name + signature, name, find);
+    return findAndRecord(getClassName(type) + "." + name + signature, name, find);
 }
 
 }  // namespace
@@ -93,7 +96,7 @@ JavaLookUpRecorder::JavaLookUpRecorder()
 JavaLookUpRecorder::~JavaLookUpRecorder()
 {
     isRecording = false;
-    hiddenName.clear();
+    hiddenName.clear();  // hideFromNextNative() hides a name only from one native method
 }
 
 std::vector<FrontEnd::LookUp> FrontEnd::recordedJavaLookUps()

@@ -19,6 +19,7 @@ extern "C" [[gnu::visibility("default")]] const char* __asan_default_options()
     return "verify_asan_link_order=0:handle_segv=0:intercept_tls_get_addr=0:malloc_context_size=2:print_suppressions=0";
 }
 
+// Lets the leak detector ignore memory that the Java VM does not release.
 extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions()
 {
     return "leak:" JDK "/\n";
@@ -95,6 +96,7 @@ void FrontEnd::startVmWithoutJniChecks()
     getOrStartVm(CHECKS_JNI);
 }
 
+// Returns the functions of JNI for the current thread.
 JNIEnv* FrontEnd::environment()
 {
     struct Attachment {
@@ -117,6 +119,7 @@ std::string FrontEnd::takeJniWarnings()
 
 JavaVm::JavaVm() : m_env(FrontEnd::environment())
 {
+    // The destructor removes this frame, and so releases all local references that were created in the meantime.
     constexpr jint MAX_LOCAL_REFERENCES = 16;
     m_env->PushLocalFrame(MAX_LOCAL_REFERENCES);
 }
@@ -128,20 +131,21 @@ void JavaVm::rethrowJavaException() const
     const jthrowable thrown = m_env->ExceptionOccurred();
     m_env->ExceptionClear();
     const jmethodID toString = m_env->GetMethodID(m_env->GetObjectClass(thrown), "toString", "()Ljava/lang/String;");
-    throw std::runtime_error(textOf(takeResult(m_env->CallObjectMethod(thrown, toString)).object()));
+    throw std::runtime_error(readString(keepResult(m_env->CallObjectMethod(thrown, toString)).object()));
 }
 
-Java JavaVm::takeResult(jobject result) const
+Java JavaVm::keepResult(jobject result) const
 {
     rethrowJavaException();
     Java kept;
+    // `result` is a local reference, which the destructor of JavaVm releases. A global reference remains valid.
     if (result)
         kept.m_object.reset(m_env->NewGlobalRef(result),
                             [](jobject global) { FrontEnd::environment()->DeleteGlobalRef(global); });
     return kept;
 }
 
-std::string JavaVm::textOf(jobject string) const
+std::string JavaVm::readString(jobject string) const
 {
     const char* characters = m_env->GetStringUTFChars(static_cast<jstring>(string), nullptr);
     const std::string text = characters;
@@ -152,8 +156,8 @@ std::string JavaVm::textOf(jobject string) const
 Java JavaVm::callJavaHelper(const char* method, JavaList arguments, const JavaList& moreArguments)
 {
     const JavaVm vm;
-    static const auto& access = *new Java(vm.takeResult(vm->FindClass("TestAccess")));
-    static const auto& anyObject = *new Java(vm.takeResult(vm->FindClass("java/lang/Object")));
+    static const auto& access = *new Java(vm.keepResult(vm->FindClass("TestAccess")));
+    static const auto& anyObject = *new Java(vm.keepResult(vm->FindClass("java/lang/Object")));
     const auto type = static_cast<jclass>(access.object());
     const jmethodID id = vm->GetStaticMethodID(type, method, "([Ljava/lang/Object;)Ljava/lang/Object;");
     vm.rethrowJavaException();
@@ -163,7 +167,7 @@ Java JavaVm::callJavaHelper(const char* method, JavaList arguments, const JavaLi
     const jobjectArray array = vm->NewObjectArray(count, static_cast<jclass>(anyObject.object()), nullptr);
     for (jsize i = 0; i < count; ++i)
         vm->SetObjectArrayElement(array, i, arguments[i].object());
-    return vm.takeResult(vm->CallStaticObjectMethod(type, id, array));
+    return vm.keepResult(vm->CallStaticObjectMethod(type, id, array));
 }
 
 }  // namespace sim

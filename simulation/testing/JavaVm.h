@@ -19,9 +19,9 @@ public:
     JNIEnv* operator->() const { return m_env; }
     // Returns the result of a JNI call as a Java value, which remains valid after this object is destroyed. If the call
     // has thrown a Java exception, the function throws a std::runtime_error with the text of this exception.
-    Java takeResult(jobject result) const;
+    Java keepResult(jobject result) const;
     void rethrowJavaException() const;
-    std::string textOf(jobject string) const;
+    std::string readString(jobject string) const;
 
     // Calls a static method of the Java class TestAccess, which contains the helpers of Java.cpp that are written in
     // Java (see simulation/frontend). The method receives the arguments of both lists.

@@ -15,7 +15,7 @@ void CRizCNAMgmt::InitBandcoreMgmt()
         return;
     for (uint32_t i = 0; i < count; ++i) {
         CnaAdapter& adapter = *m_CnaAdapterList.emplace_back(std::make_unique<CnaAdapter>(tags[i], m_pLog.get(), this));
-        if (!readsControllersBeforePorts)
+        if (!readsControllersBeforePorts)  // a test wants to read ports without the properties of their controller
             continue;
         adapter.GetProps();
         // GetProps() has found the generation in the description of the adapter. SetGenerationByDevice() must determine

@@ -25,7 +25,7 @@ namespace {
 
 class ForkedLibrary : public LibrariesTest {
 protected:
-    static bool isTested(const char* library) { return GetParam().library == std::string(library); }
+    static bool isTestedLibrary(const char* library) { return GetParam().library == std::string(library); }
 
     // Runs a program that loads the library and calls `use`.
     void runProgram(const std::function<void(const Library&)>& use) const
@@ -148,7 +148,7 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsStartingIt)
 
 TEST_P(ForkedLibrary, CanBeStartedByChildWhileStartOfParentRunsScript)
 {
-    if (!isTested("dudivarid"))
+    if (!isTestedLibrary("dudivarid"))
         GTEST_SKIP() << "the start of this library runs no script";
 
     // The script of the parent creates the folder HELD, and waits until the test has removed this folder. The script of
@@ -193,7 +193,7 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsEndingIt)
 
 TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsEndingPortEvents)
 {
-    if (!isTested("admlocal"))
+    if (!isTestedLibrary("admlocal"))
         GTEST_SKIP() << "the end of this library keeps the registrations for port events";
     runProgram([&](const Library& library) {
         EXPECT_EQ(library.start(), RM_STATUS_OK);
@@ -219,6 +219,7 @@ TEST_P(ForkedLibrary, LetsChildRegisterForPortEventsDuringCallbackOfParent)
         void* handle;
         EXPECT_EQ(LIBRARY_CALL(library, LRM_RegisterForAdapterPortEvents)(slowCallback, firstPort, &type, &handle),
                   RM_STATUS_OK);
+        // The adapter reports a warning from 90 degrees on, and so the library calls the callback.
         adapterctl("temperature " + std::to_string(port(DIREZOV_G5)->board) + " 95");
         callbackEntered.get_future().wait();
 

@@ -51,7 +51,7 @@ public:
     Type next()
     {
         if constexpr (std::is_same_v<Type, HBA_NAME>)
-            return std::exchange(m_values.firstName, m_values.otherNames);
+            return std::exchange(m_values.firstName, m_values.otherNames);  // only the first name differs
         else if constexpr (std::is_pointer_v<Type>)
             return m_pointerCount++ == m_nullPointer ? nullptr : createPointer(Type());
         else if constexpr (std::is_arithmetic_v<Type>)
@@ -98,6 +98,7 @@ struct Signature<Result(Types...)> {
 
     static void call(void* function, [[maybe_unused]] Arguments arguments)
     {
+        // next() must create the arguments from left to right. Only a list in braces guarantees this order.
         const std::tuple<Types...> values{arguments.next<Types>()...};
         std::apply(reinterpret_cast<Result (*)(Types...)>(function), values);
     }

@@ -87,7 +87,9 @@ bool addTarget(Arguments arguments)
     std::copy_n(target.wwpn, sizeof target.wwpn, target.wwnn);
     constexpr uint32_t FIRST_FC_ID = 0x500000;  // the targets of scenarios have lower addresses
     target.fcId = FIRST_FC_ID | static_cast<uint32_t>(target.wwpn[6]) << 8 | target.wwpn[7];
-    std::vector<sim::Lun> luns(disks, {.blockSize = 512, .blocks = 20971520, .vendor = "SIMDISK"});
+    constexpr uint32_t BLOCK_SIZE = 512;
+    constexpr uint64_t BLOCKS_OF_10_GB = 10ull * 1024 * 1024 * 1024 / BLOCK_SIZE;
+    std::vector<sim::Lun> luns(disks, {.blockSize = BLOCK_SIZE, .blocks = BLOCKS_OF_10_GB, .vendor = "SIMDISK"});
     for (uint32_t i = 0; i < disks; ++i)
         luns[i].number = i;
     return sim::addTarget(*port, target, luns);
@@ -182,7 +184,7 @@ bool doesFunctionExist(const char* name)
     return false;
 }
 
-bool failCall(Arguments arguments)
+bool addFault(Arguments arguments)
 {
     const bool appliesToAllFunctions = !*arguments[0];
     if (!appliesToAllFunctions && !doesFunctionExist(arguments[0]))
@@ -228,7 +230,7 @@ constexpr Command COMMANDS[] = {
     {"reboot", 0, 1, reboot},
     {"reload-driver", 0, 0, reloadDriver},
     {"create", 1, 1, createAdapters},
-    {"fail", 1, 11, failCall},
+    {"fail", 1, 11, addFault},
     {"heal", 0, 1, removeFaults},
 };
 

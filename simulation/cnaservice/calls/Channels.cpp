@@ -27,16 +27,16 @@ const Action mode(
         return {configureChannelMode(getController(management), arguments[1].value_or("N/A")), CHANGED_ITEM};
     });
 
-const Setting link(CHANNEL, "LogicalLinkState", "Enabled|Disabled");
-const Setting vlan(CHANNEL, "LPVID", "0..4094");
+const Setting channelLinkState(CHANNEL, "LogicalLinkState", "Enabled|Disabled");
+const Setting channelVlanId(CHANNEL, "LPVID", "0..4094");
 const Setting type(CHANNEL, "Type", "NIC|FCoE|iSCSI");
 
-const Action qos(CHANNEL, "ConfigureQoS", {"Minimum", "Maximum"},
-                 [](Node& channel, const Arguments& arguments) -> CallResult {
-                     return {configureBandwidth(channel,
-                                                {parseNumberOrRefuse(arguments[0]), parseNumberOrRefuse(arguments[1])}),
-                             "channel bandwidth"};
-                 });
+const Action configureBandwidthAction(CHANNEL, "ConfigureQoS", {"Minimum", "Maximum"},
+                                      [](Node& channel, const Arguments& arguments) -> CallResult {
+                                          return {configureBandwidth(channel, {parseNumberOrRefuse(arguments[0]),
+                                                                               parseNumberOrRefuse(arguments[1])}),
+                                                  "channel bandwidth"};
+                                      });
 
 // ---- Profiles. Clients can only change the configured profile, not the active one.
 
@@ -54,7 +54,7 @@ const Setting id(CONFIGURED, "ProfileId", ANY_TEXT, [](Node& profile, const std:
     return setProfileId(getController(profile), newId);
 });
 
-const Setting portMode("Port", "MCType", ANY_TEXT, [](Node& port, const std::string& text) -> CallResult {
+const Setting portChannelMode("Port", "MCType", ANY_TEXT, [](Node& port, const std::string& text) -> CallResult {
     refuseUnlessInConfiguredProfile(port);
     return setChannelMode(port, text);
 });
@@ -64,12 +64,12 @@ const Setting protocol("Function", "Protocol", ANY_TEXT, [](Node& function, cons
     return setProtocol(function, text);
 });
 
-const Setting sriov("Function", "SRIOVState", "Enabled|Disabled",
-                    [](Node& function, const std::string& text) -> CallResult {
-                        refuseUnlessInConfiguredProfile(*function.parent());
-                        function.set("SRIOVState", text);
-                        return DONE;
-                    });
+const Setting functionSriovState("Function", "SRIOVState", "Enabled|Disabled",
+                                 [](Node& function, const std::string& text) -> CallResult {
+                                     refuseUnlessInConfiguredProfile(*function.parent());
+                                     function.set("SRIOVState", text);
+                                     return DONE;
+                                 });
 
 const Action selectProfile(PROFILES, "SetProfileId", {"Id"},
                            [](Node& profiles, const Arguments& arguments) -> CallResult {
@@ -86,42 +86,45 @@ const Action assignProtocols(PROFILES, "SetPortProtocols",
                              });
 
 // Clients first change the settings of the profile with other calls, and then run this action.
-const Action save(PROFILES, "SaveProfile", {}, [](Node& profiles, const Arguments&) -> CallResult {
+const Action saveProfile(PROFILES, "SaveProfile", {}, [](Node& profiles, const Arguments&) -> CallResult {
     updateRebootRequired(getController(profiles));
     return DONE;
 });
 
-const Action restore(PROFILES, "SetFactoryDefaults", {}, [](Node& profiles, const Arguments&) -> CallResult {
-    restoreFactoryProfile(getController(profiles));
-    return DONE;
-});
+const Action restoreFactoryProfileAction(PROFILES, "SetFactoryDefaults", {},
+                                         [](Node& profiles, const Arguments&) -> CallResult {
+                                             restoreFactoryProfile(getController(profiles));
+                                             return DONE;
+                                         });
 
-const Action maxFunctionNumber(CONFIGURED, "SetMaxFunctionNumber", {"[Number]"},
-                               [](Node& profile, const Arguments& arguments) -> CallResult {
-                                   const auto number =
-                                       arguments[0] ? std::optional(parseNumberOrRefuse(arguments[0])) : std::nullopt;
-                                   return setMaxFunctionNumber(getController(profile), number);
-                               });
+const Action setMaxFunctionNumberAction(CONFIGURED, "SetMaxFunctionNumber", {"[Number]"},
+                                        [](Node& profile, const Arguments& arguments) -> CallResult {
+                                            const auto number = arguments[0]
+                                                                    ? std::optional(parseNumberOrRefuse(arguments[0]))
+                                                                    : std::nullopt;
+                                            return setMaxFunctionNumber(getController(profile), number);
+                                        });
 
 const Setting familyVersion("Bandcore", "FFVName");
 
 // ---- Link configurations and personalities
 
-const Action links(LINKS, "SetLinkConfigID", {"Id"}, [](Node& configs, const Arguments& arguments) -> CallResult {
-    return setLinkConfig(getController(configs), parseNumberOrRefuse(arguments[0]));
-});
+const Action selectLinkConfig(LINKS, "SetLinkConfigID", {"Id"},
+                              [](Node& configs, const Arguments& arguments) -> CallResult {
+                                  return setLinkConfig(getController(configs), parseNumberOrRefuse(arguments[0]));
+                              });
 
 // Clients also pass an id to this action, like to the action above. The adapter ignores the id, and selects the link
 // configuration with which it was delivered.
-const Action factoryLinks(LINKS, "SetLinkConfigFactoryDefaults", {"[Id]"},
-                          [](Node& configs, const Arguments&) -> CallResult {
-                              return setLinkConfig(getController(configs), std::nullopt);
-                          });
+const Action selectFactoryLinkConfig(LINKS, "SetLinkConfigFactoryDefaults", {"[Id]"},
+                                     [](Node& configs, const Arguments&) -> CallResult {
+                                         return setLinkConfig(getController(configs), std::nullopt);
+                                     });
 
-const Action personality("Personality", "SetPersonality", {"Name"},
-                         [](Node& node, const Arguments& arguments) -> CallResult {
-                             return setPersonality(getController(node), *arguments[0]);
-                         });
+const Action setPersonalityAction("Personality", "SetPersonality", {"Name"},
+                                  [](Node& node, const Arguments& arguments) -> CallResult {
+                                      return setPersonality(getController(node), *arguments[0]);
+                                  });
 
 }  // namespace
 }  // namespace service

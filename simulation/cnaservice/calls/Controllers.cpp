@@ -16,7 +16,7 @@ const Setting debugLevel(ROOT, "DIZADebugLevel");
 
 const Action refresh("EventLog", "RefreshEventLog", {}, [](Node&, const Arguments&) -> CallResult { return DONE; });
 
-const Action clear("EventLog", "ClearEventLog", {}, [](Node& log, const Arguments&) -> CallResult {
+const Action clearEventLog("EventLog", "ClearEventLog", {}, [](Node& log, const Arguments&) -> CallResult {
     log.removeChildrenOfType("EventLogEntry");
     return DONE;
 });
@@ -43,20 +43,20 @@ const Action clearFailureData("FATData", "ClearFATData", {}, [](Node& data, cons
     return DONE;
 });
 
-const Action armLog(LOGGING, "RetrieveARMLog", {"File", "Snapshot=FLASH|RAM|DDR"},
-                    [](Node& logging, const Arguments& arguments) -> CallResult {
-                        if (checkValue(logging.text(".Snapshots"), *arguments[1]))
-                            return NO_SUCH_LOG;
-                        return writeDump(*logging.parent(), arguments[0], *arguments[1] + " log");
-                    });
+const Action saveArmLog(LOGGING, "RetrieveARMLog", {"File", "Snapshot=FLASH|RAM|DDR"},
+                        [](Node& logging, const Arguments& arguments) -> CallResult {
+                            if (checkValue(logging.text(".Snapshots"), *arguments[1]))
+                                return NO_SUCH_LOG;
+                            return writeDump(*logging.parent(), arguments[0], *arguments[1] + " log");
+                        });
 
-const Action coreDump(CONTROLLER, "RetrieveCobalinkCoreDump", {"File", "[Option]"},
-                      [](Node& controller, const Arguments& arguments) -> CallResult {
-                          const Argument& option = arguments[1];
-                          if (option == "")
-                              return INVALID_VALUE;
-                          return writeDump(controller, arguments[0], option ? *option + " core" : "core");
-                      });
+const Action saveCoreDump(CONTROLLER, "RetrieveCobalinkCoreDump", {"File", "[Option]"},
+                          [](Node& controller, const Arguments& arguments) -> CallResult {
+                              const Argument& option = arguments[1];
+                              if (option == "")  // the client can omit the option, but must not pass an empty text
+                                  return INVALID_VALUE;
+                              return writeDump(controller, arguments[0], option ? *option + " core" : "core");
+                          });
 
 // ---- Settings of the firmware log
 
@@ -89,28 +89,29 @@ const Action disableLogging(LOGGING, "DisableLoggingOnAllModules",
                                 return changeLogLevels(logging, NO_LOGGING, arguments, FIRST_CHOICE);
                             });
 
-const Action defaults(LOGGING, "SetDefaultLoggingConfiguration", {}, [](Node& logging, const Arguments&) -> CallResult {
-    restoreLogging(logging);
-    return DONE;
-});
+const Action restoreLoggingAction(LOGGING, "SetDefaultLoggingConfiguration", {},
+                                  [](Node& logging, const Arguments&) -> CallResult {
+                                      restoreLogging(logging);
+                                      return DONE;
+                                  });
 
 // ---- Firmware
 
 // In the simulation, the first line of a firmware image is its version.
-const Action upgrade(CONTROLLER, "UpgradeFlashROM", {"File"},
-                     [](Node& controller, const Arguments& arguments) -> CallResult {
-                         std::ifstream image(*arguments[0]);
-                         std::string version;
-                         if (!getline(image, version))
-                             return FILE_ERROR;
-                         controller.set("FirmwareVersionOnFlash", version);
-                         return DONE;
-                     });
+const Action upgradeFirmware(CONTROLLER, "UpgradeFlashROM", {"File"},
+                             [](Node& controller, const Arguments& arguments) -> CallResult {
+                                 std::ifstream image(*arguments[0]);
+                                 std::string version;
+                                 if (!getline(image, version))
+                                     return FILE_ERROR;
+                                 controller.set("FirmwareVersionOnFlash", version);
+                                 return DONE;
+                             });
 
-const Action commandLine(CONTROLLER, "RetrieveFwCliData", {"File", "Command"},
-                         [](Node& controller, const Arguments& arguments) {
-                             return writeDump(controller, arguments[0], *arguments[1]);
-                         });
+const Action saveCommandOutput(CONTROLLER, "RetrieveFwCliData", {"File", "Command"},
+                               [](Node& controller, const Arguments& arguments) {
+                                   return writeDump(controller, arguments[0], *arguments[1]);
+                               });
 
 // ---- Removal of the configuration. These actions only set the property ".Erased", so that tests can see the call.
 
@@ -124,8 +125,8 @@ const Action eraseNic("NICPhysicalHBA", "EraseNICConfiguration", {}, markAsErase
 const Action erasePort("PortDiscoveryAndConfiguration", "ErasePortAndDiscoveryConfiguration", {}, markAsErased);
 const Action eraseIscsiFunction("iSCSIPhysicalHBA", "EraseConfiguration", {}, markAsErased);
 const Action eraseInitiator("LogicalHBA", "EraseConfiguration", {}, markAsErased);
-const Action factory(CONTROLLER, "ResetFactoryDefaults", {}, markAsErased);
-const Action eraseAll(CONTROLLER, "EraseAllConfiguration", {}, [](Node& controller, const Arguments& arguments) {
+const Action resetFactoryDefaults(CONTROLLER, "ResetFactoryDefaults", {}, markAsErased);
+const Action eraseController(CONTROLLER, "EraseAllConfiguration", {}, [](Node& controller, const Arguments& arguments) {
     markAsErased(controller, arguments);  // always succeeds
     CallResult result(REBOOT_REQUIRED);
     // CallResult has set the status to FAILED, as for all codes from FIRST_BACKEND_CODE on. But for this action, a real

@@ -25,12 +25,12 @@ CallResult setPropertyAndNegotiate(Node& owner, const std::string& text)
 
 // ---- LLDP and DCBX
 
-const Setting lldp[] = {{LLDP, "TxState", ON_OFF},
-                        {LLDP, "RxState", ON_OFF},
-                        {LLDP, "PortDescriptionTLV", ON_OFF},
-                        {LLDP, "SystemDescriptionTLV", ON_OFF},
-                        {LLDP, "SystemNameTLV", ON_OFF},
-                        {LLDP, "SystemCapabilitiesTLV", ON_OFF}};
+const Setting lldpSettings[] = {{LLDP, "TxState", ON_OFF},
+                                {LLDP, "RxState", ON_OFF},
+                                {LLDP, "PortDescriptionTLV", ON_OFF},
+                                {LLDP, "SystemDescriptionTLV", ON_OFF},
+                                {LLDP, "SystemNameTLV", ON_OFF},
+                                {LLDP, "SystemCapabilitiesTLV", ON_OFF}};
 
 constexpr char STATE[] = "DCBXState";
 const Setting state("DCBXPortVars", STATE, ON_OFF, setPropertyAndNegotiate<STATE>);
@@ -60,22 +60,23 @@ const Setting pfcPriorities(PFC, "PriorityBitMap", "0..0xff", [](Node& setting, 
     return DONE;
 });
 
-const Action configure("PG", "ConfigurePGSettings", {"Priorities=0..0xff", "Bandwidth=0..100"},
-                       [](Node& group, const Arguments& arguments) -> CallResult {
-                           if (group.parent()->name() != GROUPS)
-                               return READ_ONLY;  // this is a group of the operational settings
-                           PriorityGroups groups = readPriorityGroups(*group.parent());
-                           groups.priorities.at(group.instance()) = parseNumberOrRefuse(arguments[0]);
-                           groups.bandwidths.at(group.instance()) = parseNumberOrRefuse(arguments[1]);
-                           return configurePriorityGroups(getPort(group), groups);
-                       });
+const Action configurePriorityGroup("PG", "ConfigurePGSettings", {"Priorities=0..0xff", "Bandwidth=0..100"},
+                                    [](Node& group, const Arguments& arguments) -> CallResult {
+                                        if (group.parent()->name() != GROUPS)
+                                            return READ_ONLY;  // this is a group of the operational settings
+                                        PriorityGroups groups = readPriorityGroups(*group.parent());
+                                        groups.priorities.at(group.instance()) = parseNumberOrRefuse(arguments[0]);
+                                        groups.bandwidths.at(group.instance()) = parseNumberOrRefuse(arguments[1]);
+                                        return configurePriorityGroups(getPort(group), groups);
+                                    });
 
-const Setting unlimited(GROUPS, "PG15PriorityMembership", "0..0xff",
-                        [](Node& setting, const std::string& text) -> CallResult {
-                            PriorityGroups groups = readPriorityGroups(setting);
-                            groups.prioritiesOfGroup15 = parseNumberOrRefuse(text);
-                            return configurePriorityGroups(getPort(setting), groups);
-                        });
+// Group 15 has no bandwidth limit.
+const Setting group15Priorities(GROUPS, "PG15PriorityMembership", "0..0xff",
+                                [](Node& setting, const std::string& text) -> CallResult {
+                                    PriorityGroups groups = readPriorityGroups(setting);
+                                    groups.prioritiesOfGroup15 = parseNumberOrRefuse(text);
+                                    return configurePriorityGroups(getPort(setting), groups);
+                                });
 
 // ---- Applications. The adapter ignores the argument OUI, and uses its own OUI.
 

@@ -22,8 +22,8 @@ CallResult setMacAddress(Node& owner, const char* property, const std::string& t
     return DONE;
 }
 
-const Setting sriov(NIC, "SRIOVState", "Enabled|Disabled");
-const Setting vepa(NIC, "VEPAState", "Enabled|Disabled");
+const Setting sriovState(NIC, "SRIOVState", "Enabled|Disabled");
+const Setting vepaState(NIC, "VEPAState", "Enabled|Disabled");
 const Setting maxBandwidth(NIC, "MaxBitsPerSecond", "1..1000");
 const Setting macAddress(NIC, "MACAddress", ANY_TEXT,
                          [](Node& nic, const std::string& text) { return setMacAddress(nic, "MACAddress", text); });
@@ -34,35 +34,37 @@ const Setting bootMacAddress(BOOT, "VolatileMACAddress", ANY_TEXT, [](Node& boot
     return setMacAddress(boot, "VolatileMACAddress", text);
 });
 
-const Action networkBoot(BOOT, "SetNetworkBoot", {"State=Enabled|Disabled", "[Method]"},
-                         [](Node& boot, const Arguments& arguments) -> CallResult {
-                             return setNetworkBoot(boot, arguments[0] == "Enabled", arguments[1]);
-                         });
+const Action setNetworkBootAction(BOOT, "SetNetworkBoot", {"State=Enabled|Disabled", "[Method]"},
+                                  [](Node& boot, const Arguments& arguments) -> CallResult {
+                                      return setNetworkBoot(boot, arguments[0] == "Enabled", arguments[1]);
+                                  });
 
-const Action bootVlan(BOOT, "ConfigureVLAN", {"VLANId=0..4094", "Priority=0..7"},
-                      [](Node& boot, const Arguments& arguments) -> CallResult {
-                          boot.set("VLANId", *arguments[0]);
-                          boot.set("VLANPriority", *arguments[1]);
-                          return DONE;
-                      });
+const Action configureBootVlan(BOOT, "ConfigureVLAN", {"VLANId=0..4094", "Priority=0..7"},
+                               [](Node& boot, const Arguments& arguments) -> CallResult {
+                                   boot.set("VLANId", *arguments[0]);
+                                   boot.set("VLANPriority", *arguments[1]);
+                                   return DONE;
+                               });
 
 // ---- PCI configuration space
 
-CallResult dumpConfigSpace(Node& pci, const char* function, const Arguments& arguments)
+CallResult dumpConfigSpace(Node& pci, const char* functionType, const Arguments& arguments)
 {
     const auto space = buildConfigSpace(pci);
     const size_t offset = parseNumberOrRefuse(arguments[0]), length = parseNumberOrRefuse(arguments[1]);
-    if (pci.parent()->type() != function || offset + length > space.size())
+    if (pci.parent()->type() != functionType || offset + length > space.size())
         return INVALID_VALUE;
     return {DONE, hexText(space.data() + offset, length, " ")};
 }
 
-const Action dumpOfNic("PCI", "DumpNICPCIConfigRegion", {"Offset", "Length=1..64"},
-                       [](Node& pci, const Arguments& arguments) { return dumpConfigSpace(pci, NIC, arguments); });
-const Action dumpOfIscsi("PCI", "DumpiSCSIPCIConfigRegion", {"Offset", "Length=1..64"},
-                         [](Node& pci, const Arguments& arguments) {
-                             return dumpConfigSpace(pci, "iSCSIPhysicalHBA", arguments);
-                         });
+const Action dumpNicConfigSpace("PCI", "DumpNICPCIConfigRegion", {"Offset", "Length=1..64"},
+                                [](Node& pci, const Arguments& arguments) {
+                                    return dumpConfigSpace(pci, NIC, arguments);
+                                });
+const Action dumpIscsiConfigSpace("PCI", "DumpiSCSIPCIConfigRegion", {"Offset", "Length=1..64"},
+                                  [](Node& pci, const Arguments& arguments) {
+                                      return dumpConfigSpace(pci, "iSCSIPhysicalHBA", arguments);
+                                  });
 
 }  // namespace
 }  // namespace service

@@ -45,24 +45,24 @@ StatusCode checkValue(std::string_view allowedValues, const std::string& text)
 // or setting. The map is a static variable of this function, because it must exist before the first Action
 // or Setting is constructed.
 template <typename Entry>
-static auto& getRegisteredEntries()
+static auto& getRegisteredHandlers()
 {
     static std::map<std::pair<std::string, std::string>, const Entry*> entries;
     return entries;
 }
 
 template <typename Entry>
-static void registerEntry(const std::string& type, const std::string& name, const Entry* entry)
+static void registerHandler(const std::string& type, const std::string& name, const Entry* entry)
 {
-    if (!getRegisteredEntries<Entry>().emplace(std::pair(type, name), entry).second)
+    if (!getRegisteredHandlers<Entry>().emplace(std::pair(type, name), entry).second)
         throw std::logic_error("two handlers for " + type + "/" + name);
 }
 
 template <typename Entry>
-static const Entry* findEntry(const Node& owner, const std::string& name)
+static const Entry* findHandler(const Node& owner, const std::string& name)
 {
-    const auto found = getRegisteredEntries<Entry>().find({std::string(owner.type()), name});
-    return found == getRegisteredEntries<Entry>().end() ? nullptr : found->second;
+    const auto found = getRegisteredHandlers<Entry>().find({std::string(owner.type()), name});
+    return found == getRegisteredHandlers<Entry>().end() ? nullptr : found->second;
 }
 
 // ---- Actions
@@ -81,12 +81,12 @@ Action::Action(const char* type, const char* name, std::initializer_list<const c
     : handler(handler)
 {
     std::ranges::transform(parameterTexts, std::back_inserter(parameters), parseParameter);
-    registerEntry(type, name, this);
+    registerHandler(type, name, this);
 }
 
 const Action* Action::find(const Node& owner, const std::string& name)
 {
-    return findEntry<Action>(owner, name);
+    return findHandler<Action>(owner, name);
 }
 
 CallResult Action::run(Node& owner, const Arguments& arguments) const
@@ -112,12 +112,12 @@ CallResult Action::run(Node& owner, const Arguments& arguments) const
 Setting::Setting(const char* type, const char* name, const char* allowedValues, Handler handler)
     : name(name), allowedValues(allowedValues), handler(handler)
 {
-    registerEntry(type, name, this);
+    registerHandler(type, name, this);
 }
 
 const Setting* Setting::find(const Node& owner, const std::string& name)
 {
-    return findEntry<Setting>(owner, name);
+    return findHandler<Setting>(owner, name);
 }
 
 CallResult Setting::write(Node& owner, const std::string& text) const

@@ -13,7 +13,7 @@ Portal parsePortal(const Argument& address, const Argument& port)
 
 // ---- The function and its initiator
 
-const Setting bios("iSCSIPhysicalHBA", "iSCSIBIOSEnable", "yes|no");
+const Setting iscsiBiosState("iSCSIPhysicalHBA", "iSCSIBIOSEnable", "yes|no");
 const Setting name("InitiatoriSCSIName", "InitiatoriSCSIName");
 const Setting alias("InitiatoriSCSIName", "InitiatorAlias");
 
@@ -31,13 +31,14 @@ const LoginOptions initiatorOptions("InitiatorLoginOptions"), portalOptions("Sen
     targetOptions("TargetLoginOptions");
 
 // An absent argument removes the name or the secret. So a client must always send all values that are to be kept.
-const Action chap("Authentication", "ConfigureCHAP",
-                  {"Method", "[InitiatorName]", "[InitiatorSecret]", "[TargetName]", "[TargetSecret]"},
-                  [](Node& authentication, const Arguments& arguments) -> CallResult {
-                      return configureChap(authentication,
-                                           {*arguments[0], arguments[1].value_or(""), arguments[2].value_or(""),
-                                            arguments[3].value_or(""), arguments[4].value_or("")});
-                  });
+const Action configureChapAction("Authentication", "ConfigureCHAP",
+                                 {"Method", "[InitiatorName]", "[InitiatorSecret]", "[TargetName]", "[TargetSecret]"},
+                                 [](Node& authentication, const Arguments& arguments) -> CallResult {
+                                     return configureChap(
+                                         authentication,
+                                         {*arguments[0], arguments[1].value_or(""), arguments[2].value_or(""),
+                                          arguments[3].value_or(""), arguments[4].value_or("")});
+                                 });
 
 const Action deleteChap("Authentication", "DeleteCHAP", {}, [](Node& authentication, const Arguments&) -> CallResult {
     return configureChap(authentication, {"None"});
@@ -45,24 +46,24 @@ const Action deleteChap("Authentication", "DeleteCHAP", {}, [](Node& authenticat
 
 // ---- Discovery portals, from which the initiator requests the names of targets
 
-const Action addPortal("Discovery", "AddSendTargetPortal", {"Address", "Port"},
-                       [](Node& discovery, const Arguments& arguments) -> CallResult {
-                           return addSendTargetPortal(discovery.ancestor(INITIATOR),
-                                                      parsePortal(arguments[0], arguments[1]));
-                       });
+const Action addSendTargetPortalAction("Discovery", "AddSendTargetPortal", {"Address", "Port"},
+                                       [](Node& discovery, const Arguments& arguments) -> CallResult {
+                                           return addSendTargetPortal(discovery.ancestor(INITIATOR),
+                                                                      parsePortal(arguments[0], arguments[1]));
+                                       });
 
-const Action deletePortal("Discovery", "DeleteSendTargetPortal", {"Instance"},
-                          [](Node& discovery, const Arguments& arguments) -> CallResult {
-                              discovery.remove(getChildOrRefuse(discovery, "SendTargetPortal", arguments[0]));
-                              return DONE;
-                          });
+const Action deleteSendTargetPortal("Discovery", "DeleteSendTargetPortal", {"Instance"},
+                                    [](Node& discovery, const Arguments& arguments) -> CallResult {
+                                        discovery.remove(getChildOrRefuse(discovery, "SendTargetPortal", arguments[0]));
+                                        return DONE;
+                                    });
 
 CallResult searchTargets(Node& owner, const Arguments&)
 {
     discoverTargets(owner.ancestor(INITIATOR));
     return DONE;
 }
-const Action discover("SendTargetPortal", "DiscoverTargets", {}, searchTargets);
+const Action discoverTargetsAction("SendTargetPortal", "DiscoverTargets", {}, searchTargets);
 const Action refresh("Discovery", "RefreshAvailableTargets", {}, searchTargets);
 
 // ---- Targets
@@ -87,7 +88,7 @@ const Action addPortalToTarget("Target", "AddTargetPortal", {"Address", "Port"},
                                    return addTargetPortal(target, parsePortal(arguments[0], arguments[1]));
                                });
 
-const Setting timeOut("Target", "ETO", "0..3600");
+const Setting targetTimeOut("Target", "ETO", "0..3600");
 
 // ---- Sessions
 
@@ -105,11 +106,12 @@ const Action logoutAction("Target", "Logout", {"Instance"}, [](Node& target, con
     return logout(getChildOrRefuse(target, "Session", arguments[0]));
 });
 
-const Action rescan("Target", "RescanLUNs", {}, [](Node& target, const Arguments&) -> CallResult {
-    return target.childrenOfType("Session").empty() ? FAILED : DONE;
+const Action rescanLuns("Target", "RescanLUNs", {}, [](Node& target, const Arguments&) -> CallResult {
+    const bool isLoggedIn = !target.childrenOfType("Session").empty();
+    return isLoggedIn ? DONE : FAILED;  // the target reports its LUNs only to an initiator that is logged in
 });
 
-const Setting boot("Session", "iSCSIBoot", "true|false");
+const Setting sessionBootFlag("Session", "iSCSIBoot", "true|false");
 
 }  // namespace
 }  // namespace service

@@ -8,27 +8,29 @@ constexpr char TCP_IP[] = "TCPIPConfiguration", IPV6[] = "IPv6Configuration";
 
 // ---- IPv4
 
-const Action vlan(TCP_IP, "ConfigureVLAN", {"VLANId", "Priority"},
-                  [](Node& tcpIp, const Arguments& arguments) -> CallResult {
-                      return configureVlan(tcpIp, parseNumberOrRefuse(arguments[0]), parseNumberOrRefuse(arguments[1]));
-                  });
+const Action configureVlanAction(TCP_IP, "ConfigureVLAN", {"VLANId", "Priority"},
+                                 [](Node& tcpIp, const Arguments& arguments) -> CallResult {
+                                     return configureVlan(tcpIp, parseNumberOrRefuse(arguments[0]),
+                                                          parseNumberOrRefuse(arguments[1]));
+                                 });
 
-const Action vlanOff(TCP_IP, "VLANDisable", {}, [](Node& tcpIp, const Arguments&) -> CallResult {
+const Action disableVlanAction(TCP_IP, "VLANDisable", {}, [](Node& tcpIp, const Arguments&) -> CallResult {
     disableVlan(tcpIp);
     return DONE;
 });
 
 // The call succeeds even if no DHCP server replies. The client notices this failure only if it then reads the last
 // status of its thread, which contains the code NO_DHCP_ADDRESS (see CallResult).
-const Action dhcp(TCP_IP, "DHCPEnable", {}, [](Node& tcpIp, const Arguments&) {
+const Action enableDhcp(TCP_IP, "DHCPEnable", {}, [](Node& tcpIp, const Arguments&) {
     CallResult result = setDhcp(tcpIp, true);
     result.status = DONE;
     return result;
 });
 
-const Action dhcpOff(TCP_IP, "DHCPDisable", {},
-                     [](Node& tcpIp, const Arguments&) -> CallResult { return setDhcp(tcpIp, false); });
+const Action disableDhcp(TCP_IP, "DHCPDisable", {},
+                         [](Node& tcpIp, const Arguments&) -> CallResult { return setDhcp(tcpIp, false); });
 
+// Sets the IPv4 address and the subnet mask.
 const Action address(TCP_IP, "ConfigureIPAddress", {"Address", "SubnetMask"},
                      [](Node& tcpIp, const Arguments& arguments) -> CallResult {
                          return configureAddress(tcpIp, *arguments[0], *arguments[1]);
@@ -37,8 +39,9 @@ const Action address(TCP_IP, "ConfigureIPAddress", {"Address", "SubnetMask"},
 const Setting gateway(TCP_IP, "DefaultGateway", ANY_TEXT,
                       [](Node& tcpIp, const std::string& text) -> CallResult { return setGateway(tcpIp, text); });
 
-const Action deleteGateway(TCP_IP, "DeleteDefaultGateway", {},
-                           [](Node& tcpIp, const Arguments&) -> CallResult { return setGateway(tcpIp, "0.0.0.0"); });
+const Action deleteDefaultGateway(TCP_IP, "DeleteDefaultGateway", {}, [](Node& tcpIp, const Arguments&) -> CallResult {
+    return setGateway(tcpIp, "0.0.0.0");
+});
 
 const Action ping(TCP_IP, "Ping", {"Address"}, [](Node& tcpIp, const Arguments& arguments) -> CallResult {
     return isReachable(tcpIp, *arguments[0]) ? DONE : FAILED;
@@ -55,28 +58,31 @@ CallResult setIpv6Address(Node& ipv6, const char* property, const std::string& t
     return DONE;
 }
 
-const Action automatic(IPV6, "AutoAssignEnable", {"Mode=Auto"}, [](Node& ipv6, const Arguments&) -> CallResult {
-    ipv6.set("IPv6State", "AutoAssign");
-    return DONE;
-});
+const Action enableIpv6AutoAssign(IPV6, "AutoAssignEnable", {"Mode=Auto"},
+                                  [](Node& ipv6, const Arguments&) -> CallResult {
+                                      ipv6.set("IPv6State", "AutoAssign");
+                                      return DONE;
+                                  });
 
-const Action manual(IPV6, "AutoAssignDisable", {}, [](Node& ipv6, const Arguments&) -> CallResult {
+const Action disableIpv6AutoAssign(IPV6, "AutoAssignDisable", {}, [](Node& ipv6, const Arguments&) -> CallResult {
     ipv6.set("IPv6State", "Manual");
     return DONE;
 });
 
-const Action address6(IPV6, "ConfigureIPv6Address", {"Index=0..2", "Address"},
-                      [](Node& ipv6, const Arguments& arguments) {
-                          constexpr const char* PROPERTIES[] = {
-                              "InitiatorLinkLocalAddress", "InitiatorRoutableAddress1", "InitiatorRoutableAddress2"};
-                          return setIpv6Address(ipv6, PROPERTIES[parseNumberOrRefuse(arguments[0])], *arguments[1]);
-                      });
+const Action configureIpv6Address(IPV6, "ConfigureIPv6Address", {"Index=0..2", "Address"},
+                                  [](Node& ipv6, const Arguments& arguments) {
+                                      constexpr const char* PROPERTIES[] = {"InitiatorLinkLocalAddress",
+                                                                            "InitiatorRoutableAddress1",
+                                                                            "InitiatorRoutableAddress2"};
+                                      return setIpv6Address(ipv6, PROPERTIES[parseNumberOrRefuse(arguments[0])],
+                                                            *arguments[1]);
+                                  });
 
-const Setting gateway6(IPV6, "DefaultIPv6Gateway", "", [](Node& ipv6, const std::string& text) {
+const Setting defaultIpv6Gateway(IPV6, "DefaultIPv6Gateway", "", [](Node& ipv6, const std::string& text) {
     return setIpv6Address(ipv6, "DefaultIPv6Gateway", text);
 });
 
-const Action deleteGateway6(IPV6, "DeleteDefaultIpv6Gateway", {}, [](Node& ipv6, const Arguments&) {
+const Action deleteDefaultIpv6Gateway(IPV6, "DeleteDefaultIpv6Gateway", {}, [](Node& ipv6, const Arguments&) {
     return setIpv6Address(ipv6, "DefaultIPv6Gateway", "::");
 });
 
@@ -90,13 +96,13 @@ CallResult deleteTableEntry(Node& table, const Arguments& arguments)
     return DONE;
 }
 
-const Action refreshArp("ARPTable", "RefreshARPTableEntry", {},
-                        [](Node&, const Arguments&) -> CallResult { return DONE; });
-const Action addArp("ARPTable", "AddARPTableEntry", {"Address", "MACAddress"},
-                    [](Node& table, const Arguments& arguments) -> CallResult {
-                        return addArpEntry(table.ancestor(TCP_IP), *arguments[0], *arguments[1]);
-                    });
-const Action deleteArp("ARPTable", "DeleteARPTableEntry", {"Instance"}, deleteTableEntry);
+const Action refreshArpTable("ARPTable", "RefreshARPTableEntry", {},
+                             [](Node&, const Arguments&) -> CallResult { return DONE; });
+const Action addArpEntryAction("ARPTable", "AddARPTableEntry", {"Address", "MACAddress"},
+                               [](Node& table, const Arguments& arguments) -> CallResult {
+                                   return addArpEntry(table.ancestor(TCP_IP), *arguments[0], *arguments[1]);
+                               });
+const Action deleteArpEntry("ARPTable", "DeleteARPTableEntry", {"Instance"}, deleteTableEntry);
 
 const Action addRouteAction("RouteTable", "AddRouteTableEntry", {"Destination", "SubnetMask", "Gateway"},
                             [](Node& table, const Arguments& arguments) -> CallResult {
@@ -108,19 +114,21 @@ const Action deleteRoute("RouteTable", "DeleteRouteTableEntry", {"Instance"}, de
 
 const Setting isnsState("iSNS", "iSNSEnabled", "yes|no");
 
-const Action addServer("iSNS", "ConfigureiSNSServer", {"Address", "Port"},
-                       [](Node& isns, const Arguments& arguments) -> CallResult {
-                           return addIsnsServer(isns, {*arguments[0], parseNumberOrRefuse(arguments[1])});
-                       });
+const Action addIsnsServerAction("iSNS", "ConfigureiSNSServer", {"Address", "Port"},
+                                 [](Node& isns, const Arguments& arguments) -> CallResult {
+                                     return addIsnsServer(isns, {*arguments[0], parseNumberOrRefuse(arguments[1])});
+                                 });
 
-const Action deleteServer("iSNS", "DeleteiSNSServer", {"Instance"},
-                          [](Node& isns, const Arguments& arguments) -> CallResult {
-                              isns.remove(getChildOrRefuse(isns, "iSNSServer", arguments[0]));
-                              return DONE;
-                          });
+const Action deleteIsnsServer("iSNS", "DeleteiSNSServer", {"Instance"},
+                              [](Node& isns, const Arguments& arguments) -> CallResult {
+                                  isns.remove(getChildOrRefuse(isns, "iSNSServer", arguments[0]));
+                                  return DONE;
+                              });
 
-const Action discoverServers("iSNS", "DiscoveryiSNSThruDHCP", {},
-                             [](Node& isns, const Arguments&) -> CallResult { return discoverIsnsServers(isns); });
+const Action discoverIsnsServersAction("iSNS", "DiscoveryiSNSThruDHCP", {},
+                                       [](Node& isns, const Arguments&) -> CallResult {
+                                           return discoverIsnsServers(isns);
+                                       });
 
 }  // namespace
 }  // namespace service

@@ -12,13 +12,13 @@ constexpr int32_t BEACON_ACTIVE = 236;
 // ---- Ports
 
 const Setting state(PORT, "PortState", "Enabled|Disabled");
-const Setting throttle(PORT, "TxThrottle", "0..63");
-const Setting vnTags(PORT, "VNTagState", "Enabled|Disabled");
+const Setting txThrottle(PORT, "TxThrottle", "0..63");
+const Setting vnTagState(PORT, "VNTagState", "Enabled|Disabled");
 
 // Switches the beacon of a port on or off. Only one beacon of an adapter can be on at a time.
 CallResult setBeacon(Node& port, const Arguments& arguments)
 {
-    const Argument& newState = arguments[2];
+    const Argument& newState = arguments[2];  // after the arguments "Seconds" and "Interval"
     const Node* activePort = port.parent()->findChildWithProperty(PORT, "BeaconState", "Enabled");
     if (newState == "Enabled" && activePort && activePort != &port)
         return BEACON_ACTIVE;
@@ -27,12 +27,12 @@ CallResult setBeacon(Node& port, const Arguments& arguments)
 }
 const Action beacon(PORT, "Beacon", {"Seconds=0..255", "Interval=0..255", "State=Enabled|Disabled"}, setBeacon);
 
-const Action speed(PORT, "SetPortSpeed", {"[Speed]", "Mode", "[CableLength]"},
-                   [](Node& port, const Arguments& arguments) -> CallResult {
-                       const auto length =
-                           arguments[2] ? std::optional(parseNumberOrRefuse(arguments[2])) : std::nullopt;
-                       return setPortSpeed(port, arguments[0].value_or(""), *arguments[1], length);
-                   });
+const Action setPortSpeedAction(PORT, "SetPortSpeed", {"[Speed]", "Mode", "[CableLength]"},
+                                [](Node& port, const Arguments& arguments) -> CallResult {
+                                    const auto length =
+                                        arguments[2] ? std::optional(parseNumberOrRefuse(arguments[2])) : std::nullopt;
+                                    return setPortSpeed(port, arguments[0].value_or(""), *arguments[1], length);
+                                });
 
 // Returns a page of transceiver data: the property ".PageA0" or ".PageA2" of the port. If the port does not have this
 // property, the page consists of 64 invented words. Each word contains the page, the port number and its own index, so
@@ -53,17 +53,17 @@ const Action transceiver(PORT, "DumpTransceiverData", {"Page=A0|A2"},
                              return {DONE, text};
                          });
 
-const Action provision("VNTagProfile", "ConfigureProvisionInfo", {"File"},
-                       [](Node& profile, const Arguments& arguments) -> CallResult {
-                           profile.set(".Provisioned", *arguments[0]);
-                           return DONE;
-                       });
+const Action configureProvisioning("VNTagProfile", "ConfigureProvisionInfo", {"File"},
+                                   [](Node& profile, const Arguments& arguments) -> CallResult {
+                                       profile.set(".Provisioned", *arguments[0]);
+                                       return DONE;
+                                   });
 
 // ---- 10GBASE-T. The description contains the results of the simulated tests in the nodes ".SelfTest" and ".Cable".
 
-const Setting velocity(PHY, "NVPValue", "1..100");
+const Setting cableSignalVelocity(PHY, "NVPValue", "1..100");
 
-const Action clear(PHY, "ClearCounters", {}, [](Node& phy, const Arguments&) -> CallResult {
+const Action clearPhyCounters(PHY, "ClearCounters", {}, [](Node& phy, const Arguments&) -> CallResult {
     for (const char* counter : {"MDIPLLEventCounter", "10GEMIEventCounter", "PHYFrameCounter"})
         phy.setNumber(counter, 0);
     return DONE;
@@ -71,12 +71,12 @@ const Action clear(PHY, "ClearCounters", {}, [](Node& phy, const Arguments&) -> 
 
 // Simulates a self test: copies the results of the test from the hidden node ".SelfTest" to the properties of the PHY,
 // where clients can read them.
-const Action selfTest(PHY, "SelfTest", {}, [](Node& phy, const Arguments&) -> CallResult {
+const Action runSelfTest(PHY, "SelfTest", {}, [](Node& phy, const Arguments&) -> CallResult {
     phy.mergeFrom(phy.at(".SelfTest"));
     return DONE;
 });
 
-const Action cableTest(PHY, "RunTDR", {}, [](Node& phy, const Arguments&) -> CallResult {
+const Action runCableTest(PHY, "RunTDR", {}, [](Node& phy, const Arguments&) -> CallResult {
     testCable(phy);
     return DONE;
 });
@@ -101,28 +101,31 @@ CallResult completeTest(Node& diagnostics, const Argument& cycles)
     return DONE;
 }
 
-const Action enter(DIAGNOSTICS, "EnterLoopBackMode", {"Source", "Destination", KIND},
-                   [](Node& diagnostics, const Arguments& arguments) -> CallResult {
-                       getTestedPort(diagnostics, arguments[0], arguments[1]).set(".Loopback", *arguments[2]);
-                       return DONE;
-                   });
+const Action enterLoopback(DIAGNOSTICS, "EnterLoopBackMode", {"Source", "Destination", KIND},
+                           [](Node& diagnostics, const Arguments& arguments) -> CallResult {
+                               getTestedPort(diagnostics, arguments[0], arguments[1]).set(".Loopback", *arguments[2]);
+                               return DONE;
+                           });
 
-const Action leave(DIAGNOSTICS, "ExitLoopBackMode", {"Source", "Destination"},
-                   [](Node& diagnostics, const Arguments& arguments) -> CallResult {
-                       getTestedPort(diagnostics, arguments[0], arguments[1]).set(".Loopback", "");
-                       return DONE;
-                   });
+const Action leaveLoopback(DIAGNOSTICS, "ExitLoopBackMode", {"Source", "Destination"},
+                           [](Node& diagnostics, const Arguments& arguments) -> CallResult {
+                               getTestedPort(diagnostics, arguments[0], arguments[1]).set(".Loopback", "");
+                               return DONE;
+                           });
 
-const Action loopback(DIAGNOSTICS, "NetworkLoopBackTest",
-                      {"Pattern", "Bytes=64..8192", "Cycles=1..4096", "Source", "Destination", KIND},
-                      [](Node& diagnostics, const Arguments& arguments) -> CallResult {
-                          if (getTestedPort(diagnostics, arguments[3], arguments[4]).text(".Loopback") != arguments[5])
-                              return {FAILED, "the port is not in this mode"};
-                          return completeTest(diagnostics, arguments[2]);
-                      });
+const Action runLoopbackTest(DIAGNOSTICS, "NetworkLoopBackTest",
+                             {"Pattern", "Bytes=64..8192", "Cycles=1..4096", "Source", "Destination", KIND},
+                             [](Node& diagnostics, const Arguments& arguments) -> CallResult {
+                                 if (getTestedPort(diagnostics, arguments[3], arguments[4]).text(".Loopback") !=
+                                     arguments[5])
+                                     return {FAILED, "the port is not in this mode"};
+                                 return completeTest(diagnostics, arguments[2]);
+                             });
 
-const Action dma(DIAGNOSTICS, "HostToDDRDMATest", {"Pattern", "Bytes=4..4096", "Cycles=1..4096"},
-                 [](Node& diagnostics, const Arguments& arguments) { return completeTest(diagnostics, arguments[2]); });
+const Action runDmaTest(DIAGNOSTICS, "HostToDDRDMATest", {"Pattern", "Bytes=4..4096", "Cycles=1..4096"},
+                        [](Node& diagnostics, const Arguments& arguments) {
+                            return completeTest(diagnostics, arguments[2]);
+                        });
 
 }  // namespace
 }  // namespace service

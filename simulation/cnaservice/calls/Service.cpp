@@ -64,6 +64,7 @@ void Service::removeAllFaults()
 {
     std::lock_guard lock(m_mutex);
     m_faults.clear();
+    // Calls that are being delayed continue at once.
     ++faultRemovals;
     faultsRemoved.notify_all();
 }

@@ -31,9 +31,9 @@ static std::string createFileForOlderAdapters(const std::string& extension, cons
 {
     const auto family = parseNumber<uint16_t>(arguments, 0);
     if (extension == ".bwc")
-        return createBwcImage(familyIdsOf(family).bootBios, arguments.at(1), family);
+        return createBwcImage(getFamilyIds(family).bootBios, arguments.at(1), family);
     if (extension == ".fwc")
-        return createFwcImage(familyIdsOf(family).loader, arguments.at(1), parseNumber<size_t>(arguments, 2));
+        return createFwcImage(getFamilyIds(family).loader, arguments.at(1), parseNumber<size_t>(arguments, 2));
 
     Release release{.version = arguments.at(1), .bootVersion = arguments.size() > 2 ? arguments[2] : ""};
     if (arguments.size() > 3)
@@ -49,9 +49,10 @@ static std::string createFileForOlderAdapters(const std::string& extension, cons
     throw std::invalid_argument("no such kind of file");
 }
 
-static std::string createContent(const std::string& extension, const Arguments& arguments)
+static std::string createFileContent(const std::string& extension, const Arguments& arguments)
 {
-    if (extension == ".grp" && arguments.size() > 2)
+    // USAGE lists the arguments that each kind of file needs.
+    if (extension == ".grp" && arguments.size() > 2)  // with a size
         return createGrpImage(parseNumber<uint16_t>(arguments, 0), arguments[1], parseNumber<size_t>(arguments, 2));
     if (extension == ".grp")
         return createGrpImage(parseNumber<uint16_t>(arguments, 0), arguments.at(1));
@@ -71,7 +72,7 @@ int main(int count, char** words)
     try {
         const Arguments arguments(words + 1, words + count);
         const std::string extension = std::filesystem::path(arguments.at(0)).extension();
-        content = createContent(extension, {arguments.begin() + 1, arguments.end()});
+        content = createFileContent(extension, {arguments.begin() + 1, arguments.end()});
     } catch (const std::exception&) {
         fputs(USAGE, stderr);
         return 2;

@@ -47,8 +47,8 @@ static std::string receiveText(int server, int milliseconds = 300000)
 TEST(SimulatedNetwork, HostsReachEachOther)
 {
     // Another host connects to the IPv4 address of this host, and then to its IPv6 address. Each time it sends its host
-    // name, which consists of the name of the network and the last number of its address. Its command ends with status
-    // 7.
+    // name, which consists of the name of the network and the last number of its address. In bash, a program connects
+    // to a host by writing to /dev/tcp/ADDRESS/PORT. The command of the other host ends with status 7.
     constexpr int STATUS_OF_COMMAND = 7;
     const int server = listenForHosts();
     AdditionalHost other({"--net", "simhost-test=10.9.0.2,fd09::2", "--scenario", "none", "--", "bash", "-c",
@@ -80,7 +80,7 @@ TEST(SimulatedNetwork, HostsCanBeStoppedWhileTheyWaitForTheirAddress)
 
 TEST(SimulatedNetwork, CablesCanBeUnplugged)
 {
-    // The other host sends its name again and again.
+    // The other host sends its name again and again: bash connects to this host by writing to /dev/tcp/ADDRESS/PORT.
     const int server = listenForHosts();
     const AdditionalHost other({"--net", "simhost-test=10.9.0.3", "--scenario", "none", "--", "bash", "-c",
                                 "while sleep 0.01; do hostname >/dev/tcp/10.9.0.1/7000; done 2>/dev/null"});
