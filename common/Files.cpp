@@ -238,7 +238,7 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode)
     return old && isReplacementForbidden(errno) && rewriteInPlace(target, content);
 }
 
-bool replaceSharedFile(const char* path, std::string_view content, unsigned mode)
+bool replaceFileInSharedDirectory(const char* path, std::string_view content, unsigned mode)
 {
     if (replaceFile(path, content, mode))
         return true;

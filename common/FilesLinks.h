@@ -34,7 +34,7 @@ bool createDirectoryUnlessLinkOfOtherUser(const std::string& path, mode_t mode);
 
 // Like replaceFile(), for a directory in which several users write files. If the caller may write the directory, but
 // not the old file, the function replaces the old file by a new one that belongs to the caller.
-bool replaceSharedFile(const char* path, std::string_view content, unsigned mode = 0660);
+bool replaceFileInSharedDirectory(const char* path, std::string_view content, unsigned mode = 0660);
 
 // Lists the names in an open directory, without "." and "..". The directory may have been opened with O_PATH. The list
 // is empty if the directory cannot be read.

@@ -305,7 +305,7 @@ void HolderLock::setPortMarks(uint8_t marks)
         m_slot->marks = marks;
 }
 
-std::atomic<uint32_t>& halfWrittenNameAndParts(unsigned board)
+std::atomic<uint32_t>& getHalfWrittenNameAndParts(unsigned board)
 {
     std::lock_guard lock(gFile.mutex);
     // After the slots, the holders' file contains one number for each board. Its bits say which parts of the flash are
@@ -313,8 +313,8 @@ std::atomic<uint32_t>& halfWrittenNameAndParts(unsigned board)
     return reinterpret_cast<FlashNote*>(gFile.slots + HolderLock::SLOT_COUNT)[board];
 }
 
-std::atomic<uint32_t>& halfWrittenPciFunction(unsigned board)
+std::atomic<uint32_t>& getHalfWrittenPciFunction(unsigned board)
 {
-    // After the numbers of halfWrittenNameAndParts(), the holders' file contains a second number for each board.
-    return halfWrittenNameAndParts(HolderLock::PORT_COUNT + board);
+    // After the numbers of getHalfWrittenNameAndParts(), the holders' file contains a second number for each board.
+    return getHalfWrittenNameAndParts(HolderLock::PORT_COUNT + board);
 }

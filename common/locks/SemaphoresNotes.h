@@ -7,5 +7,5 @@
 
 // These functions return a reference to a number in shared memory, so that the caller can read and write it. Call them
 // only if readPortMarks() has returned a value for this port. rmapi/adapters/flash/HalfWritten.h describes the numbers.
-std::atomic<uint32_t>& halfWrittenNameAndParts(unsigned board);  // which parts of the flash are half-written
-std::atomic<uint32_t>& halfWrittenPciFunction(unsigned board);   // the PCI function of the half-written adapter
+std::atomic<uint32_t>& getHalfWrittenNameAndParts(unsigned board);  // which parts of the flash are half-written
+std::atomic<uint32_t>& getHalfWrittenPciFunction(unsigned board);   // the PCI function of the half-written adapter

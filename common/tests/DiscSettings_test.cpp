@@ -64,7 +64,7 @@ TEST_F(DiscSettings, CanBeUsedBeforeTheLibraryHasStarted)
     EXPECT_EQ(setDiscConfigIntValue(-1, "EXP_TIME"), 0);
     EXPECT_EQ(setDiscConfigStrValue("/tmp/log", "LOG_PATH"), 0);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
-    EXPECT_EQ(contentOf(DISC_SETTINGS_FILE),
+    EXPECT_EQ(readFileContent(DISC_SETTINGS_FILE),
               "DISCO_LOG_MODE:0x10\nOOB_DISC_INTERVAL:0xFFFFFFFF\nEXP_TIME:-1\nAUTOSTART:not quite true\n"
               "LOG_PATH:/tmp/log\n");
 }
@@ -85,7 +85,7 @@ TEST_F(DiscSettings, CanBeReadButNotChangedWithoutTheirLock)
         EXPECT_NE(setDiscConfigIntValue(2, "EXP_TIME"), SUCCESS);
         EXPECT_EQ(testing::internal::GetCapturedStdout(),
                   "\n: Error: LockFile: acquirer sem failed\n\n  ERROR: setDiscConfigIntValue:  LockFile failed\n");
-        EXPECT_EQ(contentOf(DISC_SETTINGS_FILE), "EXP_TIME:1\n");
+        EXPECT_EQ(readFileContent(DISC_SETTINGS_FILE), "EXP_TIME:1\n");
     }
 
     // The lock file cannot be opened, because it is a directory. In this case, too, the setting can be read, but not
@@ -99,7 +99,7 @@ TEST_F(DiscSettings, CanBeReadButNotChangedWithoutTheirLock)
     EXPECT_NE(setDiscConfigStrValue("2", "EXP_TIME"), SUCCESS);
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               "\n  ERROR: LockFile:  riz_sem_create failed\n\n  ERROR: setDiscConfigStrValue:  LockFile failed\n");
-    EXPECT_EQ(contentOf(DISC_SETTINGS_FILE), "EXP_TIME:1\n");
+    EXPECT_EQ(readFileContent(DISC_SETTINGS_FILE), "EXP_TIME:1\n");
     std::filesystem::remove(lock);
 }
 
@@ -137,7 +137,7 @@ TEST_F(DiscSettings, ContainAllChangesOfSeveralWriters)
     // The file has a line for each key of both processes. The last numbers of a thread are 490 to 499. So its first key
     // has the value 490, and its last key has the value 499.
     constexpr int LAST_NUMBER_OF_FIRST_KEY = WRITES - KEYS;
-    const std::string content = contentOf(DISC_SETTINGS_FILE);
+    const std::string content = readFileContent(DISC_SETTINGS_FILE);
     EXPECT_EQ(std::count(content.begin(), content.end(), '\n'), 2 * THREADS * KEYS);
     for (const bool isKeyOfParent : {true, false})
         for (int thread = 0; thread < THREADS; ++thread)

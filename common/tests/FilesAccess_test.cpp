@@ -44,7 +44,7 @@ static std::string readAccess(const std::string& path)
 {
     const Descriptor output(open("/tmp/access", O_WRONLY | O_CREAT | O_TRUNC, 0600));
     runProgram({"/usr/bin/getfacl", "-p", path}, output.get());
-    return contentOf("/tmp/access");
+    return readFileContent("/tmp/access");
 }
 
 // Sets a key to each number from 1 to 200, one after the other. Returns 0, or the number that could not be written.
@@ -78,12 +78,12 @@ TEST_F(FilesAccess, ChangingSettingsKeepsOwnerAndAccessList)
     int status = 0;
     waitpid(root, &status, 0);
     EXPECT_EQ(status, 0) << "root must be able to write all numbers";
-    EXPECT_EQ(contentOf(file), longLine + "Root:200\nMember:200\n");
+    EXPECT_EQ(readFileContent(file), longLine + "Root:200\nMember:200\n");
     EXPECT_EQ(readAccess(file), accessBefore);
 
     // The member makes the file shorter. Nothing of the old text may remain at its end.
     EXPECT_EQ(runAsUser(MEMBER, [&] { return replaceKeyValue(file.c_str(), "Long", ""); }), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(file), "Long:\nRoot:200\nMember:200\n");
+    EXPECT_EQ(readFileContent(file), "Long:\nRoot:200\nMember:200\n");
 
     // A user who is not in the access list cannot change the file.
     EXPECT_EQ(runAsUser(STRANGER, [&] { return replaceKeyValue(file.c_str(), "Long", "y"); }),
@@ -107,7 +107,7 @@ TEST_F(FilesAccess, KeepsOldTextIfTheDiskIsFullWhileOverwriting)
     const std::string file = FOLDER + "full";
     ASSERT_TRUE(replaceFile(file.c_str(), "old", 0666));
     EXPECT_FALSE(runAsUser(MEMBER, [&] { return replaceFileOnFullDisk(file); }));
-    EXPECT_EQ(contentOf(file), "old");
+    EXPECT_EQ(readFileContent(file), "old");
 }
 
 TEST_F(FilesAccess, RootDoesNotFollowLinksOfOtherUsers)
@@ -129,7 +129,7 @@ TEST_F(FilesAccess, RootDoesNotFollowLinksOfOtherUsers)
     ASSERT_EQ(lchown(linkToFolder.c_str(), MEMBER, MEMBER), 0);
     EXPECT_FALSE(replaceFile(linkToFile.c_str(), "through link of other user"));
     EXPECT_FALSE(replaceFile(fileBehindFolder.c_str(), "through folder of other user"));
-    EXPECT_EQ(contentOf("/tmp/target"), "through own folder");
+    EXPECT_EQ(readFileContent("/tmp/target"), "through own folder");
 }
 
 namespace {
@@ -168,7 +168,7 @@ TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
     // the one that ls opens. So it has inherited none from this process.
     constexpr Access SAFE = {ROOT, 0755};
     EXPECT_EQ(writeAndRunScript(SAFE, SAFE), EXIT_STATUS);
-    EXPECT_EQ(contentOf("/tmp/output"), "beside\nstart.sh a b\n/tmp/files\n4\n");
+    EXPECT_EQ(readFileContent("/tmp/output"), "beside\nstart.sh a b\n/tmp/files\n4\n");
 
     // Another user owns the script or the directory, or can write it.
     constexpr Access OF_MEMBER = {MEMBER, 0755}, WRITABLE_FOR_GROUP = {ROOT, 0775}, WRITABLE_FOR_ALL = {ROOT, 0757};
@@ -177,7 +177,7 @@ TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
     EXPECT_EQ(writeAndRunScript(WRITABLE_FOR_ALL, SAFE), REFUSED);
     EXPECT_EQ(writeAndRunScript(SAFE, OF_MEMBER), REFUSED);
     EXPECT_EQ(writeAndRunScript(SAFE, WRITABLE_FOR_GROUP), REFUSED);
-    EXPECT_EQ(contentOf("/tmp/output"), "");
+    EXPECT_EQ(readFileContent("/tmp/output"), "");
 
     // Members of the management groups can write the install directory. So for scripts in this directory, only the
     // script itself is checked, with its access list.

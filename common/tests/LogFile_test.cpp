@@ -113,8 +113,8 @@ TEST(LogFile, StreamStaysValidWhenTheLogIsOpenedAgain)
     replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/second.log");
     OpenLogFile();
     LogMessage(firstStream, "two");
-    EXPECT_EQ(contentOf("/tmp/first.log"), VERSION_LINE + "\none");
-    EXPECT_EQ(contentOf("/tmp/second.log"), VERSION_LINE + "\ntwo");
+    EXPECT_EQ(readFileContent("/tmp/first.log"), VERSION_LINE + "\none");
+    EXPECT_EQ(readFileContent("/tmp/second.log"), VERSION_LINE + "\ntwo");
 
     // The third log cannot be opened. trace() then writes nothing, but the old stream still writes to the second log.
     replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/none/third.log");
@@ -128,7 +128,7 @@ TEST(LogFile, StreamStaysValidWhenTheLogIsOpenedAgain)
     replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/second.log");
     OpenLogFile();
     trace(TRACE_DETAIL, "%d", 4);
-    const std::string content = contentOf("/tmp/second.log");
+    const std::string content = readFileContent("/tmp/second.log");
     EXPECT_TRUE(content.starts_with(VERSION_LINE + "\ntwo\nthree" + VERSION_LINE + "\n(")) << content;
     EXPECT_TRUE(content.ends_with(", 4")) << content;
 }

@@ -51,7 +51,8 @@ TEST(SettingsFiles, FirstStartWritesDefaultsButNeedsARepository)
         EXPECT_EQ(status, RM_STATUS_ERROR_OPENING_RESOURCE);
         EXPECT_EQ(printed, "getRepository: call to mkdir failed. repository is <>\n");
     }
-    EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "InstallDir:/opt/dovove/vorevuzad/\nOptDir:/var/opt/dovove/vorevuzad\n");
+    EXPECT_EQ(readFileContent(MAIN_SETTINGS_FILE),
+              "InstallDir:/opt/dovove/vorevuzad/\nOptDir:/var/opt/dovove/vorevuzad\n");
     struct stat file;
     stat(MAIN_SETTINGS_FILE, &file);
     EXPECT_EQ(file.st_mode & ACCESSPERMS, 0660u);
@@ -117,7 +118,7 @@ TEST(SettingsFiles, ReadsFlagsAndWritesTheirDefaults)
         writeMainSettings(key + ":" + row.value + "\nOther:1\n");
         EXPECT_EQ(row.read(&flag), RM_STATUS_OK);
         EXPECT_EQ(flag, row.isOn);
-        EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), key + ":" + row.valueAfterwards + "\nOther:1\n");
+        EXPECT_EQ(readFileContent(MAIN_SETTINGS_FILE), key + ":" + row.valueAfterwards + "\nOther:1\n");
 
         // All flags are off if their key is missing.
         writeMainSettings("");
@@ -142,7 +143,7 @@ TEST(SettingsFiles, SettersReplaceOrAppendValues)
         EXPECT_EQ(setManagementHostMode(&on), RM_STATUS_OK);
         EXPECT_EQ(setExclusiveHostMgmnt(&on), RM_STATUS_OK);
         EXPECT_EQ(setMgmntHostIpAddress("fe80::1"), RM_STATUS_OK);
-        EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE),
+        EXPECT_EQ(readFileContent(MAIN_SETTINGS_FILE),
                   "ManagementHost:true\nExclusiveHostMgmnt:true\nMngmtHostIpAddress:fe80::1\n");
         EXPECT_EQ(getMgmntHostIpAddress(address), RM_STATUS_OK);
         EXPECT_STREQ(address, "fe80::1");
@@ -153,7 +154,7 @@ TEST(SettingsFiles, SettersReplaceOrAppendValues)
     char address[256] = "x";
     EXPECT_EQ(getMgmntHostIpAddress(address), RM_STATUS_OK);
     EXPECT_STREQ(address, "");
-    EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "");
+    EXPECT_EQ(readFileContent(MAIN_SETTINGS_FILE), "");
 
     // An address of more than 256 characters is refused.
     const std::string tooLong(257, 'a');
@@ -210,7 +211,7 @@ TEST(SettingsFiles, PrintsWhyReadingOrWritingFailed)
         EXPECT_EQ(status, RM_STATUS_ERROR_OPENING_RESOURCE) << row.writeError;
         EXPECT_EQ(printed, row.writeError);
     }
-    EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "Other:1\n");
+    EXPECT_EQ(readFileContent(MAIN_SETTINGS_FILE), "Other:1\n");
 
     // The file cannot be read, because it is a directory.
     fs::remove(MAIN_SETTINGS_FILE);

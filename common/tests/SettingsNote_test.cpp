@@ -126,7 +126,7 @@ protected:
     ~SettingsNote() override
     {
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
-        EXPECT_EQ(contentOf(VICTIM), "mine");
+        EXPECT_EQ(readFileContent(VICTIM), "mine");
         EXPECT_EQ(listDirectory(PRIVATE.c_str()).size(), 1u) << "only VICTIM may be in the directory";
         fs::remove_all(PRIVATE);
     }
@@ -309,7 +309,7 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
 {
     // In each row, a member of the management groups changes the settings file so that root cannot restore the
     // settings.
-    const std::string settings = contentOf(MAIN_SETTINGS_FILE);
+    const std::string settings = readFileContent(MAIN_SETTINGS_FILE);
     const struct {
         const char* title;
         std::string command;  // run by a member

@@ -125,7 +125,7 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
     EXPECT_EQ(find("sdf"), "sdf=disk/by-id/f");
     EXPECT_EQ(find("sdz"), "");
     EXPECT_EQ(find(""), "");
-    EXPECT_EQ(contentOf(outputFile), lines);
+    EXPECT_EQ(readFileContent(outputFile), lines);
     EXPECT_GT(std::filesystem::file_size("/etc/passwd"), 0u);
 
     // Read the table again, with other output. Lines without a colon are malformed, and end the reading. An empty line

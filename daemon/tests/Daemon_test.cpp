@@ -81,12 +81,12 @@ TEST_F(Daemon, RunsInBackgroundUnlessItIsDebugged)
             return runDaemonWith("debug");
         });
         ASSERT_TRUE(daemon.waitUntilServing());
-        EXPECT_EQ(contentOf(PID_FILE), std::to_string(daemon.pid()) + "\n");
+        EXPECT_EQ(readFileContent(PID_FILE), std::to_string(daemon.pid()) + "\n");
         const std::string process = "/proc/" + std::to_string(daemon.pid());
         EXPECT_EQ(fs::read_symlink(process + "/cwd"), "/");
         for (const char* stream : {"/fd/0", "/fd/1", "/fd/2"})
             EXPECT_EQ(fs::read_symlink(process + stream), "/dev/null");
-        EXPECT_THAT(contentOf(process + "/status"), HasSubstr("Umask:\t0022"));
+        EXPECT_THAT(readFileContent(process + "/status"), HasSubstr("Umask:\t0022"));
         EXPECT_EQ(fs::status(DAEMON_SOCKET).permissions(), fs::perms(0666)) << "all users must be able to connect";
     }
 
@@ -246,7 +246,7 @@ TEST_F(Daemon, CanBeStoppedWhileItStarts)
     while (!isFileOpenInProcess(stoppedDuringWait.pid(), LOCK_FILE)) {
     }
     EXPECT_EQ(stoppedDuringWait.stop(), 0);
-    EXPECT_EQ(contentOf(PID_FILE), std::to_string(runningDaemon.pid()) + "\n");
+    EXPECT_EQ(readFileContent(PID_FILE), std::to_string(runningDaemon.pid()) + "\n");
 }
 
 TEST_F(Daemon, ClosesAllConnectionsWhenItStops)

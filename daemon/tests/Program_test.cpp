@@ -138,8 +138,8 @@ TEST(ProgramStart, ScriptStartsDaemonAsChildOfProcess1)
     ASSERT_TRUE(RunningDaemon::waitUntilServing());
 
     // Clients find the daemon by the name of its process.
-    const pid_t pid = std::stoi(contentOf("/run/varezuderozuv.pid"));
-    const std::string status = contentOf("/proc/" + std::to_string(pid) + "/status");
+    const pid_t pid = std::stoi(readFileContent("/run/varezuderozuv.pid"));
+    const std::string status = readFileContent("/proc/" + std::to_string(pid) + "/status");
     EXPECT_THAT(status, HasSubstr("Name:\tvarezuderozuv\n"));
     EXPECT_THAT(status, HasSubstr("\nPPid:\t1\n"));
 

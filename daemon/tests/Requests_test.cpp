@@ -286,7 +286,7 @@ TEST_F(Requests, ChangesAndStoresIntervals)
     EXPECT_EQ(fakediscovery::waitForDaemonCall(), "ChangeDiscoveryInterval 3");
     EXPECT_TRUE(Client(DISC_REQ_CHANGE_OOB_INTERVAL, int32_t(120)).waitUntilClosed());
     EXPECT_EQ(fakediscovery::waitForDaemonCall(), "ChangeOOBDiscoveryInterval 120");
-    EXPECT_EQ(contentOf(DISC_SETTINGS_FILE), "DISC_INTERVAL:3\nOOB_DISC_INTERVAL:120\n");
+    EXPECT_EQ(readFileContent(DISC_SETTINGS_FILE), "DISC_INTERVAL:3\nOOB_DISC_INTERVAL:120\n");
     EXPECT_FALSE(fakediscovery::hasMoreDaemonCalls());
 }
 
@@ -407,7 +407,7 @@ TEST_F(Requests, LogContainsPortsButNoPasswords)
     receiveAll(Client(DISC_REQ_GET_CIM_LIST));
     stopDaemon();
 
-    const std::string log = contentOf("/tmp/daemon.log");
+    const std::string log = readFileContent("/tmp/daemon.log");
     const char* const expectedTexts[] = {
         ") DD: main: interval = 45\n",
         "DiscoveryCallback: #0 reason = 0x4\n",
@@ -427,7 +427,7 @@ TEST_F(Requests, LogContainsPortsButNoPasswords)
 // Waits up to 50 seconds until the file contains the text.
 bool waitForText(const char* path, const char* text)
 {
-    const auto containsText = [=] { return contentOf(path).find(text) != std::string::npos; };
+    const auto containsText = [=] { return readFileContent(path).find(text) != std::string::npos; };
     for (int attempt = 0; attempt < 1000 && !containsText(); ++attempt)
         usleep(50000);
     return containsText();

@@ -137,7 +137,7 @@ TEST_F(OobDiscovery, CycleWaitsWhileAnotherProgramRewritesTheHostList)
         // Another program holds the lock of the host list, and has cleared the file. Without the lock, the cycle would
         // read the empty file, and remove all ports.
         const FileLock lock(HOST_LIST_LOCK);
-        const std::string hosts = contentOf(hostListPath());
+        const std::string hosts = readFileContent(hostListPath());
         std::ofstream hostList(hostListPath());
         EXPECT_TRUE(discoverer->StartDiscoveryCycle());
         EXPECT_FALSE(discoverer->WaitUntilIdle(300)) << "the cycle must wait for the lock";

@@ -134,7 +134,7 @@ jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject 
 
         const bool isFirmware = type == BOE_JOB_FIRMWARE || type == BOE_JOB_CHIP_FIRMWARE;
         bool hasPorts = false;
-        java.list(getPorts(batch)).forEach([&](jobject element) {
+        java.wrapList(getPorts(batch)).forEach([&](jobject element) {
             // readPort() returns nothing for a port that the job must leave out.
             if (const auto port = readPort(element))
                 hasPorts |= addPort(job, isFirmware, *port);

@@ -166,7 +166,7 @@ jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
         RM_CHANNEL_PORT_INFO info{};
         if (const RM_STATUS failed = readChannels(*settings, info))
             return failed;
-        java.list(getList(holder))
+        java.wrapList(getList(holder))
             .fill(getUsedEntries(info.channels, info.channelCount),
                   [&](const RM_CHANNEL_ENTRY& channel) { return factory.createEntry(channel, mode.configuredMode); });
         return RM_STATUS_OK;
@@ -189,7 +189,7 @@ jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
         RM_CHANNEL_PORT_INFO info{};
         if (const RM_STATUS failed = readChannels(*settings, info))
             return failed;
-        const JavaList entries = java.list(getList(holder));
+        const JavaList entries = java.wrapList(getList(holder));
         // The list must contain all channels that the port has. It can also contain new channels.
         if (entries.size() < jint(info.channelCount))
             return RM_STATUS_ERROR_INVALID_ARG;
@@ -209,7 +209,7 @@ jint Java_RmApiJni_JniSetChannelMgmtState(JNIEnv* env, jobject, jobject hostArg,
                                           jobject modeArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
-        const IntHolder enableHolder = java.intHolder(enableArg), modeHolder = java.intHolder(modeArg);
+        const IntHolder enableHolder = java.wrapIntHolder(enableArg), modeHolder = java.wrapIntHolder(modeArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto enable = uint32_t(enableHolder.get());
         const jint mode = modeHolder.get();

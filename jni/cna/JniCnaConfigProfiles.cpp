@@ -69,7 +69,7 @@ struct ConfigFiller : ConfigTypes {
     {
         const jobject object = newPort();
         setMode(object, record.mcType);
-        java.list(getFunctions(object)).fill(getUsedFunctions(record), [&](const auto& element) {
+        java.wrapList(getFunctions(object)).fill(getUsedFunctions(record), [&](const auto& element) {
             return createFunction(element);
         });
         return object;
@@ -82,7 +82,7 @@ struct ConfigFiller : ConfigTypes {
                   jint(getUsedPorts(record).size()), jint(getUsedFunctions(record.PortList.Port[0]).size()),
                   getProfileField(record, PROFILE_MAX_FUNCTIONS), getProfileField(record, PROFILE_IPL_MAX_FUNCTIONS),
                   hasFlag(PROFILE_SRIOV_MIXED));
-        java.list(getPorts(object)).fill(getUsedPorts(record), [&](const auto& element) {
+        java.wrapList(getPorts(object)).fill(getUsedPorts(record), [&](const auto& element) {
             return createPort(element);
         });
     }
@@ -102,7 +102,7 @@ struct ConfigFiller : ConfigTypes {
     void fillProfiles(jobject object, std::span<const RM_PROFILE_ENTRY> entries) const
     {
         constexpr uint32_t FIRST_VISIBLE_PROFILE = 16;  // the front end does not show profiles with a lower number
-        java.list(getProfiles(object)).fill(entries, [&](const RM_PROFILE_ENTRY& entry) -> jobject {
+        java.wrapList(getProfiles(object)).fill(entries, [&](const RM_PROFILE_ENTRY& entry) -> jobject {
             if (entry.id < FIRST_VISIBLE_PROFILE)
                 return nullptr;
             const jobject element = newProfile();
@@ -134,7 +134,7 @@ struct ConfigGetters : ConfigTypes {
     uint32_t readList(jobject list, Record (&records)[CAPACITY]) const
     {
         uint32_t count = 0;
-        java.list(list).forEach([&](jobject element) {
+        java.wrapList(list).forEach([&](jobject element) {
             if (count == CAPACITY)
                 throw JavaFailure{RM_STATUS_ERROR_INVALID_ARG};
             readObject(element, records[count]);

@@ -41,7 +41,7 @@ void traceFeature(const RM_CEE_FEATURE& feature)
 jint Java_RmApiJni_JniGetCnaDcbAvailability(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, [&](Java& java) {
-        const IntHolder available = java.intHolder(holder);
+        const IntHolder available = java.wrapIntHolder(holder);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_CEE_DCBX dcbx{};
         available.set(jint(RM_CNA_GetDcbxPortVars(host, port, &dcbx) == RM_STATUS_OK && dcbx.DCBXState != CEE_NO_DCB));

@@ -150,7 +150,7 @@ private:
     void setCeePriorityGroupMatrix(jobjectArray from, std::span<uint32_t> groups) const
     {
         for (size_t group = 0; group < groups.size(); ++group)
-            setCeePriorityBitMap(jintArray(m_java.element(from, group)), groups[group]);
+            setCeePriorityBitMap(jintArray(m_java.getElement(from, group)), groups[group]);
     }
 
     void setCeePGBandWidthList(jintArray from, std::span<uint32_t> bandwidths) const

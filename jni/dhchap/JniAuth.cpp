@@ -39,7 +39,7 @@ EntityPairReader::EntityPairReader(Java& java)
 
 EntityPair EntityPairReader::operator()(jobject entry) const
 {
-    return {m_java.readName(m_getLocal(entry)), m_java.readName(m_getRemote(entry))};
+    return {m_java.readWwnBytes(m_getLocal(entry)), m_java.readWwnBytes(m_getRemote(entry))};
 }
 
 jobject getEntryOrEndNative(const JavaList& entries, jint index)
@@ -57,7 +57,7 @@ jint Java_RmApiJni_JniInitiateAuthentication(JNIEnv* env, jobject, jbyteArray ho
 {
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        return RM_InitiateAuthentication(host, port, java.readName(remoteEntity));
+        return RM_InitiateAuthentication(host, port, java.readWwnBytes(remoteEntity));
     });
 }
 
@@ -132,7 +132,7 @@ jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jby
             type.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint)>("setAuthenticateEntryState");
         const EntityPairReader readEntities(java);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const jobject entry = getEntryOrEndNative(java.list(entries), index);
+        const jobject entry = getEntryOrEndNative(java.wrapList(entries), index);
         const auto [local, remote] = readEntities(entry);
 
         _RM_DHCHAP_STATE state{ignoresLocalEntity ? HBA_NAME{} : local, remote};

@@ -130,12 +130,12 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         const auto setLocal = type.method<void(Wwn)>("setLocalEntity");
         const auto setRemote = type.method<void(Wwn)>("setRemoteEntity");
         const auto setStatus = type.method<void(jint)>("setStatus");
-        const JavaList entries = java.list(entriesArg);
+        const JavaList entries = java.wrapList(entriesArg);
         const PortAddress address = java.readAddress(hostArg, portArg);
         constexpr jint ALL_ENTRIES = 0;  // this selector uses no names of entities
         const bool isPair = selector == DHCHAP_OF_PAIR;
-        const EntityPair key = {selector != ALL_ENTRIES ? java.readName(local) : HBA_NAME{},
-                                isPair ? java.readName(remote) : HBA_NAME{}};
+        const EntityPair key = {selector != ALL_ENTRIES ? java.readWwnBytes(local) : HBA_NAME{},
+                                isPair ? java.readWwnBytes(remote) : HBA_NAME{}};
 
         const auto read = readDhchapEntries(address, selector, key, driverFlag);
         entries.fill(read.entries, [&](const Entry& entry) { return createEntry(entry, entry.status); });
@@ -165,7 +165,7 @@ public:
         : m_java(java),
           m_readEntities(java),
           m_setStatus(java.method<void(jint)>(ENTRY_CLASS, "setStatus")),
-          m_entries(java.list(entries)),
+          m_entries(java.wrapList(entries)),
           m_count(m_entries.size())
     {
     }
@@ -282,9 +282,9 @@ jint Java_RmApiJni_JniGetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray host
 {
     return runNative(env, [&](Java& java) {
         const EntryFactory createEntry(java.lookUpClass(ENTRY_CLASS));
-        const JavaList entries = java.list(entriesArg);
+        const JavaList entries = java.wrapList(entriesArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        _RM_DHCHAP_CONFIG config{ignoresLocalEntity ? HBA_NAME{} : port, java.readName(remote)};
+        _RM_DHCHAP_CONFIG config{ignoresLocalEntity ? HBA_NAME{} : port, java.readWwnBytes(remote)};
         const RM_STATUS status = RM_GetAuthenticationConfig(host, port, &config);
         entries.insert(0, createEntry(config, status));
         return status;
@@ -298,7 +298,7 @@ jint Java_RmApiJni_JniSetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray host
 {
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        _RM_DHCHAP_CONFIG config{ignoresLocalEntity ? HBA_NAME{} : port, java.readName(remote)};
+        _RM_DHCHAP_CONFIG config{ignoresLocalEntity ? HBA_NAME{} : port, java.readWwnBytes(remote)};
         const EnteredSettings settings = {.timeout = timeout,
                                           .mode = mode,
                                           .bidirectional = bool(flags & DHCHAP_BIDIRECTIONAL),
@@ -320,7 +320,7 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfg(JNIEnv* env, jobject, jbyteArray h
     constexpr jint BAD_PASSWORD = 71;  // the front end expects this code
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const HBA_NAME remote = java.readName(remoteArg);
+        const HBA_NAME remote = java.readWwnBytes(remoteArg);
         Wiped<_RM_DHCHAP_SECRET> secret;
         storePassword(java, {passwordType, passwordLength, password}, secret, BAD_PASSWORD);
         return RM_DeleteAuthenticationConfig(host, port, remote, &secret);

@@ -128,7 +128,7 @@ jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         const SecretsSetter setSecrets(java.lookUpClass(ENTRY_CLASS));
         const EntityPairReader readEntities(java);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const jobject entry = getEntryOrEndNative(java.list(entries), index);
+        const jobject entry = getEntryOrEndNative(java.wrapList(entries), index);
         const auto [local, remote] = readEntities(entry);
 
         Wiped<_RM_DHCHAP_SECRETS_V2> secrets;
@@ -168,7 +168,7 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         const SecretGetters localGetters(type, "getNewLocalSecret"), remoteGetters(type, "getNewRemoteSecret");
         const EntityPairReader readEntities(java);
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const jobject entry = getEntryOrEndNative(java.list(entries), index);
+        const jobject entry = getEntryOrEndNative(java.wrapList(entries), index);
         const auto [local, remote] = readEntities(entry);
 
         const jint localType = localGetters.type(entry);
@@ -201,12 +201,12 @@ jint Java_RmApiJni_JniGetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
 {
     return runNative(env, [&](Java& java) {
         const SecretsSetter setSecrets(java.lookUpClass(ENTRY_CLASS));
-        const JavaList entries = java.list(entriesArg);
+        const JavaList entries = java.wrapList(entriesArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
 
         Wiped<_RM_DHCHAP_PASSWORD> password;
         password.localEntity = port;
-        password.remoteEntity = java.readName(remote);
+        password.remoteEntity = java.readWwnBytes(remote);
         const RM_STATUS status = RM_GetAuthenticationPassWord(host, port, &password);
         setSecrets(entries.at(0), status, password.currentLocal, password.currentRemote);
         return status;
@@ -224,7 +224,7 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
         const auto [host, port] = java.readAddress(hostArg, portArg);
         Wiped<_RM_DHCHAP_PASSWORD> password;
         password.localEntity = port;
-        password.remoteEntity = java.readName(remote);
+        password.remoteEntity = java.readWwnBytes(remote);
         if (side != LOCAL_SIDE && side != REMOTE_SIDE)
             return RM_STATUS_ERROR;
 

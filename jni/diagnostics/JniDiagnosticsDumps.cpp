@@ -58,7 +58,7 @@ jint Java_RmApiJni_JniSetDumpRetentionCount(JNIEnv* env, jobject, jobject hostAr
 jint Java_RmApiJni_JniGetDumpRetentionCount(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject countArg)
 {
     return runNative(env, [&](Java& java) {
-        const IntHolder holder = java.intHolder(countArg);
+        const IntHolder holder = java.wrapIntHolder(countArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         int32_t count = 0;
         const RM_STATUS status = RM_GetDumpRetentionCount(host, port, &count);
@@ -97,7 +97,7 @@ static auto fetchDumpFileNames(HBA_NAME host, HBA_NAME port)
 jint Java_RmApiJni_JniGetDumpFileNames(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR}, [&](Java& java) {
-        const JavaList list = java.list(listArg);
+        const JavaList list = java.wrapList(listArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto names = fetchDumpFileNames(host, port);
         for (const auto& entry : names.entries) {
@@ -115,7 +115,7 @@ static std::vector<std::string> readFileNames(Java& java, jobject listArg, jint 
 {
     // An element that is not a String is an error: toString() then fails, and the native returns BRIDGE_NO_OBJECT.
     const auto toString = java.method<String()>("java/lang/String", "toString");
-    const JavaList list = java.list(listArg);
+    const JavaList list = java.wrapList(listArg);
     std::vector<std::string> names;
     for (jint i = 0; i < count; ++i) {
         java.runInReferenceScope([&] {
@@ -205,7 +205,7 @@ jint Java_RmApiJni_JniGetFwLogConfig(JNIEnv* env, jobject, jobject hostArg, jobj
                                      jobject levelArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const IntHolder stateHolder = java.intHolder(stateArg), levelHolder = java.intHolder(levelArg);
+        const IntHolder stateHolder = java.wrapIntHolder(stateArg), levelHolder = java.wrapIntHolder(levelArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         uint8_t state = 0, level = 0;
         const RM_STATUS status = RM_GetFWLogConfig(host, port, &state, &level);

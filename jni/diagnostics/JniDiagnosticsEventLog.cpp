@@ -69,7 +69,7 @@ jint Java_RmApiJni_JniGetBCEventLogInfo(JNIEnv* env, jobject, jobject hostArg, j
             return failure;
 
         setInfo(info, config.MaxLogEntries, config.LogEntrySize, config.LoggingType, config.destinations);
-        java.list(getModules(info))
+        java.wrapList(getModules(info))
             .fill(getUsedEntries(config.modules, config.moduleCount), [&](const RM_EVENTLOG_MODULE& module) {
                 const size_t destinationCount = config.modeCount;
                 const auto [uart, ram, nvram, tftp] = sortDestinations(module, destinationCount);

@@ -65,7 +65,7 @@ struct RemoteTests {
     std::vector<StartedTest> tests;
     std::condition_variable pendingStartsChanged;
     int pendingStarts = 0;     // number of PendingTestStart objects for remote hosts
-    bool isUnloading = false;  // true from cancelRemoteTests() until allowRemoteTests()
+    bool isUnloading = false;  // true from cancelRemoteTests() until stopCancellingNewRemoteTests()
 };
 
 RemoteTests& remoteTests()
@@ -123,7 +123,7 @@ static void waitForPendingStarts(Clock::time_point end)
     remoteTests().pendingStartsChanged.wait_until(lock, end, [] { return remoteTests().pendingStarts == 0; });
 }
 
-void allowRemoteTests()
+void stopCancellingNewRemoteTests()
 {
     const std::lock_guard lock(remoteTests().lock);
     remoteTests().isUnloading = false;  // while this flag was set, cancelOnUnloadIfRemote() cancelled each new test

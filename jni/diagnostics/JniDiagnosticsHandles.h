@@ -34,7 +34,7 @@ void eraseRemoteTestIfFinished(const StartedTest& test, RM_STATUS status);
 // test that is added to the list is cancelled at once.
 void cancelRemoteTests();
 // Allows new tests again after cancelRemoteTests(). Called when this library is loaded.
-void allowRemoteTests();
+void stopCancellingNewRemoteTests();
 
 // Create an object of this class before you start an endless test or a link test. Destroy it after the handle of the
 // test has been stored in its Java object. cancelRemoteTests() also waits until no such object exists.

@@ -55,7 +55,7 @@ jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, j
         const auto newEntry = type.constructor<>();
         const auto set =
             type.method<void(jint, jint, jint, jint, IntArray, String, String, String, jint)>("SetLoadListParamsEntry");
-        const JavaList list = java.list(listArg);
+        const JavaList list = java.wrapList(listArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         enum Word { NEXT_NODE, UNUSED, ADDRESS, LENGTH };  // the indexes in RM_FLASHLOADLIST_ENTRY::words
         RM_FLASHLOADLIST_PARAMS programs{};
@@ -99,7 +99,7 @@ jint Java_RmApiJni_JniGetLoopMap(JNIEnv* env, jobject, jobject hostArg, jobject 
         const JavaClass type = java.lookUpClass("LoopMapEntry");
         const auto newEntry = type.constructor<>();
         const auto set = type.method<void(jbyte, jbyte)>("SetLoopMapEntry");
-        const JavaList list = java.list(listArg);
+        const JavaList list = java.wrapList(listArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         _RM_LOOPMAP map{};
         if (const RM_STATUS failed = RM_DiagGetLoopMap(host, port, &map))
@@ -119,7 +119,7 @@ jint Java_RmApiJni_JniChangeBeaconState(JNIEnv* env, jobject, jobject hostArg, j
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        return RM_DiagBeacon(host, port, RM_BEACON_STATE(java.intHolder(stateArg).get()));
+        return RM_DiagBeacon(host, port, RM_BEACON_STATE(java.wrapIntHolder(stateArg).get()));
     });
 }
 
@@ -129,8 +129,8 @@ jint Java_RmApiJni_JniChangeBeaconStateV2(JNIEnv* env, jobject, jobject hostArg,
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const auto state = RM_BEACON_STATE(java.intHolder(stateArg).get());
-        const jint seconds = java.intHolder(secondsArg).get();
+        const auto state = RM_BEACON_STATE(java.wrapIntHolder(stateArg).get());
+        const jint seconds = java.wrapIntHolder(secondsArg).get();
         // If there is no time limit, use the older function, because all adapters support it.
         return seconds ? RM_DiagBeaconV2(host, port, state, uint16_t(seconds)) : RM_DiagBeacon(host, port, state);
     });
@@ -139,7 +139,7 @@ jint Java_RmApiJni_JniChangeBeaconStateV2(JNIEnv* env, jobject, jobject hostArg,
 jint Java_RmApiJni_JniGetBeaconState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject stateArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const IntHolder holder = java.intHolder(stateArg);
+        const IntHolder holder = java.wrapIntHolder(stateArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_BEACON_STATE state = RM_BEACON_UNKNOWN;
         const RM_STATUS status = RM_DiagBeaconState(host, port, &state);

@@ -87,7 +87,7 @@ jint Java_RmApiJni_JniGetFTRTestStatus(JNIEnv* env, jobject, jobject hostArg, jo
         if (status != RM_STATUS_OK || results.DiagState != RM_DIAG_STATE_COMPLETE ||
             results.DiagStatus != RM_DIAG_STATUS_OK)
             return status;
-        java.list(getHops(test)).fill(getUsedEntries(route.hops, route.HopCount), [&](const RM_TraceHop& hop) {
+        java.wrapList(getHops(test)).fill(getUsedEntries(route.hops, route.HopCount), [&](const RM_TraceHop& hop) {
             // The fabric describes a switch by three names, each with a number. Java receives them in the same order.
             const auto& [first, second, third] = hop.entries;
             const jobject object = newHop();

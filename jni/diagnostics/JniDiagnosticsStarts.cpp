@@ -275,7 +275,7 @@ jint Java_RmApiJni_JniDiagSetNvp(JNIEnv* env, jobject, jobject hostArg, jobject 
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        return RM_DiagSetNVP(host, port, uint32_t(java.intHolder(velocity).get()));
+        return RM_DiagSetNVP(host, port, uint32_t(java.wrapIntHolder(velocity).get()));
     });
 }
 

@@ -83,13 +83,13 @@ public:
 
         const bool isIscsi = m_event.isCnaFunction(FUNCTION_ISCSI);
         if (!isIscsi && m_event.isCnaFunction(FUNCTION_NIC))
-            addVirtualFunctions(m_java.list(m_getFunctions(to)));
+            addVirtualFunctions(m_java.wrapList(m_getFunctions(to)));
         const jobject targets = m_getTargets(to);
         if (isIscsi) {
-            addIscsiTargets(m_java.list(targets));
+            addIscsiTargets(m_java.wrapList(targets));
         } else if (!(m_port.specialFeatures & FUNCTION_CNA) || m_event.isCnaFunction(FUNCTION_FCOE)) {
-            addTargets(m_java.list(targets), m_port.info.wwpn, m_event.targets);
-            addVirtualPorts(m_java.list(m_getVports(to)));
+            addTargets(m_java.wrapList(targets), m_port.info.wwpn, m_event.targets);
+            addVirtualPorts(m_java.wrapList(m_getVports(to)));
         }
     }
 
@@ -177,7 +177,7 @@ private:
         list.fill(m_event.virtualPorts, [&](const DiscoveryEvent::VirtualPort& port) {
             const jobject object = m_newVport();
             m_setVport(object, m_host, m_port.info.wwpn, port.info.wwpn, port.info.wwnn);
-            addTargets(m_java.list(m_getVportTargets(object)), port.info.wwpn, port.targets);
+            addTargets(m_java.wrapList(m_getVportTargets(object)), port.info.wwpn, port.targets);
             return object;
         });
     }

@@ -85,8 +85,8 @@ jint Java_RmApiJni_JniGetAllNodeAddr(JNIEnv* env, jobject, jbyteArray hostArg, j
         const auto setName = type.method<void(Wwn)>("SetPortWWN");
         const auto setFlags = type.method<void(jint)>("setFlags");
         const auto setModel = type.method<void(String)>("setHbaTypeString");
-        const JavaList list = java.list(portsArg);
-        const HBA_NAME host = java.readName(hostArg);
+        const JavaList list = java.wrapList(portsArg);
+        const HBA_NAME host = java.readWwnBytes(hostArg);
 
         const auto ports = fetchList(&RM_NodeAddrList::ports, {.firstCapacity = 256, .retryCodes = {}},
                                      [&](RM_NodeAddrList* buffer) { return RM_GetAllNodeAddr(host, buffer); });
@@ -173,7 +173,7 @@ jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
         const JavaClass type = java.lookUpClass("OOBHost");
         const auto create = type.constructor<>();
         const auto set = type.method<void(String, String)>("setOOBHost");
-        const JavaList list = java.list(hostsArg);
+        const JavaList list = java.wrapList(hostsArg);
 
         const FetchOptions options{
             .firstCapacity = 16,
@@ -200,7 +200,7 @@ jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
         const auto toString = java.method<String()>("java/lang/String", "toString");
         std::vector<JavaText> texts;
         std::vector<char*> pointers;  // remain valid when `texts` grows, because each JavaText has its own buffer
-        java.list(hosts).forEach([&](jobject host) {
+        java.wrapList(hosts).forEach([&](jobject host) {
             pointers.push_back(texts.emplace_back(toString(host).truncate(MAX_HOST_NAME_LENGTH)).data());
         });
         return HBAList_RemoveOOBHostsA(pointers.data(), uint32_t(pointers.size()));
@@ -213,7 +213,7 @@ jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
 jint Java_RmApiJni_JniRemoveOOBCIMHosts(JNIEnv* env, jobject, jobject hostsArg)
 {
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
-        const JavaList hosts = java.list(hostsArg);
+        const JavaList hosts = java.wrapList(hostsArg);
         if (hosts.size() < 1)
             return BRIDGE_NO_OBJECT;
         std::deque<Wiped<CIMCredentials>> records;

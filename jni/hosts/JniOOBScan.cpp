@@ -143,7 +143,7 @@ std::vector<HostRangeEntry> readRanges(Java& java, jobject list)
     const JavaClass type = java.lookUpClass("HostRange");
     const auto getStart = type.method<jlong()>("getStartAddr"), getEnd = type.method<jlong()>("getEndAddr");
     std::vector<HostRangeEntry> ranges;
-    java.list(list).forEach([&](jobject range) {
+    java.wrapList(list).forEach([&](jobject range) {
         ranges.push_back({uint32_t(getStart(range)), uint32_t(getEnd(range))});
     });
     return ranges;

@@ -107,7 +107,7 @@ jint listDriverParams(Java& java, ParamScope scope, jobject hostArg, jobject por
     const auto newParam = type.constructor<>();
     const auto setParam =
         type.method<void(String, jlong, jlong, jlong, jlong, jint, jint, jint, jboolean, String)>("setDriverParam");
-    const JavaList list = java.list(listArg);
+    const JavaList list = java.wrapList(listArg);
     const auto [host, port] = java.readAddress(hostArg, portArg);
 
     const bool isGlobal = scope == ParamScope::ALL_PORTS;
@@ -191,7 +191,7 @@ jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg
         const JavaClass type = java.lookUpClass("DriverParam");
         const auto getNameAndValue = type.method<String()>("getNameValuePair");
         const auto isSelected = type.method<jboolean()>("isSelected");
-        const JavaList list = java.list(listArg);
+        const JavaList list = java.wrapList(listArg);
         const JavaText path = java.readText(pathArg, MAX_PATH_LENGTH);
         BOE_PARAM_FILE_HEADER header{};
         copyText(header.firstText, java.readText(first).view());

@@ -64,7 +64,7 @@ jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, j
 {
     return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) -> jint {
         const TransceiverObjects transceivers(java);
-        const JavaList list = java.list(listArg);
+        const JavaList list = java.wrapList(listArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_TRUNK_INFO trunk{};
         if (const RM_STATUS failed = RM_GetTrunkInfo(host, port, &trunk))

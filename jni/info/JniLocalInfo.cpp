@@ -114,10 +114,10 @@ jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
         const auto setManufacturer = type.method<void(String)>("setMfgName");
         const auto setSerialNumber = type.method<void(String)>("setHbaSerialNumber");
         const auto setPortNumber = type.method<void(String)>("setPortNumber");
-        const JavaList list = java.list(listArg);
+        const JavaList list = java.wrapList(listArg);
 
         RM_STATUS status = RM_STATUS_OK;
-        list.fillByIndex(RM_GetNumberOfLocalAdapters(), [&](size_t index) -> jobject {
+        list.createElements(RM_GetNumberOfLocalAdapters(), [&](size_t index) -> jobject {
             RM_LocalPort request{.adapterIndex = uint32_t(index), .word2 = 1};  // word2 must always be 1
             HBA_info_v2 info{};
             status = RM_GetLocalHBAInfoV2(&request, &info);
@@ -204,12 +204,12 @@ jint Java_RmApiJni_JniGetAdapterPersonalityInfo(JNIEnv* env, jobject, jobject ho
         const JavaClass type = java.lookUpClass("PersonalityInfo");
         const auto make = type.constructor<>();
         const auto set = type.method<void(String, jboolean, jboolean)>("setPersonalityInfo");
-        const JavaList list = java.list(listArg);
+        const JavaList list = java.wrapList(listArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto found = fetchList(&RM_PersonalityInfo::names, {.firstCapacity = 256}, [&](RM_PersonalityInfo* info) {
             return RM_GetAdapterPersonalityInfo(host, port, info);
         });
-        list.fillByIndex(found.entries.size(), [&](size_t i) {
+        list.createElements(found.entries.size(), [&](size_t i) {
             const jobject personality = make();
             set(personality, found.entries[i], i == found.list->CurrentPersonalityInd,
                 i == found.list->ConfigPersonalityInd);

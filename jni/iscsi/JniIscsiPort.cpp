@@ -150,7 +150,7 @@ jint Java_RmApiJni_JniSetPortState(JNIEnv* env, jobject, jobject hostArg, jobjec
 jint Java_RmApiJni_JniIscsiSetPortBootEnable(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject valueArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const IntHolder value = java.intHolder(valueArg);
+        const IntHolder value = java.wrapIntHolder(valueArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const uint32_t boots = readRequestedBootState(value);
         return RM_SetAdapterAttribute(host, port, IscsiBootBiosState, &boots, sizeof boots);

@@ -16,7 +16,7 @@ jint Java_RmApiJni_JniGetIscsiLunList(JNIEnv* env, jobject, jobject hostArg, job
         const JavaClass type = java.lookUpClass("IscsiLunInfo");
         const auto newLun = type.constructor<>();
         const auto setLun = type.method<void(jint, jint)>("SetIscsiLunInfo");
-        const JavaList list = java.list(listArg);
+        const JavaList list = java.wrapList(listArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = readTargetName(java, targetArg);
 

@@ -178,7 +178,7 @@ jint Java_RmApiJni_JniGetIscsiRoutingTable(JNIEnv* env, jobject, jobject hostArg
         const auto getters = lookUpAddressGetters(type, ROUTE_ADDRESSES);
         const auto setRoute = type.method<void(TcpIpInfo, TcpIpInfo, TcpIpInfo, jint)>("setRoutingInfo");
         const auto setAddress = lookUpAddressSetter(java);
-        const JavaList list = java.list(listArg);
+        const JavaList list = java.wrapList(listArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
 
         const auto routes = fetchList(&_RM_ROUTE_TABLE::entries, ROUTE_FETCH_OPTIONS, [&](_RM_ROUTE_TABLE* buffer) {
@@ -228,7 +228,7 @@ jint Java_RmApiJni_JniGetIscsiArpTable(JNIEnv* env, jobject, jobject hostArg, jo
         const auto getAddress = type.method<TcpIpInfo()>("getIpAddress");
         const auto getMac = type.method<Mac()>("getMac");
         const auto setEntry = type.method<void(TcpIpInfo, Mac)>("setArpInfo");
-        const JavaList list = java.list(listArg);
+        const JavaList list = java.wrapList(listArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
 
         const auto table = fetchList(&_RM_ARP_TABLE::entries, NEIGHBOUR_FETCH_OPTIONS,

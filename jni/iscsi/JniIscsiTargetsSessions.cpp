@@ -138,7 +138,7 @@ jint Java_RmApiJni_JniIscsiSetSessionBootState(JNIEnv* env, jobject, jobject hos
         const JavaClass type = java.lookUpClass("IscsiSessionInfo");
         const auto getTarget = type.method<String()>("getTargetName");
         const SessionReader readSession(type);
-        const IntHolder value = java.intHolder(valueArg);
+        const IntHolder value = java.wrapIntHolder(valueArg);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = getTarget(info).truncate(MAX_TARGET_NAME_LENGTH);
         const _RM_ISCSI_SESSION_ID session = readSession.readBootSession(info);

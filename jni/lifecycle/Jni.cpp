@@ -43,7 +43,8 @@ jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
         if (const RM_STATUS status = RM_InitLib(); !isLibraryRunningAfter(status))
             return jint(status);
         resetEventQueues();
-        allowRemoteTests();  // since the last unload, each new diagnostic test of a remote port would be cancelled
+        stopCancellingNewRemoteTests();  // since the last unload, each new diagnostic test of a remote port would be
+                                         // cancelled
         rmapiLibraryLoaded = true;
         return RM_STATUS_OK;
     });

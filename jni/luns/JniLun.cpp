@@ -94,7 +94,7 @@ static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jo
     const auto setType = type.method<void(jint)>("setLunType");
     const auto setOasState = type.method<void(jint)>("setOasStatus");
     const auto setPriority = type.method<void(jbyte)>("setFramePriority");
-    const JavaList list = java.list(listArg);
+    const JavaList list = java.wrapList(listArg);
 
     const std::vector<FcpLun> luns = path.readLuns();
     const std::optional<LunMaskLists> masks = path.virtualPort ? std::nullopt : readMasksIfSupported(path);

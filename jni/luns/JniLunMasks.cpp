@@ -62,7 +62,7 @@ static RM_STATUS GetLunMaskList(Java& java, const TargetPath& path, jobject list
     type.checkFrontEndVersionByMethod<jint()>("getScsiOSLun");
     const auto setMasked = type.method<void(jboolean, jint)>("setMasked");
     const FcpLunReader readFcpLun(type);
-    const JavaList list = java.list(listArg);
+    const JavaList list = java.wrapList(listArg);
 
     // This call only checks that the driver of the port replies. Its type is not used.
     uint32_t driver = 0;
@@ -86,7 +86,7 @@ jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg
 {
     constexpr jint LEVEL_TARGET = 1;  // all other levels mean the port
     return runNative(env, [&](Java& java) {
-        const IntHolder holder = java.intHolder(result);
+        const IntHolder holder = java.wrapIntHolder(result);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         int32_t unmasked = 0;
         const RM_STATUS status = level == LEVEL_TARGET

@@ -66,7 +66,7 @@ static RM_BOOT_PARAM* findBootParam(BootRecord& record, size_t index)
 
 void forEachBootDevice(Java& java, jobject list, size_t count, Callback<void(jobject, size_t)> visit)
 {
-    const JavaList devices = java.list(list);
+    const JavaList devices = java.wrapList(list);
     for (size_t i = 0; i < count; ++i)
         java.runInReferenceScope([&] { visit(devices.at(jint(i)), i); });
 }

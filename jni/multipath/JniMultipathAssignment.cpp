@@ -192,7 +192,7 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
         constexpr FailureAction ON_LIST_FAILURE = {
             .noMemoryMessage =
                 "\nCreateRoute: ZOZIRO_mplGetPathList: malloc error on exclusion path list; # paths = %d.\n"};
-        const RendlowDriver driver(java.readName(port));
+        const RendlowDriver driver(java.readWwnBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
         // On this platform, the text of a path contains the number of the target. This number must not change, so the
@@ -300,7 +300,7 @@ static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRou
 jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray pathArg, jint pathLength)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        const RendlowDriver driver(java.readName(port));
+        const RendlowDriver driver(java.readWwnBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
         // On this platform, the text of a path contains the number of the target. This number must not change, so the

@@ -37,7 +37,7 @@ jint Java_RmApiJni_JniMpGetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray p
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const auto setIntervals = java.method<void(jint, jint)>(RESULT_CLASS, "SetMpHeartbeatIntervals");
-        const RendlowDriver driver(java.readName(port));
+        const RendlowDriver driver(java.readWwnBytes(port));
 
         mplCfgParamEntry parameters[MPL_MAX_CFG_PARAMS] = {};
         uint32_t count = MPL_MAX_CFG_PARAMS;
@@ -56,6 +56,6 @@ jint Java_RmApiJni_JniMpGetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray p
 jint Java_RmApiJni_JniMpSetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray port, jint interval, jint failures)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
-        return RendlowDriver(java.readName(port)).call(RM_mplSetCfgParam, uint32_t(interval), uint32_t(failures));
+        return RendlowDriver(java.readWwnBytes(port)).call(RM_mplSetCfgParam, uint32_t(interval), uint32_t(failures));
     });
 }

@@ -35,7 +35,7 @@ jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const auto setStatus = java.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint, jint)>(
             RESULT_CLASS, "SetTargetMpPathStatus");
-        const RendlowDriver driver(java.readName(port));
+        const RendlowDriver driver(java.readWwnBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
         const Routes routes = driver.readRoutesOrFail();
@@ -77,7 +77,7 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
                                       jint keyLength, jbyteArray pathArg, jint pathLength, jint item, jboolean value)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        RendlowDriver driver(java.readName(port));
+        RendlowDriver driver(java.readWwnBytes(port));
         const std::string pathText = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
         const std::string deviceText = readTextArgument(java, keyArg, keyLength, MAX_NAME_LENGTH);
 
@@ -119,7 +119,7 @@ jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyte
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const auto setInfo =
             java.method<void(String, String, String, jint, jint, jint, jint)>(RESULT_CLASS, "SetTargetMpPathInfo");
-        const RendlowDriver driver(java.readName(port));
+        const RendlowDriver driver(java.readWwnBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_KEY_LENGTH);
 
         const Routes routes = driver.readRoutesOrFail();
@@ -148,7 +148,7 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
                                             jint pathLength)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        const RendlowDriver driver(java.readName(port));
+        const RendlowDriver driver(java.readWwnBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
         // The path can belong to any route of the host, and not only to the route of the selected device.
@@ -184,7 +184,7 @@ jint Java_RmApiJni_JniExportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
                                    jint pathLength)
 {
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) {
-        const RendlowDriver driver(java.readName(port));
+        const RendlowDriver driver(java.readWwnBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
         return exportOrImportPath(driver, RM_mplExportPaths, driver.readFreePaths(), text);
     });
@@ -195,7 +195,7 @@ jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
                                    jint pathLength)
 {
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) -> jint {
-        const RendlowDriver driver(java.readName(port));
+        const RendlowDriver driver(java.readWwnBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
         auto [failed, paths] = driver.readExportedPaths(RendlowDriver::FIRST_BUFFER_HOLDS_ONE_PATH, MAX_DRIVER_ENTRIES);
         if (failed)

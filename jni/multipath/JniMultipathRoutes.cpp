@@ -7,7 +7,7 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
                                     jint nameLength)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        const RendlowDriver driver(java.readName(port));
+        const RendlowDriver driver(java.readWwnBytes(port));
         const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
 
         Routes routes = driver.readRoutesOrFail();
@@ -57,7 +57,7 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         constexpr FailureAction ON_ROUTE_FAILURE = {.code = 5};
         const auto setControl = java.method<void(String, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint)>(
             RESULT_CLASS, "SetTargetMpRouteCntrl");
-        RendlowDriver driver(java.readName(port));
+        RendlowDriver driver(java.readWwnBytes(port));
         const std::string key = readTextArgument(java, keyArg, keyLength, MAX_KEY_LENGTH);
         java.requireNotNull(holder);
 
@@ -139,7 +139,7 @@ jint Java_RmApiJni_JniMpSetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         constexpr jint CONTROL_TYPE = 1;
-        const RendlowDriver driver(java.readName(port));
+        const RendlowDriver driver(java.readWwnBytes(port));
         if (nameLength > MAX_NAME_LENGTH)  // readTextArgument() then ends the native
             jniPrint("\nERROR: set routeCntrl: length of route name string is too big = %d.\n", nameLength);
         const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
@@ -167,7 +167,7 @@ jint Java_RmApiJni_JniMpMakePathPrimaryPath(JNIEnv* env, jobject, jbyteArray por
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         constexpr jint HAS_NO_PRIMARY_PATH = 6;
-        const RendlowDriver driver(java.readName(port));
+        const RendlowDriver driver(java.readWwnBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
         const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
 

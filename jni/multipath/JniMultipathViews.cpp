@@ -162,7 +162,7 @@ jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jb
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
         const DeviceView view(java, holder, BY_KEY);
-        RendlowDriver driver(java.readName(port));
+        RendlowDriver driver(java.readWwnBytes(port));
         const std::string key = readTextArgument(java, keyArg, keyLength, MAX_KEY_LENGTH);
 
         const int32_t platform = driver.readPlatformType(RETURN_NOT_SUPPORTED);
@@ -193,7 +193,7 @@ jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const DeviceView view(java, holder, BY_TARGET);
-        const HBA_NAME target = java.readName(targetArg);
+        const HBA_NAME target = java.readWwnBytes(targetArg);
         RendlowDriver driver(java.readAddress(host, port));
         if (onlySelectHost)
             return RM_STATUS_ERROR;
@@ -220,7 +220,7 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         constexpr jint MAX_LENGTH = 256;  // of the path's text, in characters
         const auto setIndication = java.method<void(jint)>(RESULT_CLASS, "SetMpPathRouteIndication");
-        RendlowDriver driver(java.readName(port));
+        RendlowDriver driver(java.readWwnBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_LENGTH);
         java.requireNotNull(holder);
 
@@ -248,7 +248,7 @@ static jint passUdevNameOfAddressToJava(Java& java, const char* holderClass, con
 {
     constexpr jint MAX_ADDRESS_LENGTH = 16;  // in characters
     const auto setUdevName = java.method<void(String)>(holderClass, "setUdevName");
-    const RendlowDriver driver(java.readName(port));
+    const RendlowDriver driver(java.readWwnBytes(port));
     const std::string address = readTextArgument(java, addressArg, addressLength, MAX_ADDRESS_LENGTH);
 
     char name[UDEV_NAME_SIZE] = {};

@@ -22,7 +22,7 @@ static jint setNumberAttribute(JNIEnv* env, jobject hostArg, jobject portArg, ui
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        const jint value = java.intHolder(holder).get();
+        const jint value = java.wrapIntHolder(holder).get();
         return RM_SetAdapterAttribute(host, port, tag, &value, sizeof value);
     });
 }
@@ -93,7 +93,7 @@ jint Java_RmApiJni_JniGetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject
 {
     constexpr uint32_t MAX_PARAMS = 9;  // if an adapter has more parameters, the native fails
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const JavaList list = java.list(listArg);
+        const JavaList list = java.wrapList(listArg);
         const JavaClass type = java.lookUpClass("FirmwareParameters");
         const auto newParam = type.constructor<>();
         const auto setParam = type.method<void(String, jint, jint)>("setFirmwareParams");
@@ -149,7 +149,7 @@ jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg
             return RM_STATUS_ERROR;
         // If the fabric has three levels, they are low, medium and high. If it has fewer, the first level is medium.
         const uint32_t first = priorities.levelCount == std::size(priorities.levels) ? LOW : MEDIUM;
-        java.list(getRanges(info)).fillByIndex(priorities.levelCount, [&](size_t index) {
+        java.wrapList(getRanges(info)).createElements(priorities.levelCount, [&](size_t index) {
             const jobject range = newRange();
             // The two bytes of a level are the limits of its range.
             setRange(range, jbyte(priorities.levels[index] >> 8), jbyte(priorities.levels[index]), jint(first + index));

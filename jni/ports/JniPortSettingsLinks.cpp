@@ -75,7 +75,7 @@ jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
         const auto trunks = getUsedEntries(info.trunks, info.portCount);
         setInfo(holder, jint(trunks.size()), info.linkCount, info.inSync ? info.trunkMode : info.configuredTrunkMode,
                 info.inSync != 0, info.trunkMode != TRUNK_NONE, readTrunkPortNames(java, rowType, info));
-        java.list(getList(holder)).fill(trunks, [&](const RM_TrunkEntry& trunk) {
+        java.wrapList(getList(holder)).fill(trunks, [&](const RM_TrunkEntry& trunk) {
             const auto hasLink = [&](int link) { return (trunk.links >> link & 1) != 0; };
             const jobject entry = newEntry();
             setEntry(entry, hasLink(0), hasLink(1), hasLink(2), hasLink(3), hasLink(4), hasLink(5), hasLink(6),

@@ -126,7 +126,7 @@ static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobje
                            jboolean, jboolean, jint);
     constexpr FetchOptions FETCH_OPTIONS = {
         .firstCapacity = 16, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
-    const JavaList list = java.list(listArg);
+    const JavaList list = java.wrapList(listArg);
     const auto newTarget = java.lookUpClass("TargetMapping").constructor<>();
     const auto setTarget = java.method<SetTarget>("TargetMapping", "SetTargetMapping");
 

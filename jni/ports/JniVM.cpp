@@ -24,7 +24,7 @@ static std::string_view getText(const wchar_t (&field)[N])
 static JavaList lookUpResultList(Java& java, jobject list)
 {
     java.runStep({.code = BRIDGE_NO_METHOD}, [&] { return java.lookUpClass("java/util/ArrayList"); });
-    return java.list(list);
+    return java.wrapList(list);
 }
 
 // Returns the options to fetch a list. The first buffer has space for `firstCapacity` entries.

@@ -49,7 +49,7 @@ jint Java_RmApiJni_JniGetNpivSupport(JNIEnv* env, jobject, jobject hostArg, jobj
 jint Java_RmApiJni_JniGetVportCount(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
-        const IntHolder count = java.intHolder(holder);
+        const IntHolder count = java.wrapIntHolder(holder);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto ports = fetchList(&RM_VPORT_LIST::entries, {.firstCapacity = 256},
                                      [&](RM_VPORT_LIST* list) { return RM_VPList(host, port, list); });

@@ -243,9 +243,9 @@ public:
     template <typename Entries, typename Make>
     void fill(const Entries& entries, const Make& make) const
     {
-        fillByIndex(std::size(entries), [&](size_t index) { return make(entries[index]); });
+        createElements(std::size(entries), [&](size_t index) { return make(entries[index]); });
     }
-    void fillByIndex(size_t count, Callback<jobject(size_t index)> make) const;
+    void createElements(size_t count, Callback<jobject(size_t index)> make) const;
 
 private:
     friend class Java;
@@ -293,8 +293,8 @@ public:
 
     void requireNotNull(jobject object) const;
     HBA_NAME readWwn(jobject wwn);
-    HBA_NAME readMac(jobject mac);        // reads 8 bytes: a MAC address, followed by two zero bytes
-    HBA_NAME readName(jbyteArray bytes);  // converts the first 8 bytes
+    HBA_NAME readMac(jobject mac);            // reads 8 bytes: a MAC address, followed by two zero bytes
+    HBA_NAME readWwnBytes(jbyteArray bytes);  // converts the first 8 bytes
     PortAddress readAddress(jobject hostWwn, jobject portWwn);
     PortAddress readAddress(jbyteArray host, jbyteArray port);
     // Reads the address, and whether it is an IPv6 address. The TCP port in the result is 0.
@@ -305,15 +305,15 @@ public:
     JavaText readText(jstring string, size_t limit = SIZE_MAX);
     // Reads a text of `length` bytes. The text ends earlier if it contains a NUL.
     JavaText readText(jbyteArray bytes, jint length);
-    IntHolder intHolder(jobject genericInt);
-    JavaList list(jobject arrayList);
+    IntHolder wrapIntHolder(jobject genericInt);
+    JavaList wrapList(jobject arrayList);
 
     size_t length(jarray array);
     // readBytes() and readInts() copy the beginning of an array. If the array is shorter than `count` or `to`, the
     // native ends with BRIDGE_NO_OBJECT.
     void readBytes(jbyteArray array, void* to, size_t count);
     void readInts(jintArray array, std::span<jint> to);
-    jobject element(jobjectArray array, size_t index);  // can return null
+    jobject getElement(jobjectArray array, size_t index);  // can return null
 
     // ---- Conversion to Java. The arguments of a Java method need no conversion, because Method accepts C++ values.
 

@@ -116,7 +116,7 @@ void Java::writeInts(jintArray array, std::span<const jint> from)
     m_env->SetIntArrayRegion(array, 0, jsize(from.size()), from.data());
 }
 
-jobject Java::element(jobjectArray array, size_t index)
+jobject Java::getElement(jobjectArray array, size_t index)
 {
     requireLength(array, index + 1);
     return m_env->GetObjectArrayElement(array, jsize(index));
@@ -232,7 +232,7 @@ HBA_NAME Java::readMac(jobject mac)
 }
 
 // Reads a WWPN, a WWNN or the address of a host from the first 8 bytes of the array.
-HBA_NAME Java::readName(jbyteArray bytes)
+HBA_NAME Java::readWwnBytes(jbyteArray bytes)
 {
     HBA_NAME name;
     readBytes(bytes, name.wwn, sizeof name);
@@ -246,7 +246,7 @@ PortAddress Java::readAddress(jobject hostWwn, jobject portWwn)
 
 PortAddress Java::readAddress(jbyteArray host, jbyteArray port)
 {
-    return {readName(host), readName(port)};
+    return {readWwnBytes(host), readWwnBytes(port)};
 }
 
 void Java::setWwn(jobject wwn, HBA_NAME name)
@@ -297,7 +297,7 @@ void Java::setIpAddress(jobject tcpIpInfo, const RM_IP_INFO& address)
 // ---- Numbers
 
 // Returns access to the number in a Java object of the class GenericInt.
-IntHolder Java::intHolder(jobject genericInt)
+IntHolder Java::wrapIntHolder(jobject genericInt)
 {
     const JavaClass type = lookUpClass("GenericInt");
     IntHolder holder;
@@ -338,7 +338,7 @@ const JavaList& Java::lookUpListMembers()
 }
 
 // Returns access to the elements of an existing Java ArrayList.
-JavaList Java::list(jobject arrayList)
+JavaList Java::wrapList(jobject arrayList)
 {
     JavaList list = lookUpListMembers();
     requireInstance(arrayList, list.m_size.type);
@@ -378,7 +378,7 @@ void JavaList::forEach(Callback<void(jobject)> read) const
 
 // Creates an element for each index from 0 to `count` - 1, and inserts the elements at the start of the list. If `make`
 // returns null, the index is skipped.
-void JavaList::fillByIndex(size_t count, Callback<jobject(size_t)> make) const
+void JavaList::createElements(size_t count, Callback<jobject(size_t)> make) const
 {
     jint position = 0;
     for (size_t index = 0; index < count; ++index) {

@@ -77,5 +77,5 @@ RM_STATUS CRM_GetFRUVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
     if (asic >= 2)
         std::copy_n(image + FRU_FIRMWARE.offset + FRU_FIRMWARE.length, FRU_FIRMWARE.length,
                     image + FRU_FIRMWARE.offset);
-    return convertFruImage(image, buffer, length);
+    return convertFruImageToEntries(image, buffer, length);
 }

@@ -58,7 +58,7 @@ RM_STATUS DeadPorts::addFunction(int32_t nic, const MAL_ControllerProperties& co
 
     const auto isZero = [](const auto& mac) { return std::ranges::count(mac, 0) == std::ssize(mac); };
     const auto& mac = isZero(function.PermanentMACAddress) ? function.MACAddress : function.PermanentMACAddress;
-    trace(TRACE_DETAIL, "CRM_ListDeadNicPorts: function %d has the address %s", nic, malMacText(mac).c_str());
+    trace(TRACE_DETAIL, "CRM_ListDeadNicPorts: function %d has the address %s", nic, formatMacAddress(mac).c_str());
     if (isZero(mac))
         return RM_STATUS_ERROR_PARTIAL_DATA;  // a function without an address does not get an entry
     RM_DEAD_NIC_PORT& entry = m_ports[m_filledCount];

@@ -25,7 +25,7 @@ RM_STATUS buildPathInRepository(const char* file, std::string& path)
     return RM_STATUS_OK;
 }
 
-RM_STATUS buildNameInRepository(const char* file, std::string& name)
+RM_STATUS buildFileNameInRepository(const char* file, std::string& name)
 {
     std::string path;
     const RM_STATUS status = buildPathInRepository(file, path);
@@ -33,7 +33,7 @@ RM_STATUS buildNameInRepository(const char* file, std::string& name)
     return status;
 }
 
-RM_STATUS resolveRepositoryName(const char* name, std::string& path)
+RM_STATUS convertNameToRepositoryPath(const char* name, std::string& path)
 {
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;

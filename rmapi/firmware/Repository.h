@@ -13,10 +13,10 @@
 // Stores the path that the copy of a file has in the repository.
 RM_STATUS buildPathInRepository(const char* file, std::string& path);
 // Like buildPathInRepository(), but stores only the last part of the path: the name of the file.
-RM_STATUS buildNameInRepository(const char* file, std::string& name);
+RM_STATUS buildFileNameInRepository(const char* file, std::string& name);
 // Converts a name from a caller or from a remote host into a path in the repository. Returns
 // RM_STATUS_ERROR_INVALID_ARG if the name contains "..", because the path could then lead out of the repository.
 //
 // If the root file system is read-only, a name with a '/' is the path of the original file, because there is no
 // repository. Then the function stores this path without a check for "..".
-RM_STATUS resolveRepositoryName(const char* name, std::string& path);
+RM_STATUS convertNameToRepositoryPath(const char* name, std::string& path);

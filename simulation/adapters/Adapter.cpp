@@ -16,7 +16,7 @@ bool areOnSameAdapter(const PortState& a, const PortState& b)
 // Starts the firmware in the flash. If the flash does not contain complete firmware, the port is dead.
 void startFirmwareFromFlash(Port& port)
 {
-    NextStart& start = nextStartOf(port);
+    NextStart& start = getNextFirmwareStart(port);
     // If the flash has not changed since the last start, the port runs the same firmware as before.
     if (!start.isPending)
         return;
@@ -38,7 +38,7 @@ void activateFirmwareAndTrunkMode(Port& port, Change change)
     startFirmwareFromFlash(port);
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard adapterLock(adapter);
-    SharedState& state = sharedStateOf(adapter);
+    SharedState& state = getSharedAdapterState(adapter);
     state.activeTrunkMode = state.trunkMode;
     // Change::Driver counts as a reboot of the host, because each reboot also loads the driver again.
     if (state.flashFirmware[0] && (!state.needsReboot || change == Change::Driver))
@@ -64,12 +64,12 @@ std::vector<Port*> portsOfAdapter(const Port& port)
     return ports;
 }
 
-NextStart& nextStartOf(const Port& port)
+NextStart& getNextFirmwareStart(const Port& port)
 {
     return port.record<NextStart>("next start");
 }
 
-SharedState& sharedStateOf(const Port& port)
+SharedState& getSharedAdapterState(const Port& port)
 {
     return firstPortOfAdapter(port).record<SharedState>("adapter");
 }

@@ -19,7 +19,7 @@ struct SharedState {
     int32_t beacon;        // index of the port whose beacon is on, plus 1; 0 if all beacons are off
     uint64_t beaconEndNs;  // time at which the beacon ends, see steadyTimeNs(); 0 if the beacon stays on
 };
-SharedState& sharedStateOf(const Port& port);
+SharedState& getSharedAdapterState(const Port& port);
 
 // Describes the next start of an SLI-3 port. The simulated driver library updates this record whenever the flash
 // changes.
@@ -29,6 +29,6 @@ struct NextStart {
     char firmwareVersion[64];
     char optionRomVersion[64];
 };
-NextStart& nextStartOf(const Port& port);
+NextStart& getNextFirmwareStart(const Port& port);
 
 }  // namespace sim

@@ -10,7 +10,7 @@ namespace {
 void updateDriverRecord(Port& port, Change change)
 {
     std::lock_guard lock(port);
-    DriverRecord& driver = driverRecordOf(port);
+    DriverRecord& driver = getDriverRecord(port);
     if (change == Change::Driver)
         driver = {.reloadCount = driver.reloadCount + 1, .linkTransitions = 0};
     else if (change == Change::Link)
@@ -20,12 +20,12 @@ const OnChange onChange(updateDriverRecord);
 
 }  // namespace
 
-DriverRecord& driverRecordOf(const Port& port)
+DriverRecord& getDriverRecord(const Port& port)
 {
     return port.record<DriverRecord>("driver");
 }
 
-uint8_t driverInstanceOf(const Port& port)
+uint8_t getDriverInstance(const Port& port)
 {
     return static_cast<uint8_t>(port.getNumericSetting("driver-instance", static_cast<uint64_t>(port->board)));
 }

@@ -91,7 +91,7 @@ HBA_PORTSPEED listSupportedSpeeds(uint32_t highestGbit)
 // necessary for sysfs: its files are written when the restart begins, and not again when the restart ends.
 HBA_PORTSTATE readPortState(const Port& port)
 {
-    const AdapterState state = getStateAfterRestart(port);
+    const AdapterState state = getAdapterStateAfterRestart(port);
     if (state == AdapterState::Dead)
         return HBA_PORTSTATE_ERROR;
     if (state != AdapterState::Online)
@@ -104,7 +104,7 @@ HBA_PORTSTATE readPortState(const Port& port)
         default:
             break;
     }
-    const bool showsDiagnostics = linkTestsOf(port).diagnostics && port.getNumericSetting("shows-diagnostics");
+    const bool showsDiagnostics = getLinkTests(port).diagnostics && port.getNumericSetting("shows-diagnostics");
     return showsDiagnostics ? HBA_PORTSTATE_DIAGNOSTICS : HBA_PORTSTATE_LINKDOWN;
 }
 

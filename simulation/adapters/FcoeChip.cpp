@@ -7,7 +7,7 @@
 
 namespace sim {
 
-FcoeChip& fcoeChipOf(const Port& port)
+FcoeChip& getFcoeChip(const Port& port)
 {
     const Port& adapter = firstPortOfAdapter(port);
     FcoeChip& chip = adapter.record<FcoeChip>("fcoe-chip");

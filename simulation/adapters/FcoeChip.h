@@ -50,6 +50,6 @@ struct FcoeChip {
 };
 
 // Hold the lock of the adapter's first port while you use the chip.
-FcoeChip& fcoeChipOf(const Port& port);
+FcoeChip& getFcoeChip(const Port& port);
 
 }  // namespace sim

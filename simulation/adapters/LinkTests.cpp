@@ -18,7 +18,7 @@ void endLinkTests(Port& port, Change change)
     if (change != Change::Reset && change != Change::PowerOn)
         return;
     std::lock_guard lock(port);
-    const LinkTests tests = std::exchange(linkTestsOf(port), {});
+    const LinkTests tests = std::exchange(getLinkTests(port), {});
     if (tests.isRunning && tests.linkBefore == LinkState::Unplugged)
         setLink(port, LinkState::Unplugged);
 }
@@ -33,21 +33,21 @@ uint8_t LinkTests::loopbackMode() const
     return std::max(loopback, std::ranges::max(linkLoopback));
 }
 
-LinkTests& linkTestsOf(const Port& port)
+LinkTests& getLinkTests(const Port& port)
 {
     return port.record<LinkTests>("link tests");
 }
 
 LinkState getLinkStateWithoutTests(const Port& port)
 {
-    const LinkTests& tests = linkTestsOf(port);
+    const LinkTests& tests = getLinkTests(port);
     // While a test is running, port->link is the state that the test needs. The former state is in tests.linkBefore.
     return tests.isRunning && port->link != LinkState::Unplugged ? tests.linkBefore : port->link;
 }
 
 void applyLinkTests(Port& port)
 {
-    LinkTests& tests = linkTestsOf(port);
+    LinkTests& tests = getLinkTests(port);
     const uint8_t mode = tests.loopbackMode();
     tests.linkBefore = getLinkStateWithoutTests(port);
     tests.isRunning = mode || tests.diagnostics;

@@ -30,7 +30,7 @@ struct LinkTests {
 };
 
 // Returns the tests of a port. Keep the port locked as long as you use them. After a change, call applyLinkTests().
-LinkTests& linkTestsOf(const Port& port);
+LinkTests& getLinkTests(const Port& port);
 // Brings the link into the state that the current tests require. An external loopback works only if the port has a
 // loopback plug, which the scenario says with "loopback-plug = 1".
 void applyLinkTests(Port& port);

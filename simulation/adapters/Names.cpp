@@ -53,7 +53,7 @@ const OnChange onChange(updateNamesInUse);
 
 }  // namespace
 
-const NvParameters& flashNames(const Port& port)
+const NvParameters& readFlashNames(const Port& port)
 {
     return getNameRecord(port).flashNames;
 }

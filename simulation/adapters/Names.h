@@ -21,7 +21,7 @@ struct NvParameters {
 };
 static_assert(sizeof(NvParameters) == 20);
 
-const NvParameters& flashNames(const Port& port);
+const NvParameters& readFlashNames(const Port& port);
 // Returns false if the scenario says "flash-names = none" and no names have been written. The port then uses its
 // factory names.
 bool hasFlashNames(const Port& port);

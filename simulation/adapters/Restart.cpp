@@ -41,7 +41,7 @@ uint64_t steadyTimeNs()
     return static_cast<uint64_t>(std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(1));
 }
 
-AdapterState adapterStateOf(const Port& port)
+AdapterState getCurrentAdapterState(const Port& port)
 {
     // No thread waits for the end of a restart. So the first call after this time stores the new state.
     if (port->adapter == AdapterState::Restarting && steadyTimeNs() >= port->restartDoneNs)
@@ -49,15 +49,15 @@ AdapterState adapterStateOf(const Port& port)
     return port->adapter;
 }
 
-AdapterState getStateAfterRestart(const Port& port)
+AdapterState getAdapterStateAfterRestart(const Port& port)
 {
-    const AdapterState state = adapterStateOf(port);
+    const AdapterState state = getCurrentAdapterState(port);
     return state == AdapterState::Restarting ? storedStateAfterRestart(port) : state;
 }
 
 void requestAdapterState(Port& port, AdapterState state)
 {
-    if (getStateAfterRestart(port) == state)
+    if (getAdapterStateAfterRestart(port) == state)
         return;
     LinkState link = port->link;
     if (state == AdapterState::Online)
@@ -72,7 +72,7 @@ void requestAdapterState(Port& port, AdapterState state)
 
 void restartAdapter(Port& port, bool selfTest)
 {
-    storedStateAfterRestart(port) = getStateAfterRestart(port);
+    storedStateAfterRestart(port) = getAdapterStateAfterRestart(port);
     uint64_t ms = port.getNumericSetting("restart-ms", RESTART_MS);
     if (selfTest)
         ms += port.getNumericSetting("self-test-ms", SELF_TEST_MS);

@@ -12,11 +12,11 @@ uint64_t steadyTimeNs();
 
 // Returns the current state. Do not read PortState::adapter instead: this member still has the value Restarting after
 // the end of a restart.
-AdapterState adapterStateOf(const Port& port);
+AdapterState getCurrentAdapterState(const Port& port);
 
 // Returns the current state: Online, Offline, WarmStart or Dead. During a restart, returns the state that the adapter
 // will have after the restart. The link is up only if this state is Online.
-AdapterState getStateAfterRestart(const Port& port);
+AdapterState getAdapterStateAfterRestart(const Port& port);
 // Requests Online, Offline, WarmStart or Dead. Also brings the link up or down.
 void requestAdapterState(Port& port, AdapterState state);
 

@@ -147,26 +147,26 @@ ScsiReply sendScsiCommand(Port& port, const Target& target, uint32_t number, con
     return reply;
 }
 
-ScsiCommand inquiryCommand(uint8_t evpd, uint8_t page, uint32_t length)
+ScsiCommand createInquiryCommand(uint8_t evpd, uint8_t page, uint32_t length)
 {
     ScsiCommand command{INQUIRY, evpd, page};
     storeBe(&command[3], static_cast<uint16_t>(std::min<uint32_t>(length, UINT16_MAX)));
     return command;
 }
 
-ScsiCommand readCapacityCommand()
+ScsiCommand createReadCapacityCommand()
 {
     return {READ_CAPACITY_10};
 }
 
-ScsiCommand reportLunsCommand(uint32_t length)
+ScsiCommand createReportLunsCommand(uint32_t length)
 {
     ScsiCommand command{REPORT_LUNS};
     storeBe(&command[6], length);
     return command;
 }
 
-ScsiSense senseAfterReset()
+ScsiSense createSenseAfterReset()
 {
     return createSense(UNIT_ATTENTION, RESET_OCCURRED);
 }

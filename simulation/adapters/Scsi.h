@@ -24,13 +24,13 @@ struct ScsiReply {
 ScsiReply sendScsiCommand(Port& port, const Target& target, uint32_t lun, const ScsiCommand& command);
 
 // These functions create INQUIRY, READ CAPACITY and REPORT LUNS commands. `length` is the maximum size of the reply.
-ScsiCommand inquiryCommand(uint8_t evpd, uint8_t page, uint32_t length);
-ScsiCommand readCapacityCommand();
-ScsiCommand reportLunsCommand(uint32_t length);
+ScsiCommand createInquiryCommand(uint8_t evpd, uint8_t page, uint32_t length);
+ScsiCommand createReadCapacityCommand();
+ScsiCommand createReportLunsCommand(uint32_t length);
 
 // Returns the sense data with which a target replies to the first command after a reset. The simulated libraries also
 // return this sense data when a test or a scenario requests an error of a target.
-ScsiSense senseAfterReset();
+ScsiSense createSenseAfterReset();
 
 // These functions write and read the number of a LUN in the SCSI format of 8 bytes, which the reply to REPORT LUNS
 // contains.

@@ -92,12 +92,12 @@ Dispatcher& dispatcher()
 
 }  // namespace
 
-uint32_t subscribe(const Port& port, std::function<void(const Event&)> function)
+uint32_t subscribeToEvents(const Port& port, std::function<void(const Event&)> function)
 {
     return dispatcher().add({port.index(), std::move(function)});
 }
 
-bool unsubscribe(const Port& port, uint32_t id)
+bool unsubscribeFromEvents(const Port& port, uint32_t id)
 {
     return dispatcher().remove(port.index(), id);
 }

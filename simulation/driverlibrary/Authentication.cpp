@@ -101,7 +101,7 @@ int runOnAdapter(int board, const char* call, Work work)
         const Port& adapter = firstPortOfAdapter(port);
         const std::lock_guard lock(adapter);
         Authentication& authentication = adapter.record<Authentication>("authentication");
-        const uint32_t reloadCount = driverRecordOf(adapter).reloadCount;
+        const uint32_t reloadCount = getDriverRecord(adapter).reloadCount;
         if (authentication.reloadCount != reloadCount) {
             authentication.reloadCount = reloadCount;
             authentication.configuration = authentication.savedConfiguration;

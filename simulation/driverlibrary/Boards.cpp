@@ -60,7 +60,7 @@ int InitDiagEnv(KdlAdapter* table)
         entry.pciId = static_cast<uint32_t>(state.deviceId) << 16 | state.vendorId;
         entry.pciBus = state.pciBus;
         entry.pciSlot = (state.pciDevice & SLOT_MASK) | (state.pciFunction & FUNCTION_MASK) << FUNCTION_SHIFT;
-        entry.driverInstance = driverInstanceOf(port);
+        entry.driverInstance = getDriverInstance(port);
         entry.flags = KDL_HOST_X86 | state.familyFlags;
     }
     return count;

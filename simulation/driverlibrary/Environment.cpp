@@ -36,7 +36,7 @@ uint32_t* findRegister(const Port& port, uint32_t offset)
 
 uint32_t readHostStatus(const Port& port)
 {
-    const AdapterState state = adapterStateOf(port);
+    const AdapterState state = getCurrentAdapterState(port);
     if (state == AdapterState::Restarting || state == AdapterState::Dead)
         return 0;
     return KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
@@ -88,7 +88,7 @@ int WriteCtlReg(int board, uint32_t value, uint32_t offset)
 int SetBrdEnv(int board, uint32_t mode)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
-        const AdapterState before = getStateAfterRestart(port);
+        const AdapterState before = getAdapterStateAfterRestart(port);
         if ((mode != KDL_BOARD_ONLINE && mode != KDL_BOARD_EXCLUSIVE) || before == AdapterState::Dead)
             return KDL_FAILED;
         // KDL_BOARD_EXCLUSIVE takes the adapter away from the driver. Without its driver, the adapter is offline.
@@ -110,11 +110,12 @@ int KDL_SetDumpEnv(int board, uint32_t mode)
             return KDL_ENV_FIRMWARE_DUMP;
         }
         // The mode is the index of the state in DUMP_STATES.
-        if (mode != KDL_ENV_QUERY && mode < std::size(DUMP_STATES) && getStateAfterRestart(port) != AdapterState::Dead)
+        if (mode != KDL_ENV_QUERY && mode < std::size(DUMP_STATES) &&
+            getAdapterStateAfterRestart(port) != AdapterState::Dead)
             requestAdapterState(port, DUMP_STATES[mode]);
         // Return the current mode. This is the old mode if the adapter is dead, or if the caller has only read the
         // mode.
-        const AdapterState* current = std::find(DUMP_STATES, std::end(DUMP_STATES), getStateAfterRestart(port));
+        const AdapterState* current = std::find(DUMP_STATES, std::end(DUMP_STATES), getAdapterStateAfterRestart(port));
         return static_cast<int>(current - DUMP_STATES);
     });
 }
@@ -141,5 +142,5 @@ int KDL_ResetAdapter(int board, uint32_t kind)
     for (const Port* each : portsOfAdapter(port))
         waitForRestart(*each, UINT32_MAX);
     const std::lock_guard lock(port);
-    return getStateAfterRestart(port) == AdapterState::Dead ? KDL_FAILED : KDL_OK;
+    return getAdapterStateAfterRestart(port) == AdapterState::Dead ? KDL_FAILED : KDL_OK;
 }

@@ -68,10 +68,11 @@ uint32_t KDL_RegisterForEvent(int board, uint32_t mask, uint32_t /*reserved*/, u
         if (!isSupported || !handler)
             return KDL_FAILED;
         // The subscription reports all changes of the port. The handler receives only those that belong to its event.
-        id = subscribe(port, [registration = Registration{board, mask, payloadSize, handler}](const Event& event) {
-            if (eventMaskOf(event.change) == registration.mask)
-                callHandler(registration, event);
-        });
+        id = subscribeToEvents(port,
+                               [registration = Registration{board, mask, payloadSize, handler}](const Event& event) {
+                                   if (eventMaskOf(event.change) == registration.mask)
+                                       callHandler(registration, event);
+                               });
         return KDL_OK;
     });
     return result == KDL_OK ? id : 0;
@@ -79,15 +80,15 @@ uint32_t KDL_RegisterForEvent(int board, uint32_t mask, uint32_t /*reserved*/, u
 
 int KDL_unRegisterForEvent(int board, uint32_t id)
 {
-    // This function does not use runOnBoard(), because the port must not be locked here. unsubscribe() waits until a
-    // running handler has returned, and the handler may need the lock.
+    // This function does not use runOnBoard(), because the port must not be locked here. unsubscribeFromEvents() waits
+    // until a running handler has returned, and the handler may need the lock.
     Port* port = findBoardPort(board);
     Fault fault;
     if (!port)
         return KDL_FAILED;
     if (applyFaultBeforeCall(board, __func__, NO_COMMAND, fault) && !fault.takesEffect)
         return fault.result;
-    const bool wasRegistered = unsubscribe(*port, id);
+    const bool wasRegistered = unsubscribeFromEvents(*port, id);
     applyFaultAfterCall(fault);
     return wasRegistered ? KDL_OK : KDL_FAILED;
 }

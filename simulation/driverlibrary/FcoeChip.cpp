@@ -584,7 +584,7 @@ int replyToCommand(Port& port, std::span<const uint8_t> command, void* response,
         return KDL_NOT_SUPPORTED;
     const Port& adapter = firstPortOfAdapter(port);
     const std::lock_guard lock(adapter);
-    Exchange exchange{port, adapter, fcoeChipOf(port), command, length};
+    Exchange exchange{port, adapter, getFcoeChip(port), command, length};
     if (steadyTimeNs() < exchange.chip.silentUntilNs)
         return KDL_NOT_READY;
     // The response to a failed command consists only of the status.

@@ -75,7 +75,7 @@ int GetLinkInfo(int board, KdlLinkEvents* events)
         if (!events)
             return KDL_FAILED;
         makeUndefined(*events);
-        events->transitions = driverRecordOf(port).linkTransitions;
+        events->transitions = getDriverRecord(port).linkTransitions;
         return KDL_OK;
     });
 }

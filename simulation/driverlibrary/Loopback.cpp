@@ -19,7 +19,7 @@ namespace {
 
 bool isAdapterOperational(const Port& port)
 {
-    return adapterStateOf(port) == AdapterState::Online && !port->overheated;
+    return getCurrentAdapterState(port) == AdapterState::Online && !port->overheated;
 }
 
 // Copies the sent data to the buffer for the received data. By default, both are equal. The setting "spoiled-byte"
@@ -102,13 +102,13 @@ using namespace sim;
 int KDL_ConfigLoopback(int board, uint32_t mode, uint32_t /*timeout*/)
 {
     return runOnBoard(board, __func__,
-                      [&](Port& port) { return configureLoopback(port, linkTestsOf(port).loopback, mode); });
+                      [&](Port& port) { return configureLoopback(port, getLinkTests(port).loopback, mode); });
 }
 
 int KDL_ConfigLoopbackV2(int board, uint32_t link, uint32_t mode, uint32_t /*timeout*/)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        auto& links = linkTestsOf(port).linkLoopback;
+        auto& links = getLinkTests(port).linkLoopback;
         // The link must belong to the trunk of this port.
         if (link >= std::size(links) || !(getTrunks(port).linkMask >> link & 1))
             return KDL_NOT_SUPPORTED;
@@ -120,9 +120,9 @@ int KDL_EndLoopback(int board)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         // A dead adapter accepts no commands, and so its loopback cannot be ended.
-        if (getStateAfterRestart(port) == AdapterState::Dead)
+        if (getAdapterStateAfterRestart(port) == AdapterState::Dead)
             return KDL_FAILED;
-        LinkTests& tests = linkTestsOf(port);
+        LinkTests& tests = getLinkTests(port);
         tests.loopback = KDL_LOOPBACK_OFF;
         std::ranges::fill(tests.linkLoopback, KDL_LOOPBACK_OFF);
         applyLinkTests(port);
@@ -134,7 +134,7 @@ int KDL_RunLoopbackTest(int board, KdlLoopbackRequest* request)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         if (!request || !request->transmit || !request->receive || !isAdapterOperational(port) ||
-            !linkTestsOf(port).loopbackMode())
+            !getLinkTests(port).loopbackMode())
             return KDL_NOT_READY;
         if (port->link != LinkState::Loopback)
             return KDL_NO_LINK;

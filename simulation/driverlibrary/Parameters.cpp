@@ -136,12 +136,12 @@ uint32_t findConfiguredParameterValue(const std::vector<std::string>& lines, con
 Values& getParameterValues(const Port& port)
 {
     Values& values = port.record<Values>("parameters");
-    const uint32_t reloadCount = driverRecordOf(port).reloadCount;
+    const uint32_t reloadCount = getDriverRecord(port).reloadCount;
     if (values.filled && values.reloadCount == reloadCount)
         return values;
     const std::vector<std::string> lines = readConfigurationLines(port);
     for (size_t i = 0; i < std::size(PARAMETERS); ++i)
-        values.values[i] = findConfiguredParameterValue(lines, PARAMETERS[i], driverInstanceOf(port));
+        values.values[i] = findConfiguredParameterValue(lines, PARAMETERS[i], getDriverInstance(port));
     values.filled = 1;
     values.reloadCount = reloadCount;
     return values;

@@ -57,9 +57,10 @@ int sendToTarget(int board, const char* call, const HBA_NAME* initiator, const H
             initiator && targetName ? findTargetSeenBy(port, initiator->wwn, targetName->wwn) : nullptr;
         if (!target || target->scsiId < 0)
             return KDL_FAILED;
-        const ScsiReply scsiReply = port.getNumericSetting("unit-attention", 0)
-                                        ? ScsiReply{.status = ScsiStatus::CheckCondition, .sense = senseAfterReset()}
-                                        : sendScsiCommand(port, *target, lun, command);
+        const ScsiReply scsiReply =
+            port.getNumericSetting("unit-attention", 0)
+                ? ScsiReply{.status = ScsiStatus::CheckCondition, .sense = createSenseAfterReset()}
+                : sendScsiCommand(port, *target, lun, command);
         const bool isGood = scsiReply.status == ScsiStatus::Good;
         const uint32_t bufferSize = buffers.dataLength ? *buffers.dataLength : 0;
         copyToCaller(buffers.data, buffers.dataLength, scsiReply.data);
@@ -76,14 +77,14 @@ int KDL_SendScsiInquiryByWWN(int board, const HBA_NAME* initiator, const HBA_NAM
                              uint32_t* senseLength)
 {
     return sendToTarget(board, __func__, initiator, target, loadLun(&fcpLun),
-                        inquiryCommand(evpd, page, dataLength ? *dataLength : 0),
+                        createInquiryCommand(evpd, page, dataLength ? *dataLength : 0),
                         {data, dataLength, sense, senseLength});
 }
 
 int KDL_SendReadCapacityByWWN(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint64_t lun, void* data,
                               uint32_t* dataLength, void* sense, uint32_t* senseLength)
 {
-    return sendToTarget(board, __func__, initiator, target, static_cast<uint32_t>(lun), readCapacityCommand(),
+    return sendToTarget(board, __func__, initiator, target, static_cast<uint32_t>(lun), createReadCapacityCommand(),
                         {data, dataLength, sense, senseLength});
 }
 
@@ -91,7 +92,7 @@ int KDL_SendReportLUNsByWWN(int board, const HBA_NAME* initiator, const HBA_NAME
                             uint32_t* dataLength, void* sense, uint32_t* senseLength)
 {
     const uint32_t bufferSize = dataLength ? *dataLength : 0;
-    const int result = sendToTarget(board, __func__, initiator, target, 0, reportLunsCommand(bufferSize),
+    const int result = sendToTarget(board, __func__, initiator, target, 0, createReportLunsCommand(bufferSize),
                                     {data, dataLength, sense, senseLength});
     const bool hasFailed = result != KDL_OK && result != KDL_SCSI_UNDERRUN;
     // A test can replace the reply by data that are too short to contain the length of the list.

@@ -19,7 +19,7 @@ struct Callbacks {
     ~Callbacks()
     {
         for (const auto& [id, port] : ports)
-            sim::unsubscribe(*port, id);
+            sim::unsubscribeFromEvents(*port, id);
     }
 } g_callbacks;
 
@@ -39,7 +39,7 @@ HBA_STATUS registerForPortEvents(PortCallback callback, void* data, HBA_HANDLE h
 {
     return runOnPort(handle, name, "HBA_RegisterForAdapterPortEvents", [&](sim::Port& port) -> HBA_STATUS {
         std::lock_guard lock(g_mutex);
-        const uint32_t id = sim::subscribe(
+        const uint32_t id = sim::subscribeToEvents(
             port, [=](const sim::Event& event) { convertEventAndCallBack(event, callback, data, name); });
         g_callbacks.ports[id] = &port;
         *registration = reinterpret_cast<HBA_CALLBACKHANDLE>(uintptr_t{id});
@@ -56,9 +56,9 @@ HBA_STATUS removeCallback(HBA_CALLBACKHANDLE registration)
         return HBA_STATUS_ERROR_INVALID_HANDLE;
     sim::Port* const port = found->second;
     g_callbacks.ports.erase(found);
-    // unsubscribe() waits until a running callback has returned. This callback may need the mutex.
+    // unsubscribeFromEvents() waits until a running callback has returned. This callback may need the mutex.
     lock.unlock();
-    sim::unsubscribe(*port, id);
+    sim::unsubscribeFromEvents(*port, id);
     return HBA_STATUS_OK;
 }
 

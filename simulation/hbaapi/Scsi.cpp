@@ -25,7 +25,7 @@ HBA_STATUS sendCommand(HBA_HANDLE handle, const char* call, const HBA_WWN& name,
 {
     // The reply of the target replaces these sense data. If an injected fault makes the call return
     // HBA_STATUS_SCSI_CHECK_CONDITION, there is no reply, but the caller still expects sense data.
-    sim::ScsiSense sense = sim::senseAfterReset();
+    sim::ScsiSense sense = sim::createSenseAfterReset();
     const HBA_STATUS status = runOnAdapter(handle, call, [&](sim::Port& port) -> HBA_STATUS {
         const sim::Target* target = sim::findTarget(port, name.wwn);
         if (!target)
@@ -47,14 +47,14 @@ HBA_STATUS sendScsiInquiry(HBA_HANDLE handle, HBA_WWN target, HBA_UINT64 lun, HB
                            void* data, HBA_UINT32 dataSize, void* sense, HBA_UINT32 senseSize)
 {
     return sendCommand(handle, "HBA_SendScsiInquiry", target, lun,
-                       sim::inquiryCommand(evpd, static_cast<uint8_t>(page), dataSize),
+                       sim::createInquiryCommand(evpd, static_cast<uint8_t>(page), dataSize),
                        {data, dataSize, sense, senseSize});
 }
 
 HBA_STATUS sendReadCapacity(HBA_HANDLE handle, HBA_WWN target, HBA_UINT64 lun, void* data, HBA_UINT32 dataSize,
                             void* sense, HBA_UINT32 senseSize)
 {
-    return sendCommand(handle, "HBA_SendReadCapacity", target, lun, sim::readCapacityCommand(),
+    return sendCommand(handle, "HBA_SendReadCapacity", target, lun, sim::createReadCapacityCommand(),
                        {data, dataSize, sense, senseSize});
 }
 
@@ -62,7 +62,7 @@ HBA_STATUS sendReportLuns(HBA_HANDLE handle, HBA_WWN target, void* data, HBA_UIN
                           HBA_UINT32 senseSize)
 {
     constexpr HBA_UINT64 FIRST_LUN = 0;  // this LUN reports the list of all LUNs
-    return sendCommand(handle, "HBA_SendReportLUNs", target, FIRST_LUN, sim::reportLunsCommand(dataSize),
+    return sendCommand(handle, "HBA_SendReportLUNs", target, FIRST_LUN, sim::createReportLunsCommand(dataSize),
                        {data, dataSize, sense, senseSize});
 }
 

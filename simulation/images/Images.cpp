@@ -47,10 +47,10 @@ static void writeSignatureAndChecksum(std::string& bytes, KeyIndex key)
 {
     if (key) {
         constexpr uint32_t KEY_BLOCK_VERSION = 1;
-        const size_t block = keyBlockOffsetOf(bytes);
+        const size_t block = getKeyBlockOffset(bytes);
         ByteWriter out(&bytes.at(block), KEY_BLOCK_SIZE);
         out.u32be(KEY_BLOCK_VERSION);
-        out.u32be(digestOf({bytes.data(), block}));
+        out.u32be(calculateDigest({bytes.data(), block}));
         out.seek(KEY_BLOCK_NAME_AT);
         out.text(DOWNLOAD_KEYS.at(*key).name, KEY_BLOCK_SIZE - KEY_BLOCK_NAME_AT);
     }
@@ -72,7 +72,7 @@ static void putRomHeader(std::string& bytes, size_t offset, uint32_t id, uint16_
 
 // ---- Programs
 
-ProgramId programIdOf(const Program& program)
+ProgramId getProgramId(const Program& program)
 {
     const uint32_t first = makeIdWord(program.type, program.id, program.version);
     const uint32_t second = first ^ 0x5A5A5A5A;  // an invented value, which is different for each program
@@ -84,7 +84,7 @@ ProgramId programIdOf(const Program& program)
 // end.
 static std::string createProgram(const Program& program, size_t signedKeyBytes)
 {
-    const ProgramId id = programIdOf(program);
+    const ProgramId id = getProgramId(program);
     std::string bytes =
         std::string(PROGRAM_HEADER_SIZE, '\0') + makeRandomBytes(program.size - PROGRAM_HEADER_SIZE, id.first);
     constexpr size_t SIZE_AT = 0;
@@ -93,7 +93,7 @@ static std::string createProgram(const Program& program, size_t signedKeyBytes)
     putWord(bytes, PROGRAM_ID_AT + 4, id.second);
     if (program.key) {
         putWord(bytes, PROGRAM_FLAGS_AT, PROGRAM_SIGNED);
-        putWord(bytes, PROGRAM_SIGNED_END_AT, keyBlockOffsetOf(bytes) + signedKeyBytes);
+        putWord(bytes, PROGRAM_SIGNED_END_AT, getKeyBlockOffset(bytes) + signedKeyBytes);
     }
     updateChecksum(bytes, PROGRAM_ID_AT, PROGRAM_HEADER_SIZE - PROGRAM_ID_AT);  // the header has its own checksum
     if (program.type == ProgramType::BootBios)
@@ -189,7 +189,7 @@ std::string createFwcImage(uint8_t id, const std::string& version, KeyIndex key)
     constexpr uint32_t FLASH_ADDRESS = 0x100000;
     constexpr size_t SIGNED_KEY_BYTES = 216;  // the format requires this number; createPrgImage() uses a different one
     const Program loader{.type = ProgramType::Utility, .id = id, .version = version, .key = key};
-    return createAreaImage(Area::Loader, FLASH_ADDRESS, programIdOf(loader).first,
+    return createAreaImage(Area::Loader, FLASH_ADDRESS, getProgramId(loader).first,
                            createProgram(loader, SIGNED_KEY_BYTES));
 }
 
@@ -253,7 +253,7 @@ static bool hasFlatFlash(uint16_t family)
     return family == 0xF800 || family == 0xF900;
 }
 
-Program programOf(uint16_t family, ProgramType type, const Release& release)
+Program getProgramOfFamily(uint16_t family, ProgramType type, const Release& release)
 {
     const FamilyIds& ids = getFamilyIds(family);
     uint8_t id = ids.firmware;
@@ -269,12 +269,12 @@ Program programOf(uint16_t family, ProgramType type, const Release& release)
     return {type, id, version, release.programSize, release.key, family};
 }
 
-std::vector<Program> programsOf(uint16_t family, const Release& release)
+std::vector<Program> getProgramsOfFamily(uint16_t family, const Release& release)
 {
     using enum ProgramType;
     std::vector<Program> programs;
     for (const ProgramType type : {Firmware, Sli1, Sli2, Sli3, BootBios}) {
-        Program program = programOf(family, type, release);
+        Program program = getProgramOfFamily(family, type, release);
         const bool exists = program.id != 0 && !program.version.empty();
         if (exists)
             programs.push_back(std::move(program));
@@ -291,7 +291,7 @@ std::string createAwcImage(uint16_t family, const Release& release)
 // Creates the content of a .dwc file, which contains all programs of the family.
 std::string createDwcImage(uint16_t family, const Release& release)
 {
-    const std::vector<Program> programs = programsOf(family, release);
+    const std::vector<Program> programs = getProgramsOfFamily(family, release);
     if (hasFlatFlash(family))
         return createFlatDwcImage(programs);
     const uint8_t imageId = getFamilyIds(family).sli2;  // the image has the same id as its SLI-2 program
@@ -303,7 +303,7 @@ std::string createAllFile(uint16_t family, const Release& release)
 {
     const FamilyIds& ids = getFamilyIds(family);
     if (hasFlatFlash(family))  // this flash has no areas, so one image contains the complete firmware
-        return joinImages({createFlatAwcImage(ids.kernel, release.version, programsOf(family, release))});
+        return joinImages({createFlatAwcImage(ids.kernel, release.version, getProgramsOfFamily(family, release))});
     const std::string kernel = ids.kernel ? createAwcImage(family, release) : "";
     const std::string loader = ids.loader ? createFwcImage(ids.loader, release.version, release.key) : "";
     const std::string programs = createDwcImage(family, release);
@@ -317,7 +317,7 @@ std::string createAllFile(uint16_t family, const Release& release)
 // Creates the content of a .grp file, which is the firmware of an SLI-4 adapter.
 std::string createGrpImage(uint16_t device, const std::string& version, size_t size)
 {
-    const uint32_t seed = digestOf(version);  // a different number for each version
+    const uint32_t seed = calculateDigest(version);  // a different number for each version
     const size_t bodySize = size - OBJECT_HEADER_SIZE - OBJECT_TRAILER_SIZE;
     return createFlashObject(device, version, makeRandomBytes(bodySize, seed));
 }

@@ -27,7 +27,7 @@ struct Program {
     KeyIndex key;
     uint16_t deviceId = 0;  // PCI device id in the header of a boot BIOS
 };
-ProgramId programIdOf(const Program& program);
+ProgramId getProgramId(const Program& program);
 std::string createPrgImage(const Program& program);  // creates a .prg file, which contains a single program
 
 // Each of these images contains an area of the flash: the kernel (AWC), the programs (DWC), the boot code (BWC), or the
@@ -66,8 +66,8 @@ struct Release {
     KeyIndex key;
     size_t programSize = 1024;
 };
-Program programOf(uint16_t family, ProgramType type, const Release& release);
-std::vector<Program> programsOf(uint16_t family, const Release& release);  // all programs that the family has
+Program getProgramOfFamily(uint16_t family, ProgramType type, const Release& release);
+std::vector<Program> getProgramsOfFamily(uint16_t family, const Release& release);  // all programs that the family has
 std::string createAwcImage(uint16_t family, const Release& release);
 std::string createDwcImage(uint16_t family, const Release& release);
 std::string createAllFile(uint16_t family, const Release& release);  // the .all file contains the images of all areas

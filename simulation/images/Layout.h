@@ -95,13 +95,13 @@ inline bool hasValidChecksum(std::string_view words)
 
 inline constexpr size_t KEY_BLOCK_SIZE = 264, KEY_BLOCK_DIGEST_AT = 4, KEY_BLOCK_NAME_AT = 112;
 
-inline size_t keyBlockOffsetOf(std::string_view signedBytes)
+inline size_t getKeyBlockOffset(std::string_view signedBytes)
 {
     return signedBytes.size() - 4 - KEY_BLOCK_SIZE;
 }
 
 // Calculates the digest that a key block contains. `bytes` are all bytes before the key block.
-inline uint32_t digestOf(std::string_view bytes)
+inline uint32_t calculateDigest(std::string_view bytes)
 {
     uint32_t digest = 0x811C9DC5;
     for (const char byte : bytes)
@@ -141,7 +141,7 @@ struct ObjectMark {
 
 // Returns the magic number and the family that the flash objects of this device must contain. Both are 0 if the device
 // has no flash objects.
-inline ObjectMark objectMarkOf(uint16_t deviceId)
+inline ObjectMark getObjectMark(uint16_t deviceId)
 {
     constexpr ObjectMark MARKS[] = {
         {0xE200, 0xFEAA0001, 0xF7A2}, {0xE208, 0xFEAA0001, 0xF7A2}, {0xE260, 0xFEAA0001, 0xF7A2},
@@ -155,7 +155,7 @@ inline ObjectMark objectMarkOf(uint16_t deviceId)
     return {};
 }
 
-inline uint32_t objectChecksumOf(std::string_view body)
+inline uint32_t calculateObjectChecksum(std::string_view body)
 {
     uint32_t sum = 0;
     for (const char byte : body)
@@ -167,7 +167,7 @@ inline uint32_t objectChecksumOf(std::string_view body)
 inline std::string createFlashObject(uint16_t deviceId, std::string_view version, std::string_view body)
 {
     std::string object(OBJECT_HEADER_SIZE + body.size() + OBJECT_TRAILER_SIZE, '\0');
-    const ObjectMark mark = objectMarkOf(deviceId);
+    const ObjectMark mark = getObjectMark(deviceId);
     ByteWriter out(object.data(), object.size());
     out.u32be(static_cast<uint32_t>(object.size()));
     out.u32be(mark.magic);
@@ -176,7 +176,7 @@ inline std::string createFlashObject(uint16_t deviceId, std::string_view version
     out.text(version, OBJECT_VERSION_SIZE);
     out.seek(OBJECT_HEADER_SIZE);
     out.bytes(body.data(), body.size());
-    out.u32be(objectChecksumOf(body));
+    out.u32be(calculateObjectChecksum(body));
     return object;
 }
 

@@ -81,7 +81,7 @@ protected:
     }
 
     // Returns the part of an image file between its header and its checksum.
-    static std::string imageBodyOf(const std::string& imageFile)
+    static std::string getImageBody(const std::string& imageFile)
     {
         constexpr size_t CHECKSUM_SIZE = 4;
         return imageFile.substr(image::HEADER_SIZE, imageFile.size() - image::HEADER_SIZE - CHECKSUM_SIZE);
@@ -89,7 +89,7 @@ protected:
     static std::string createPrgImage(uint16_t family, sim::ProgramType type,
                                       const image::Release& release = NEW_RELEASE)
     {
-        return image::createPrgImage(image::programOf(family, type, release));
+        return image::createPrgImage(image::getProgramOfFamily(family, type, release));
     }
 
     TestFolder folder;

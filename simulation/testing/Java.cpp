@@ -198,13 +198,13 @@ std::vector<std::string> FrontEnd::callsIntoJava()
 }
 
 // Makes a call from the next native method into Java fail.
-void FrontEnd::failCall(int callNumber)
+void FrontEnd::makeCallFail(int callNumber)
 {
     constexpr char ANY_MEMBER[] = "";
-    failCall(ANY_MEMBER, callNumber);
+    makeCallFail(ANY_MEMBER, callNumber);
 }
 
-void FrontEnd::failCall(const std::string& member, int callNumber)
+void FrontEnd::makeCallFail(const std::string& member, int callNumber)
 {
     JavaVm::callJavaHelper("makeCallFail", {member, callNumber});
 }
@@ -213,7 +213,7 @@ Java FrontEnd::runWithEachCallFailing(const std::function<Java()>& operation,
                                       const std::function<void(const std::string&, const Java&)>& check)
 {
     for (int n = 1;; ++n) {
-        failCall(n);
+        makeCallFail(n);
         const Java result = operation();
         const Java calls = JavaVm::callJavaHelper("listCallsIntoJava", {});
         if (calls.size() < n)

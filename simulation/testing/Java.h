@@ -109,8 +109,8 @@ struct FrontEnd {
     // Makes one of the calls from the next native method throw an exception: the first call if `callNumber` is 1, the
     // second if it is 2, and so on. If there is a `member`, such as "getMode" or "ManagementMode.getMode", only calls
     // to this member count.
-    static void failCall(int callNumber);
-    static void failCall(const std::string& member, int callNumber = 1);
+    static void makeCallFail(int callNumber);
+    static void makeCallFail(const std::string& member, int callNumber = 1);
     // Repeats the operation, which must call exactly one native method. In the first run, the first call from the
     // native method into Java throws an exception, in the second run the second call, and so on. After each of these
     // runs, the function calls check() with the name of the call that has failed, and with the result of the operation.
@@ -139,7 +139,7 @@ struct FrontEnd {
     // Starts a VM that neither checks the use of JNI nor records look-ups. The program must call this function before
     // all others in this file.
     static void startVmWithoutJniChecks();
-    static JNIEnv_* environment();
+    static JNIEnv_* getJniEnvironment();
 };
 
 }  // namespace sim

@@ -97,7 +97,7 @@ void FrontEnd::startVmWithoutJniChecks()
 }
 
 // Returns the functions of JNI for the current thread.
-JNIEnv* FrontEnd::environment()
+JNIEnv* FrontEnd::getJniEnvironment()
 {
     struct Attachment {
         ~Attachment() { getOrStartVm()->DetachCurrentThread(); }
@@ -117,7 +117,7 @@ std::string FrontEnd::takeJniWarnings()
     return std::exchange(jniWarnings().text, "");
 }
 
-JavaVm::JavaVm() : m_env(FrontEnd::environment())
+JavaVm::JavaVm() : m_env(FrontEnd::getJniEnvironment())
 {
     // The destructor removes this frame, and so releases all local references that were created in the meantime.
     constexpr jint MAX_LOCAL_REFERENCES = 16;
@@ -141,7 +141,7 @@ Java JavaVm::keepResult(jobject result) const
     // `result` is a local reference, which the destructor of JavaVm releases. A global reference remains valid.
     if (result)
         kept.m_object.reset(m_env->NewGlobalRef(result),
-                            [](jobject global) { FrontEnd::environment()->DeleteGlobalRef(global); });
+                            [](jobject global) { FrontEnd::getJniEnvironment()->DeleteGlobalRef(global); });
     return kept;
 }
 

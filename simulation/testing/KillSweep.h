@@ -71,7 +71,7 @@ inline void resetMarksAndPrepareRun(const SweepPlan& plan)
             continue;
         HolderLock port(unsigned(board), HolderLock::Clock::now());
         EXPECT_EQ(port.state(), HolderLock::State::Held);
-        port.setMarks(0);
+        port.setPortMarks(0);
     }
     std::filesystem::remove(getLogDirectory() + "/wwnmgmt.dat");
     plan.prepare();

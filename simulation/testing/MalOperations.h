@@ -26,7 +26,7 @@ protected:
         return names;
     }
 
-    void hideName(const char* name) { service.injectFault({.verb = "find", .name = name}); }
+    void hideNameFromClients(const char* name) { service.injectFault({.verb = "find", .name = name}); }
     void makePropertyBusy(const char* name)
     {
         service.injectFault({.verb = "get", .name = name, .status = MAL_ADAPTER_BUSY});

@@ -31,7 +31,7 @@ void CRizCNAMgmt::InitBandcoreMgmt()
 static HBA_NAME parseWwn(std::string_view text)
 {
     HBA_NAME name{};
-    const std::vector<std::string> bytes = malSplit(text, ":");
+    const std::vector<std::string> bytes = splitText(text, ":");
     for (size_t i = 0; i < bytes.size() && i < sizeof name.wwn; ++i)
         name.wwn[i] = uint8_t(malParseLeadingHex(bytes[i]));
     return name;
@@ -105,7 +105,7 @@ RM_STATUS NIC::GetProps(bool)
     // CnaAdapter::Init() needs this number to find the port of the function. Afterwards, the number does not change.
     if (!m_pAdapter->m_bAdapterInit)
         m_PortNumber = nic.PortNumber;
-    CopyGroups(nic.pci, nic.pciConfig, nic.driver, nic.vnic);
+    CopyPciDriverAndVnic(nic.pci, nic.pciConfig, nic.driver, nic.vnic);
     CopyAddresses(nic.MACAddress, nic.PermanentMACAddress);
     m_LogicalLinkStatus = parseLinkStatus(nic.LogicalLinkStatus);
     m_MaxMTUSize = nic.MaxMTUSize;
@@ -121,9 +121,9 @@ RM_STATUS NIC::GetProps(bool)
     m_NetworkBootType = nic.boot.NetworkBootMethod;
     m_NetworkBootState = nic.boot.NetworkBootState;
     const MAL_CimGroup& cim = nic.cim;
-    m_NicTexts = {malIpv4Text(cim.SubnetMask),
-                  malIpv4Text(cim.GateWay),
-                  malIpv4Text(cim.IPv4Address),
+    m_NicTexts = {formatIpv4Address(cim.SubnetMask),
+                  formatIpv4Address(cim.GateWay),
+                  formatIpv4Address(cim.IPv4Address),
                   cim.AddressOrigin,
                   cim.IPProtocolEndPointName,
                   cim.IPProtocolIfType,

@@ -9,7 +9,7 @@
 
 #include "common/Files.h"
 
-inline std::string contentOf(const std::string& path)
+inline std::string readFileContent(const std::string& path)
 {
     std::string content;
     EXPECT_TRUE(readWholeFile(path.c_str(), content)) << path;
@@ -36,7 +36,7 @@ public:
         EXPECT_TRUE(replaceFile(path(name).c_str(), content, 0644));
         return path(name);
     }
-    std::string read(const std::string& name) const { return contentOf(path(name)); }
+    std::string read(const std::string& name) const { return readFileContent(path(name)); }
 
 private:
     std::string m_path;

@@ -154,7 +154,7 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileStartOfParentRunsScript)
     // The script of the parent creates the folder HELD, and waits until the test has removed this folder. The script of
     // the child finds the folder, so it ends at once.
     constexpr char SCRIPT[] = "/opt/dovove/vorevuzad/scripts/convert_conf_file.sh", HELD[] = "/tmp/held";
-    const std::string originalScript = contentOf(SCRIPT);
+    const std::string originalScript = readFileContent(SCRIPT);
     ASSERT_TRUE(
         replaceFile(SCRIPT, "#!/bin/sh\nmkdir /tmp/held || exit 0\nwhile [ -e /tmp/held ]; do sleep 0.1; done\n"));
     runProgram([&](const Library& library) {

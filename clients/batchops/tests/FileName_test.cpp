@@ -143,7 +143,7 @@ TEST_F(FileNames, TwoHostNamesOfOneAgentReceiveTwoCompleteCopies)
     // Both copies succeed. But the port OTHER_ADAPTER needs other firmware, so its download reports WRONG_FILE.
     EXPECT_THAT(batch.formatHostEvents("one name"), ElementsAre(COPY_START, COPY_SUCCESS, FWDL_START, FWDL_SUCCESS));
     EXPECT_THAT(batch.formatHostEvents("another name"), ElementsAre(COPY_START, COPY_SUCCESS, FWDL_START, WRONG_FILE));
-    EXPECT_TRUE(agent.query("file new.grp") == contentOf(file)) << "the remote host has a damaged copy";
+    EXPECT_TRUE(agent.query("file new.grp") == readFileContent(file)) << "the remote host has a damaged copy";
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), FIRST_VERSION);
 }
 

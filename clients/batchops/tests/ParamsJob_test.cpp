@@ -92,7 +92,7 @@ TEST_F(ParamsJob, ChangesOnlyTheAddedPortWithoutTheGlobalFlag)
     EXPECT_EQ(readNodevTimeout(LOCAL_HOST, firstPort), 21u);
     EXPECT_EQ(readNodevTimeout(LOCAL_HOST, secondPort), 30u) << "the second port must keep the default";
     // The job has also stored the value for the next start of the driver. The driver calls the first port "frfc0".
-    EXPECT_THAT(contentOf("/etc/frfc.conf"), testing::HasSubstr("frfc0_nodev_tmo = 21"));
+    EXPECT_THAT(readFileContent("/etc/frfc.conf"), testing::HasSubstr("frfc0_nodev_tmo = 21"));
 }
 
 TEST_F(ParamsJob, ReadsAsManyEntriesAsTheHeaderSaysAndTheFileContains)

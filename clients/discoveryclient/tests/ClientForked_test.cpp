@@ -181,12 +181,12 @@ TEST_F(ForkedClient, ChildOpensLogAgainAndDoesNotWriteToItsOtherFiles)
         if (dup2(otherFile.get(), logDescriptor) != logDescriptor)
             return false;
         HBADisc_ChangeDiscoveryInterval(30);
-        const bool isLogged = contentOf(LOG_FILE).find("ChangeDiscoveryInterval: writen") != std::string::npos;
+        const bool isLogged = readFileContent(LOG_FILE).find("ChangeDiscoveryInterval: writen") != std::string::npos;
         const bool isStarted = HBADisc_Startup(UNUSED_INTERVAL);
         fflush(nullptr);  // writes the buffers of all open files, like the end of a process
         // The last condition shows that the client has not closed OTHER_FILE.
-        return isLogged && isStarted && contentOf(OTHER_FILE).empty() && write(logDescriptor, "own", 3) == 3;
+        return isLogged && isStarted && readFileContent(OTHER_FILE).empty() && write(logDescriptor, "own", 3) == 3;
     })) << "the child has not logged, has written to its other file, or has closed it";
-    EXPECT_EQ(contentOf(OTHER_FILE), "own");
+    EXPECT_EQ(readFileContent(OTHER_FILE), "own");
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_MODE", "0");
 }

@@ -151,7 +151,7 @@ TEST(DiscoveryRequests, AreLoggedWithoutPasswords)
     EXPECT_EQ(HBADisc_AddCimHost(&cimHost), 1);
     HBADisc_ChangeDiscoveryInterval(30);
 
-    const std::string log = contentOf(LOG_FILE);
+    const std::string log = readFileContent(LOG_FILE);
     EXPECT_THAT(log, testing::HasSubstr(") HCD: Inside HBADisc_AddCimHost()\n"));
     EXPECT_THAT(log, testing::HasSubstr("user = " + std::string(sizeof cimHost.userName, 'u') + ","));
     EXPECT_THAT(log, testing::ContainsRegex("ChangeDiscoveryInterval: writen on socket [0-9]+ trying to write "
@@ -184,7 +184,7 @@ TEST(DiscoveryRequests, EachStartReadsLogSettingsAgain)
         ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
         std::vector<std::string> logs;
         for (const char* log : {LOG_FILE1, LOG_FILE2})
-            if (!contentOf(log).empty())
+            if (!readFileContent(log).empty())
                 logs.push_back(log);
         EXPECT_EQ(logs, row.expectedLogs);
     }

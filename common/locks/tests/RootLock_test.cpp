@@ -65,7 +65,7 @@ TEST(RootLocks, OtherUsersCannotPreventRootFromChangingAFile)
     for (const std::string& file : {old, missing}) {
         SCOPED_TRACE(file);
         EXPECT_EQ(setKey(file, "2"), RM_STATUS_OK);
-        EXPECT_EQ(contentOf(file), "KEY:2\n");
+        EXPECT_EQ(readFileContent(file), "KEY:2\n");
     }
     EXPECT_TRUE(createFileIfMissing(folder.path("newer").c_str()));
 }
@@ -103,7 +103,7 @@ TEST(RootLocks, ChangesOfSeveralRootProcessesAreNotLost)
         waitpid(process, nullptr, 0);
 
     // The file has a line for each key of each process.
-    const std::string content = contentOf(file);
+    const std::string content = readFileContent(file);
     EXPECT_EQ(std::ranges::count(content, '\n'), PROCESSES * KEYS);
 }
 
@@ -129,6 +129,6 @@ TEST(RootLocks, OtherUsersDoNotWriteWithoutTheLock)
         EXPECT_TRUE(createFileIfMissing(empty.c_str(), "KEY:1\n"));
     });
     EXPECT_TRUE(otherStranger.waitForSuccess());
-    EXPECT_EQ(contentOf(old), "KEY:1\n");
+    EXPECT_EQ(readFileContent(old), "KEY:1\n");
     EXPECT_FALSE(std::filesystem::exists(missing));
 }

@@ -28,19 +28,19 @@ TEST(SecureMgmt, ReadsItsModeFromTheSettings)
         {"A:1\n", false, "A:1\nSecureManagement:disabled\n"},
         {"SecureManagement:\nA:1\n", false, "SecureManagement:disabled\nA:1\n"},
     };
-    const std::string original = contentOf(MAIN_SETTINGS_FILE);
+    const std::string original = readFileContent(MAIN_SETTINGS_FILE);
     for (const auto& row : rows) {
         SCOPED_TRACE(row.before);
         ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, row.before));
         EXPECT_EQ(SM_Init(), RM_STATUS_OK);
         EXPECT_EQ(getSecureEnabled(), row.isEnabled);
-        EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), row.after);
+        EXPECT_EQ(readFileContent(MAIN_SETTINGS_FILE), row.after);
     }
 
     // If the settings file is missing, SM_Init() creates it.
     unlink(MAIN_SETTINGS_FILE);
     EXPECT_EQ(SM_Init(), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "SecureManagement:disabled\n");
+    EXPECT_EQ(readFileContent(MAIN_SETTINGS_FILE), "SecureManagement:disabled\n");
 
     // If the settings cannot be read, secure management is disabled.
     ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, "SecureManagement:enabled\n"));

@@ -142,7 +142,7 @@ TEST_F(JniDumps, DownloadsOtherFilesIfSomeFail)
     EXPECT_EQ(std::ifstream(DIRECTORY + "/9").get(), '9');
 
     // The result is the same if Java cannot store the names of the missing files.
-    failCall("append");
+    makeCallFail("append");
     EXPECT_EQ(downloadFiles(JavaList{"3"}, 1), NOT_ALL_DOWNLOADED);
 }
 

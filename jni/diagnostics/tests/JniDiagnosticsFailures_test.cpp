@@ -82,7 +82,7 @@ TEST_F(JniDiagnosticFailures, LocalPortRemainsUsableAfterFailure)
         if (outcome.status == RM_STATUS_OK) {
             EXPECT_EQ(state["value"], ENABLED);
         }
-        EXPECT_EQ(sim::getStateAfterRestart(adapter), sim::AdapterState::Online);
+        EXPECT_EQ(sim::getAdapterStateAfterRestart(adapter), sim::AdapterState::Online);
     };
     sim::testWithEachCallFailing({.prepare = enableLog, .operation = readLog, .check = checkPort});
 }

@@ -76,7 +76,7 @@ TEST_F(JniTestHandles, CancelsTestIfJavaCannotStoreHandle)
          {std::pair{LOCAL_HOST, wwpnOf(port(DIREZOV_G6))}, {host, getRemoteWwpn(DIREZOV_G6)}}) {
         for (const TestKind kind : {ENDLESS_LOOPBACK, LINK_TEST}) {
             SCOPED_TRACE(getTitle(kind) + (testHost == LOCAL_HOST ? " on the local host" : " on the remote host"));
-            failCall("setTestHandle");
+            makeCallFail("setTestHandle");
             EXPECT_EQ(start(testHost, name, kind), BRIDGE_EXCEPTION);
             expectPortIsFree(testHost, name);
         }

@@ -347,7 +347,7 @@ TEST_F(Items, FailedReadLosesOneEventButStoppedDiscoveryLosesNone)
     // return it.
     for (const char* method : {"setEventID", "SetPortInfo", "SetScsiTargetInfo", "getVportList"}) {
         pushPortWithTarget();
-        failCall(method);
+        makeCallFail(method);
         EXPECT_EQ(readNextItem(), BRIDGE_EXCEPTION) << method;
         EXPECT_EQ(readNextItem(), BRIDGE_NO_EVENT) << method;
     }

@@ -170,7 +170,7 @@ TEST_F(HostRequests, RequestsForCimHostsContainCredentials)
 
     // The password of the first host cannot be read. So only the second host is removed. This request contains the
     // whole TCP port.
-    failCall("getPassWord");
+    makeCallFail("getPassWord");
     EXPECT_EQ(removeCimHosts({one, two}), RM_STATUS_OK);
     EXPECT_THAT(takeRequests(),
                 ElementsAre("-cim 10.0.0.9 " + std::to_string(TCP_PORT_WITH_17_BITS) + " user secret root two"));

@@ -250,7 +250,7 @@ TEST_F(DriverParams, BatchJobAppliesSavedFile)
     put(20, "a text that is ");
     put(36, "third");
     put(56, "2");  // number of parameters
-    EXPECT_EQ(contentOf(path), header + "nodev-tmo=0x3d,log-verbose=0x10");
+    EXPECT_EQ(readFileContent(path), header + "nodev-tmo=0x3d,log-verbose=0x10");
     EXPECT_EQ(callNative("JniValidateDpvFile", {path}), "100%s:::a text that is ")
         << "the native returns the first two texts";
 
@@ -305,7 +305,7 @@ TEST_F(DriverParams, FailedSaveKeepsExistingFile)
     const auto expectFailureAndOldFile = [&](const std::string& failedCall, const Java& result) {
         SCOPED_TRACE("exception in " + failedCall);
         EXPECT_EQ(result, BRIDGE_EXCEPTION);
-        EXPECT_EQ(contentOf(path), "old");
+        EXPECT_EQ(readFileContent(path), "old");
     };
     runWithEachCallFailing([&] { return save(path); }, expectFailureAndOldFile);
 

@@ -28,7 +28,7 @@ struct Call {
     static JNIEnv* getEnvironment()
     {
         static const bool isLoaded = (FrontEnd::startVmWithoutJniChecks(), FrontEnd::callNative("JniLoadRmApi") == 0);
-        return isLoaded ? FrontEnd::environment() : nullptr;
+        return isLoaded ? FrontEnd::getJniEnvironment() : nullptr;
     }
 
     const HBA_NAME name = sim::wwpnOf(sim::Store::get()->port(4));

@@ -252,7 +252,7 @@ TEST_F(GeneralInfo, FormatsAddresses)
     EXPECT_EQ(formatAddress(IPV6), "c0a8:10a::7");
 
     // After a Java exception, the native returns an empty text.
-    failCall("getPort");
+    makeCallFail("getPort");
     EXPECT_EQ(formatAddress(IPV4), "");
 }
 

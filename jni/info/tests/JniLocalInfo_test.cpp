@@ -130,7 +130,7 @@ TEST_F(LocalInfo, ImportsFirmwareFileAndNeverDeletesIt)
     const TestFolder folder;
     EXPECT_EQ(callNative("JniImportHBAFile", {folder.write("new one.grp", "firmware")}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniDeleteSoftwareResource", {LOCAL_HOST, localPort, "new_one.grp"}), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(std::string(clientRepository) + "new_one.grp"), "firmware")
+    EXPECT_EQ(readFileContent(std::string(clientRepository) + "new_one.grp"), "firmware")
         << "the native that deletes a file does nothing";
     EXPECT_EQ(callNative("JniImportHBAFile", {folder.path("none.grp")}), RM_STATUS_ERROR) << "this file does not exist";
 }

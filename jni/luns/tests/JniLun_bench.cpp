@@ -50,7 +50,7 @@ void listLuns(benchmark::State& state)
                     port = FrontEnd::createObject("Wwn", {lunTarget.port}),
                     target = FrontEnd::createObject("Wwn", {lunTarget.target}),
                     list = FrontEnd::createObject("ArrayList");
-    JNIEnv* env = FrontEnd::environment();
+    JNIEnv* env = FrontEnd::getJniEnvironment();
     const jclass bridge = env->FindClass("RmApiJni");
     const jobject instance = env->AllocObject(bridge);
     const jmethodID native = env->GetMethodID(bridge, "JniGetLunList", "(LWwn;LWwn;LWwn;Ljava/util/ArrayList;)I");
@@ -104,7 +104,7 @@ void callJavaDirectly(benchmark::State& state)
     constexpr jint NAMES = 3, NAME_SIZE = 8;  // the names of host, port and target have eight bytes each
     const BenchmarkTarget lunTarget(state.range());
     const sim::Java name = FrontEnd::createObject("Wwn", {lunTarget.port}), list = FrontEnd::createObject("ArrayList");
-    JNIEnv* env = FrontEnd::environment();
+    JNIEnv* env = FrontEnd::getJniEnvironment();
     for (auto _ : state) {
         clearList(env, list);
         env->PushLocalFrame(LOCAL_REFERENCES);

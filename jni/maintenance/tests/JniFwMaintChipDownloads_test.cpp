@@ -23,7 +23,7 @@ protected:
     bool isRunningNewFirmware() const
     {
         const std::lock_guard lock(adapter);
-        const sim::FcoeChip& chip = sim::fcoeChipOf(adapter);
+        const sim::FcoeChip& chip = sim::getFcoeChip(adapter);
         return chip.runningVersion == NEW_VERSION && !chip.isInMaintenance && !chip.runsGoldenImage;
     }
 

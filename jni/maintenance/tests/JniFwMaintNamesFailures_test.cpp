@@ -43,7 +43,7 @@ protected:
         constexpr size_t MAX_SIMILAR_CALLS = 3;
         int failures = 0;
         const auto check = [&](const sim::Outcome& outcome) {
-            EXPECT_EQ(sim::getStateAfterRestart(adapter), sim::AdapterState::Online);
+            EXPECT_EQ(sim::getAdapterStateAfterRestart(adapter), sim::AdapterState::Online);
             if (outcome.status != RM_STATUS_OK) {
                 ++failures;
                 EXPECT_THAT(readNextNames(adapter), testing::AnyOf(factory, changed))

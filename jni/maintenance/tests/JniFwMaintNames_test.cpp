@@ -84,7 +84,7 @@ TEST_F(Names, FailedChangeKeepsNames)
     // A call into Java throws an exception. The native first reads four names: the host, the port, the new WWPN and the
     // new WWNN. It makes one call for each of their 32 bytes.
     for (int call = 1; call <= 32; ++call) {
-        failCall(call);
+        makeCallFail(call);
         EXPECT_EQ(change(info), BRIDGE_EXCEPTION) << "call " << call;
     }
     EXPECT_EQ(readNames(adapter, ALL_NAMES), before);

@@ -346,9 +346,9 @@ TEST_F(Views, EachFailureHasItsStatus)
                    {"SetMpRoutePathInfo", BRIDGE_EXCEPTION, BRIDGE_EXCEPTION}};
     for (const auto& row : methods) {
         SCOPED_TRACE(row.method);
-        failCall(row.method);
+        makeCallFail(row.method);
         EXPECT_EQ(selectDiskOfPath(12), row.resultForDiskOfPath);
-        failCall(row.method);
+        makeCallFail(row.method);
         EXPECT_EQ(callNative("JniGetMpRouteConfig", {PORT, FIRST_DISK, view}), row.resultForDisk);
     }
 

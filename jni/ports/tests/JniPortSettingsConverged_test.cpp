@@ -120,7 +120,7 @@ TEST_F(ConvergedSettings, AdapterStoresSettings)
         EXPECT_EQ(callNative(row.native, row.arguments), RM_STATUS_OK);
         EXPECT_EQ(agent.query("property " + row.property), row.value);
     }
-    EXPECT_EQ(agent.query("file tags.cfg"), contentOf(tags)) << "the host must have received the whole file";
+    EXPECT_EQ(agent.query("file tags.cfg"), readFileContent(tags)) << "the host must have received the whole file";
 
     // A value that is too large is refused.
     EXPECT_EQ(callNative("JniSetPfcThrottle", {host, FCOE_FUNCTION, number(64)}), RM_STATUS_ERROR_PARAM_VALUE);

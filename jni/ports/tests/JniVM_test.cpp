@@ -77,9 +77,9 @@ TEST_F(Machines, ListsAndDescribesMachines)
 
     // An exception of the setter reaches the Java code that has called the native. There are two natives with this
     // setter: one receives the name of the machine, and the other one a virtual port of the machine.
-    failCall("setVMInfo");
+    makeCallFail("setVMInfo");
     EXPECT_THROW(callNative("JniGetVMachineInfo", {host, REMOTE_PORT, "vm1", info}), std::runtime_error);
-    failCall("setVMInfo");
+    makeCallFail("setVMInfo");
     EXPECT_THROW(callNative("JniGetVMachineInfoFromVPort", {host, REMOTE_PORT, createPortOfMachine(1), info}),
                  std::runtime_error);
 }

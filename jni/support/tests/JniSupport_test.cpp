@@ -62,7 +62,7 @@ protected:
         java.method<jchar(jint)>(BUILDER, "charAt")(createBuilder(java), INDEX_BEHIND_END);
     }
 
-    JNIEnv* const env = environment();
+    JNIEnv* const env = getJniEnvironment();
 };
 
 }  // namespace
@@ -88,14 +88,14 @@ TEST_F(JniSupport, EachFailureEndsNativeWithItsCode)
          [](NativeJava& java) { java.method<jint()>(BUILDER, "length")(createList(java)); }},
         {"Mac in place of a Wwn", BRIDGE_NO_OBJECT, [](NativeJava& java) { java.readWwn(java.make<Mac>(NAME)); }},
         {"null in place of a text", BRIDGE_NO_OBJECT, [](NativeJava& java) { java.readText(jstring(nullptr)); }},
-        {"null in place of a list", BRIDGE_NO_OBJECT, [](NativeJava& java) { java.list(nullptr); }},
-        {"null in place of a number", BRIDGE_NO_OBJECT, [](NativeJava& java) { java.intHolder(nullptr); }},
+        {"null in place of a list", BRIDGE_NO_OBJECT, [](NativeJava& java) { java.wrapList(nullptr); }},
+        {"null in place of a number", BRIDGE_NO_OBJECT, [](NativeJava& java) { java.wrapIntHolder(nullptr); }},
         {"name that is too short", BRIDGE_NO_OBJECT,
-         [&](NativeJava& java) { java.readName(jbyteArray(java.make<ByteArray>(sevenBytes))); }},
+         [&](NativeJava& java) { java.readWwnBytes(jbyteArray(java.make<ByteArray>(sevenBytes))); }},
         {"text with a negative length", BRIDGE_NO_OBJECT,
          [&](NativeJava& java) { java.readText(jbyteArray(java.make<ByteArray>(sevenBytes)), -1); }},
         {"index behind the end of an array", BRIDGE_NO_OBJECT,
-         [](NativeJava& java) { java.element(java.lookUpClass(BUILDER).newArray(2), 2); }},
+         [](NativeJava& java) { java.getElement(java.lookUpClass(BUILDER).newArray(2), 2); }},
         {"no memory", RM_STATUS_ERROR_BUFFER_ALLOC, exhaustMemory},
     };
     for (const auto& row : rows)
@@ -228,7 +228,7 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
         // Names are the same after a conversion to Java and back.
         EXPECT_EQ(java.readWwn(java.make<Wwn>(NAME)), NAME);
         EXPECT_EQ(java.readMac(java.make<Mac>(NAME)), NAME);
-        EXPECT_EQ(java.readName(jbyteArray(java.make<ByteArray>(NAME))), NAME);
+        EXPECT_EQ(java.readWwnBytes(jbyteArray(java.make<ByteArray>(NAME))), NAME);
 
         // An IPv4 address has only 4 bytes. The bytes behind them are not stored. So they are 0 if the test reads the
         // address as an IPv6 address, which has 16 bytes.
@@ -245,7 +245,7 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
         java.setIpAddress(addressObject, address);
         EXPECT_EQ(java.readIpAddress(addressObject).address[5], 6);
 
-        const IntHolder number = java.intHolder(java.lookUpClass("GenericInt").constructor<>()());
+        const IntHolder number = java.wrapIntHolder(java.lookUpClass("GenericInt").constructor<>()());
         number.set(7u);
         EXPECT_EQ(number.get(), 7);
 
@@ -254,7 +254,7 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
         const jobjectArray rows = java.lookUpClass("[I").newArray(2);
         java.setElement(rows, 1, java.make<IntArray>(words));
         jint wordsRead[2];
-        java.readInts(jintArray(java.element(rows, 1)), wordsRead);
+        java.readInts(jintArray(java.getElement(rows, 1)), wordsRead);
         EXPECT_THAT(wordsRead, testing::ElementsAre(1, -1));
     });
     EXPECT_EQ(code, RM_STATUS_OK);
@@ -268,8 +268,8 @@ TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
         // Fill a list with names. Each name contains its index in its first two bytes. For the indexes 0, 3, 6 and so
         // on, the function returns null, which is not added to the list.
         constexpr int INDEX_COUNT = 3000, NAME_COUNT = 2000;
-        const auto list = java.list(createList(java));
-        list.fillByIndex(INDEX_COUNT, [&](size_t i) {
+        const auto list = java.wrapList(createList(java));
+        list.createElements(INDEX_COUNT, [&](size_t i) {
             return i % 3 ? java.make<Wwn>(HBA_NAME{{uint8_t(i >> 8), uint8_t(i)}}) : nullptr;
         });
         EXPECT_EQ(list.size(), NAME_COUNT);

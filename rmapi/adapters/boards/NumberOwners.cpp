@@ -188,7 +188,7 @@ uint32_t getLastKnownPciFunction(int board)
 }
 
 // Returns a number that identifies the PCI function of the port, or 0 if sysfs does not contain the port.
-uint32_t findPciFunction(const HBA_NAME& port)
+uint32_t findPciFunctionOfPort(const HBA_NAME& port)
 {
     return findPort(readSysfsPorts(), port).value_or(SysfsPort{}).function;
 }

@@ -29,10 +29,10 @@ void recordPortsOfBoards(uint64_t events);
 bool verifyPortOfBoard(int board);
 // Returns the last known WWPN of the port that had this number in the board map, or zero if its name was never read.
 HBA_NAME getLastKnownWwpn(int board);
-// Returns the last known PCI function of the port that had this number in the board map; see findPciFunction().
+// Returns the last known PCI function of the port that had this number in the board map; see findPciFunctionOfPort().
 uint32_t getLastKnownPciFunction(int board);
 
 // Returns a number that identifies the PCI function with this WWPN in sysfs, or 0 if the WWPN is not found.
-uint32_t findPciFunction(const HBA_NAME& port);
+uint32_t findPciFunctionOfPort(const HBA_NAME& port);
 // Returns true if sysfs contains ports, but none with this PCI function.
 bool isPciFunctionGone(uint32_t function);

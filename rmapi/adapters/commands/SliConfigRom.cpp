@@ -27,7 +27,7 @@ public:
 
     // Finds the descriptor of the PCI function with this number. If number is null, finds the first descriptor of any
     // PCI function. Returns null if no such descriptor was read.
-    const ProfileDescriptor* findPciFunction(const uint32_t* number = nullptr) const
+    const ProfileDescriptor* findPciFunctionOfPort(const uint32_t* number = nullptr) const
     {
         for (const ProfileDescriptor& each : m_descriptors) {
             const uint32_t function = loadLe<uint16_t>(each.bytes + FUNCTION_NUMBER) & FUNCTION_NUMBER_MASK;
@@ -52,9 +52,9 @@ RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed)
     Profile profile;
     RM_STATUS status = profile.read(board);
     // The first call reads only two descriptors. If none of them contains the setting, the second call reads all.
-    if (status == RM_STATUS_ERROR_MORE_DATA && !profile.findPciFunction())
+    if (status == RM_STATUS_ERROR_MORE_DATA && !profile.findPciFunctionOfPort())
         status = profile.read(board);
-    const ProfileDescriptor* function = profile.findPciFunction();
+    const ProfileDescriptor* function = profile.findPciFunctionOfPort();
     if (!function)
         return status;
 
@@ -75,7 +75,7 @@ RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable)
         status = profile.read(board);
     if (status)
         return status;
-    const ProfileDescriptor* function = profile.findPciFunction(&pciFunction);
+    const ProfileDescriptor* function = profile.findPciFunctionOfPort(&pciFunction);
     if (!function)
         return RM_STATUS_ERROR;
     if (!(function->bytes[ROM_SETTING] & ROM_STATE) || !(function->bytes[ROM_SETTING] & ROM_CHANGEABLE))

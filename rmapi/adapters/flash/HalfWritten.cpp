@@ -47,7 +47,7 @@ struct AdapterIdentity {
     // The last 3 bytes of the port's name, in the upper 24 bits. The lower 8 bits are 0. In the table of half-written
     // adapters (HalfWritten.h), the lower 8 bits of the same word contain the half-written parts.
     uint32_t name;
-    uint32_t function;  // a number that identifies the adapter's PCI function; see findPciFunction()
+    uint32_t function;  // a number that identifies the adapter's PCI function; see findPciFunctionOfPort()
     // True if the driver reports the name, and sysfs contains it.
     // Otherwise name and function are the last known values, and may be wrong.
     bool isUpToDate;
@@ -60,7 +60,7 @@ static AdapterIdentity identifyAdapter(int board)
     const bool isNameRead = readPortWwn(board, port) == KDL_OK;
     if (!isNameRead)
         port = getLastKnownWwpn(board);
-    const uint32_t function = isNameRead ? findPciFunction(port) : 0;
+    const uint32_t function = isNameRead ? findPciFunctionOfPort(port) : 0;
     // The table has space for only 3 bytes of the name. The last 3 bytes are the best choice, because the bytes before
     // them are the same for all adapters of a manufacturer. The shift removes the first of the last 4 bytes.
     constexpr size_t SECOND_HALF = 4;
@@ -85,14 +85,14 @@ static unsigned getIndexForSearchStep(unsigned step, int board)
 // entry, and the upper 24 bits contain a name. An entry without such parts is free.
 static uint8_t readHalfWrittenParts(unsigned index)
 {
-    return uint8_t(halfWrittenNameAndParts(index));
+    return uint8_t(getHalfWrittenNameAndParts(index));
 }
 
 // Reads the end of the port's name (see AdapterIdentity::name) from an entry in the table of half-written adapters. It
 // is in the upper 24 bits of the entry, and the lower 8 bits contain the half-written parts.
 static uint32_t readNameInTable(unsigned index)
 {
-    return halfWrittenNameAndParts(index) & ~uint32_t{ALL_PARTS};
+    return getHalfWrittenNameAndParts(index) & ~uint32_t{ALL_PARTS};
 }
 
 static bool isAnyAdapterHalfWritten()
@@ -107,7 +107,7 @@ static bool isAnyAdapterHalfWritten()
 // number or the name of the adapter may have changed since the entry was written.
 static bool isEntryOfAdapter(unsigned index, const AdapterIdentity& adapter, int board)
 {
-    const uint32_t function = halfWrittenPciFunction(index);
+    const uint32_t function = getHalfWrittenPciFunction(index);
     if (function && function == adapter.function)
         return true;
     if (function && adapter.isUpToDate && !isPciFunctionGone(function))
@@ -139,7 +139,7 @@ static std::optional<unsigned> createEntry(int board, uint32_t nameAndParts)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
         const unsigned index = getIndexForSearchStep(step, board);
-        std::atomic<uint32_t>& entry = halfWrittenNameAndParts(index);
+        std::atomic<uint32_t>& entry = getHalfWrittenNameAndParts(index);
         uint32_t current = entry;
         const bool isFree = !uint8_t(current);  // the lower 8 bits, which contain the half-written parts
         // Another process, which holds another port, may use the same free entry at the same time.
@@ -170,11 +170,12 @@ static uint8_t changeHalfWrittenParts(int board, uint8_t partsToAdd, uint8_t par
     if (!index)  // the adapter needs no entry, or the table is full
         return parts;
     if (!parts)
-        halfWrittenPciFunction(*index) = 0;  // the entry is free now
+        getHalfWrittenPciFunction(*index) = 0;  // the entry is free now
     else if (adapter.isUpToDate)
-        halfWrittenPciFunction(*index) = adapter.function;
+        getHalfWrittenPciFunction(*index) = adapter.function;
     const uint32_t name = adapter.isUpToDate ? adapter.name : readNameInTable(*index);
-    halfWrittenNameAndParts(*index) = name | parts;  // the name is in the upper 24 bits, the parts are in the lower 8
+    getHalfWrittenNameAndParts(*index) =
+        name | parts;  // the name is in the upper 24 bits, the parts are in the lower 8
     return parts;
 }
 

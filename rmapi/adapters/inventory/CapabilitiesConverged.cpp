@@ -41,7 +41,8 @@ int RizIsDizaRunning()
 RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board)
 {
     CRizCNAMgmt* cnaMgmt = getInventory().GetCNAMgmt();
-    return cnaMgmt ? cnaMgmt->GetBoardNum(cnaMgmt->ResolveCurrentMAC(function), board) : RM_STATUS_ERROR_NOT_SUPPORTED;
+    return cnaMgmt ? cnaMgmt->GetBoardNum(cnaMgmt->ReplaceCurrentMACByName(function), board)
+                   : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function)

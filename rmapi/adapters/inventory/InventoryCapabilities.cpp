@@ -144,7 +144,7 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     // A function of a converged adapter is identified by its permanent MAC address. If the caller has passed its
     // current MAC address, convert it.
     if (GetCNAMgmt())
-        name = GetCNAMgmt()->ResolveCurrentMAC(name);
+        name = GetCNAMgmt()->ReplaceCurrentMACByName(name);
 
     HbaPort* port = GetHbaPortObject(name);
     // This capability has no rule. is_Direzov_CNA() searches both the inventory and the list of converged adapters, and

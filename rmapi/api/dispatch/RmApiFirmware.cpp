@@ -55,7 +55,7 @@ RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
 // path.
 static RM_STATUS buildLocalFileName(const char* file, std::string& name)
 {
-    const auto buildName = IsReadOnlyFS() ? buildPathInRepository : buildNameInRepository;
+    const auto buildName = IsReadOnlyFS() ? buildPathInRepository : buildFileNameInRepository;
     return buildName(file, name);
 }
 
@@ -68,7 +68,7 @@ RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceN
     std::string localFile, remoteFile;
     if (const RM_STATUS failure = buildLocalFileName(localName, localFile))
         return failure;
-    if (const RM_STATUS failure = buildNameInRepository(resourceName, remoteFile))
+    if (const RM_STATUS failure = buildFileNameInRepository(resourceName, remoteFile))
         return failure;
     return RRM_SendSoftwareResource(host, port, remoteFile.c_str(), localFile.c_str(), nullptr);
 }
@@ -229,7 +229,7 @@ RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, u
     std::string name = file;
     uint32_t readOnlyRoot = 0;
     if (RM_GetHBAFeature(host, port, FEATURE_READ_ONLY_ROOT, &readOnlyRoot) != RM_STATUS_OK || readOnlyRoot != 1) {
-        if (const RM_STATUS failure = buildNameInRepository(file, name))
+        if (const RM_STATUS failure = buildFileNameInRepository(file, name))
             return failure;
     }
     return dispatch(
@@ -252,7 +252,7 @@ RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path
 {
     // This host must find the file of a local port. A remote host only needs the name of the file in its repository.
     std::string name;
-    const auto buildName = isLocalPort(port) ? buildLocalFileName : buildNameInRepository;
+    const auto buildName = isLocalPort(port) ? buildLocalFileName : buildFileNameInRepository;
     if (const RM_STATUS failure = buildName(path, name))
         return failure;
     return Call(host, port, name.c_str(), flags).run(LRM_DownloadFirmware, RRM_DownloadFirmware);
@@ -264,7 +264,7 @@ RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, 
     // This host must find the file of a local port. A remote host only needs the name of the file in its repository.
     const bool isLocal = isLocalPort(port);
     std::string name;
-    if (const RM_STATUS failure = isLocal ? buildPathInRepository(path, name) : buildNameInRepository(path, name))
+    if (const RM_STATUS failure = isLocal ? buildPathInRepository(path, name) : buildFileNameInRepository(path, name))
         return failure;
     flags |= DOWNLOAD_TO_CHIP;
     return isLocal ? LRM_ZozoviDownload(port, name.c_str(), flags)

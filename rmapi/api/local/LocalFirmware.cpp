@@ -99,7 +99,7 @@ RM_STATUS RM_ImportHBAFileUNIX(const char* path)
         return failed;
     if (!createRepository())
         return printImportError("creating client repo", RM_STATUS_ERROR_OPENING_RESOURCE);
-    if (!replaceSharedFile(copyPath.c_str(), content))
+    if (!replaceFileInSharedDirectory(copyPath.c_str(), content))
         return printImportError(WRITING_COPY, RM_STATUS_ERROR_OPENING_RESOURCE);
     return RM_STATUS_OK;
 }

@@ -10,7 +10,7 @@
 RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t)
 {
     std::string path;
-    if (const RM_STATUS refused = resolveRepositoryName(name, path))
+    if (const RM_STATUS refused = convertNameToRepositoryPath(name, path))
         return refused;
     return RMDL_DownloadFirmware(&port, path.c_str());
 }

@@ -181,7 +181,7 @@ TEST_F(HbaAttributes, BlockOfSli4AdapterContainsItsVersions)
     // The adapter reports the firmware versions of its two processors, SP and ULP, as texts and as numbers. The
     // attributes SpFwVersion and UlpFwVersion come from these numbers, which are too short for the whole version:
     // 12.8.351.47 becomes 12.80n0, and 11.2.33.4 becomes 11.20n0. The flash of the adapter contains a newer version.
-    copyText(sim::sharedStateOf(sli4).flashFirmware, "15.0.1.2");
+    copyText(sim::getSharedAdapterState(sli4).flashFirmware, "15.0.1.2");
     sli4.changeSetting("second-firmware", "11.2.33.4");
 
     const Block block = buildBlock(buildHbaAttributes, sli4);

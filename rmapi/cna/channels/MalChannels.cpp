@@ -33,7 +33,7 @@ RM_STATUS MAL_GetChannelMgmtCnaInfo(int32_t controller, MalChannelMgmtCnaInfo* i
 {
     return readProperties(
         findChannelManagementNode(controller),
-        {{MAL_TEXTS, {ROWS(info, SupportedMCTypes, CurrentManagementType, ConfiguredManagementType)}}});
+        {{MAL_TEXTS, {MEMBERS(info, SupportedMCTypes, CurrentManagementType, ConfiguredManagementType)}}});
 }
 
 // Reads the channel modes of a controller that belongs to the Morvane family.
@@ -49,12 +49,12 @@ RM_STATUS MAL_GetChannelMgmtCnaInfoMorv(int32_t controller, MalChannelMgmtCnaInf
         return failed;
     if (const RM_STATUS failed = readMode(MAL_CONFIGURED_PROFILE, info->ConfiguredManagementType))
         return failed;
-    return readProperties(findChannelManagementNode(controller), {{MAL_TEXTS, {ROWS(info, SupportedMCTypes)}}});
+    return readProperties(findChannelManagementNode(controller), {{MAL_TEXTS, {MEMBERS(info, SupportedMCTypes)}}});
 }
 
 RM_STATUS MAL_SetChannelMgmtCnaInfo(int32_t controller, const MalChannelMgmtCnaInfo* info)
 {
-    const std::string mode = malFieldText(info->ConfiguredManagementType);
+    const std::string mode = copyFieldText(info->ConfiguredManagementType);
     const bool isOn = mode != CHANNELS_OFF;
     // The service only accepts the exact word, but findModeByName() ignores upper and lower case. So compare the texts
     // again. If a mode cannot be selected for a controller, its `controllerWord` is empty.
@@ -71,11 +71,11 @@ RM_STATUS MAL_GetChannelMgmtChannelInfo(int32_t channel, MalChannelInfo* info)
 {
     // Each member receives the property that has the same name.
     return readProperties(MalNode(channel),
-                          {{MAL_INTEGERS, {ROWS(info, LPVID, OuterVLANID, MinBandwidth, MaxBandwidth)}},
-                           {MAL_HEX, {ROWS(info, FunctionNumber)}},
-                           {MAL_TEXTS, {ROWS(info, Type, vNICName)}},
-                           {MAL_FLAGS, {ROWS(info, LogicalLinkState)}},
-                           {MAL_MACS, {ROWS(info, MACAddress)}}});
+                          {{MAL_INTEGERS, {MEMBERS(info, LPVID, OuterVLANID, MinBandwidth, MaxBandwidth)}},
+                           {MAL_HEX, {MEMBERS(info, FunctionNumber)}},
+                           {MAL_TEXTS, {MEMBERS(info, Type, vNICName)}},
+                           {MAL_FLAGS, {MEMBERS(info, LogicalLinkState)}},
+                           {MAL_MACS, {MEMBERS(info, MACAddress)}}});
 }
 
 // Reads the settings of all channels of a port.

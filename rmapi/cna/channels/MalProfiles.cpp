@@ -47,7 +47,7 @@ static RM_STATUS readProtocol(const MalNode& node, const char* property, uint32_
 static RM_STATUS readFunctionCount(const MalNode& node, MalProfileSummary::ProtocolFunctionCount& count)
 {
     const RM_STATUS status = readProtocol(node, "ProtocolName", count.protocol);
-    return status ? status : readProperties(node, {{MAL_INTEGERS, {ROWS(&count, FunctionCount)}}});
+    return status ? status : readProperties(node, {{MAL_INTEGERS, {MEMBERS(&count, FunctionCount)}}});
 }
 
 static RM_STATUS readProfileSummary(const MalNode& node, MalProfileSummary& summary)
@@ -56,7 +56,7 @@ static RM_STATUS readProfileSummary(const MalNode& node, MalProfileSummary& summ
     if (const RM_STATUS failed = node.get("ProfileDescription", description, sizeof summary.ProfileDescription))
         return failed;
     copyText(summary.ProfileDescription, description);
-    if (const RM_STATUS failed = readProperties(node, {{MAL_INTEGERS, {ROWS(&summary, ProfileId)}}}))
+    if (const RM_STATUS failed = readProperties(node, {{MAL_INTEGERS, {MEMBERS(&summary, ProfileId)}}}))
         return failed;
     // Each child node contains a protocol, and the number of functions that use it.
     return readChildren(node, "Protocol", summary.protocolCount, summary.protocols, readFunctionCount);
@@ -71,7 +71,7 @@ static RM_STATUS readProfileSummaries(const MalNode& management, MalProfileInfo&
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     info.profileCount = uint32_t(numbers.size());
     for (size_t i = 0; status == RM_STATUS_OK && i < numbers.size(); ++i)
-        status = readProfileSummary(management.findInstance(PROFILE, numbers[i]), info.profiles[i]);
+        status = readProfileSummary(management.findNumberedChild(PROFILE, numbers[i]), info.profiles[i]);
     return status;
 }
 
@@ -84,14 +84,14 @@ static RM_STATUS readPortFunctions(const MalNode& node, MalProfilePort& port)
 
 static RM_STATUS readFunctionsAndRoceLimit(const MalNode& node, MalProfilePort& port)
 {
-    const RM_STATUS status = readProperties(node, {{MAL_INTEGERS, {ROWS(&port, MaxRoCEPFCount)}}});
+    const RM_STATUS status = readProperties(node, {{MAL_INTEGERS, {MEMBERS(&port, MaxRoCEPFCount)}}});
     return status ? status : readPortFunctions(node, port);
 }
 
 static RM_STATUS readProfile(const MalNode& node, MalProfilePorts& profile,
                              RM_STATUS (*readPort)(const MalNode&, MalProfilePort&))
 {
-    const RM_STATUS status = readProperties(node, {{MAL_INTEGERS, {ROWS(&profile, ProfileId)}}});
+    const RM_STATUS status = readProperties(node, {{MAL_INTEGERS, {MEMBERS(&profile, ProfileId)}}});
     return status ? status : readChildren(node, "Port", profile.portCount, profile.ports, readPort);
 }
 
@@ -124,7 +124,7 @@ RM_STATUS MAL_GetPMFunctionProfileSetting(int32_t tag, MalFunctionProfileSetting
     if (const RM_STATUS failed = readProtocol(function, "Protocol", setting->protocol))
         return failed;
     return readProperties(function,
-                          {{MAL_MACS, {ROWS(setting, MACAddress)}}, {MAL_HEX, {ROWS(setting, FunctionNumber)}}});
+                          {{MAL_MACS, {MEMBERS(setting, MACAddress)}}, {MAL_HEX, {MEMBERS(setting, FunctionNumber)}}});
 }
 
 // ---- Changing

@@ -7,7 +7,7 @@
 // Returns true if `text` begins with `start`. The comparison ignores upper and lower case.
 static bool beginsWithIgnoringCase(std::string_view text, std::string_view start)
 {
-    return malIsOneOf(text.substr(0, start.size()), {start});
+    return equalsAnyIgnoringCase(text.substr(0, start.size()), {start});
 }
 
 // Returns the first row for which `matches` returns true, or `defaultRow` if there is no such row.
@@ -53,7 +53,7 @@ const ChannelMode& findModeByCode(int32_t code)
 const ChannelMode& findModeByName(std::string_view text)
 {
     return findRowOrDefault(channelModes(), UNKNOWN_MODE,
-                            [=](const ChannelMode& mode) { return malIsOneOf(text, {mode.name}); });
+                            [=](const ChannelMode& mode) { return equalsAnyIgnoringCase(text, {mode.name}); });
 }
 
 const ChannelMode& findModeAtStartOf(std::string_view text)
@@ -65,7 +65,7 @@ const ChannelMode& findModeAtStartOf(std::string_view text)
 std::vector<const ChannelMode*> parseOfferedModes(std::string_view list)
 {
     std::vector<const ChannelMode*> modes;
-    for (const std::string& name : malSplit(list, ","))
+    for (const std::string& name : splitText(list, ","))
         if (const ChannelMode& mode = findModeAtStartOf(name); mode.availableBit)
             modes.push_back(&mode);
     return modes;
@@ -98,7 +98,7 @@ const Protocol& findProtocolByCode(uint32_t code)
 RM_FunctionProtocol parseProtocolIgnoringCase(std::string_view text)
 {
     return findRowOrDefault(protocols(), NO_PROTOCOL,
-                            [=](const Protocol& protocol) { return malIsOneOf(text, {protocol.name}); })
+                            [=](const Protocol& protocol) { return equalsAnyIgnoringCase(text, {protocol.name}); })
         .code;
 }
 

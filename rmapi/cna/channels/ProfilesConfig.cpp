@@ -171,7 +171,7 @@ static RM_STATUS readFunctionLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_
     if (const RM_STATUS failed = readProperties(
             firstPort,
             {{MAL_INTEGERS,
-              {ROWS(&limits, MaxStoragePFCount, MaxFCoEPFCount, MaxiSCSIPFCount, MaxNICPFCount, MaxRoCEPFCount)}}}))
+              {MEMBERS(&limits, MaxStoragePFCount, MaxFCoEPFCount, MaxiSCSIPFCount, MaxNICPFCount, MaxRoCEPFCount)}}}))
         return failed;
     const int64_t storage = limits.MaxStoragePFCount, fcoe = limits.MaxFCoEPFCount, iscsi = limits.MaxiSCSIPFCount;
     config.MaxFCoEPFCount = uint32_t(fcoe);

@@ -23,7 +23,7 @@ PortTags::PortTags(HBA_NAME function)
 static bool isTooSlowForChannels(std::string_view speeds)
 {
     constexpr unsigned long MIN_GIGABITS = 10;
-    for (const std::string& speed : malSplit(speeds, "/"))
+    for (const std::string& speed : splitText(speeds, "/"))
         if (speed.find("Gb") != speed.npos && strtoul(speed.c_str(), nullptr, 10) >= MIN_GIGABITS)
             return false;
     return speeds.starts_with("1Gb") || speeds.find("Mb") != speeds.npos;
@@ -62,7 +62,7 @@ RM_STATUS readAndCompareWord(const MalNode& node, const char* property, const ch
 {
     std::string text;
     const RM_STATUS status = readProfileWord(node, property, text);
-    isEqual = malIsOneOf(text, {word});
+    isEqual = equalsAnyIgnoringCase(text, {word});
     return status;
 }
 

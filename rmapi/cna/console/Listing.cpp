@@ -58,12 +58,12 @@ RM_STATUS checkSelector(int32_t selector, uint32_t count)
 
 void MALTST_PrintMacAddress(const uint8_t address[6])
 {
-    rm_printf("%s", malMacText(address).c_str());
+    rm_printf("%s", formatMacAddress(address).c_str());
 }
 
 void MALTST_PrintIpAddress(const uint8_t address[4])
 {
-    rm_printf("%s", malIpv4Text(address).c_str());
+    rm_printf("%s", formatIpv4Address(address).c_str());
 }
 
 // ---- Addresses
@@ -83,8 +83,8 @@ static RM_STATUS parseAddress(uint8_t* address, const char* textOrNull, const Ad
         text.find_first_not_of(format.allowedCharacters) != text.npos ||
         size_t(std::ranges::count(text, *format.separator)) != format.byteCount - 1)
         return RM_STATUS_ERROR_PARAM_VALUE;
-    // malSplit() skips empty pieces. So "10..0.10" has the right number of separators, but only three pieces.
-    const std::vector<std::string> pieces = malSplit(text, format.separator);
+    // splitText() skips empty pieces. So "10..0.10" has the right number of separators, but only three pieces.
+    const std::vector<std::string> pieces = splitText(text, format.separator);
     for (const std::string& piece : pieces) {
         const unsigned long long number = strtoull(piece.c_str(), nullptr, format.base);
         if (number > UINT8_MAX)
@@ -162,7 +162,7 @@ SettableMember::SettableMember(const char* name, char* text, size_t capacity)
 RM_STATUS setMemberByName(const char* name, const char* value, std::initializer_list<SettableMember> members)
 {
     for (const SettableMember& member : members)
-        if (malIsOneOf(name, {member.name}))
+        if (equalsAnyIgnoringCase(name, {member.name}))
             return member.set(value);
     return RM_STATUS_ERROR_BAD_PARAMETER_NAME;
 }

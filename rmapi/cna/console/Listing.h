@@ -13,8 +13,8 @@
 struct Field {
     Field(const char* label, std::string value) : label(label), value(std::move(value)) {}
     Field(const char* label, int32_t number) : Field(label, std::to_string(number)) {}
-    Field(const char* label, const uint8_t (&address)[4]) : Field(label, malIpv4Text(address)) {}
-    Field(const char* label, const uint8_t (&address)[6]) : Field(label, malMacText(address)) {}
+    Field(const char* label, const uint8_t (&address)[4]) : Field(label, formatIpv4Address(address)) {}
+    Field(const char* label, const uint8_t (&address)[6]) : Field(label, formatMacAddress(address)) {}
     Field(const char* label, const MAL_IpAddress& address) : Field(label, address.v4) {}
 
     const char* label;
@@ -22,7 +22,7 @@ struct Field {
 };
 using Fields = std::initializer_list<Field>;
 
-// These macros create a Field for a member of a record. ROWS does the same for several members. SETTABLE adds "*" to
+// These macros create a Field for a member of a record. MEMBERS does the same for several members. SETTABLE adds "*" to
 // the name, which shows that a command can set this member. SHOWN_AS formats a number, for example with "0x%x".
 // clang-format off
 #define SETTABLE(record, member) {#member "*", (record)->member}

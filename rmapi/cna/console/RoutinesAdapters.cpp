@@ -95,18 +95,18 @@ RM_STATUS MALTST_GetBandcoreProp(int32_t tag)
         return failed;
     return Listing("Band Core Properties\n")
         .addSection("Base Properties", {{"ActiveFirmwareVer", properties.ActiveFirmwareVersion},
-                                        ROWS(&properties, BIOSVersion, BootCodeVersion, Capabilities, ControllerStatus,
-                                             Description, FirmwareStatus),
+                                        MEMBERS(&properties, BIOSVersion, BootCodeVersion, Capabilities,
+                                                ControllerStatus, Description, FirmwareStatus),
                                         {"FirmwareVerOnFlash", properties.FirmwareVersionOnFlash},
-                                        ROWS(&properties, Manufacturer, ModelNumber, OEMSerialNumber),
+                                        MEMBERS(&properties, Manufacturer, ModelNumber, OEMSerialNumber),
                                         {"OnDieTemperature", properties.BandcoreOnDieTemperature}})
-        .addSection("FAT Properties", {ROWS(&properties, FATDataValid)})
-        .addSection("OEM Properties", {ROWS(&properties, DovoveSerialNumber),
+        .addSection("FAT Properties", {MEMBERS(&properties, FATDataValid)})
+        .addSection("OEM Properties", {MEMBERS(&properties, DovoveSerialNumber),
                                        {"PersonalityMgmtWrd", formatText("%x", properties.PersonalityManagementWord)},
-                                       ROWS(&properties, SerialNumber)})
-        .addSection("NICCIM Properties", {ROWS(&properties, ControllerType),
+                                       MEMBERS(&properties, SerialNumber)})
+        .addSection("NICCIM Properties", {MEMBERS(&properties, ControllerType),
                                           {"MaxSuppController", properties.MaxSupportedController},
-                                          ROWS(&properties, PortControllerName, ProtocolSupported)})
+                                          MEMBERS(&properties, PortControllerName, ProtocolSupported)})
         .print();
 }
 
@@ -125,7 +125,7 @@ RM_STATUS MALTST_GetEventLog(int32_t tag, int32_t selector)
             break;
         Listing(title)
             .addSection(formatText("Entry = %d", i),
-                        {ROWS(&entry, SequenceNumber, TimeStamp, Severity, Description, ErrorCode)})
+                        {MEMBERS(&entry, SequenceNumber, TimeStamp, Severity, Description, ErrorCode)})
             .print();
         title = "";  // print the title only before the first entry
     }
@@ -139,12 +139,12 @@ RM_STATUS MALTST_GetAdapterPersonalityInfo(int32_t tag)
     if (const RM_STATUS failed = MAL_GetAdapterPersonalityInfo(tag, &properties))
         return failed;
     rm_printf("Adapter Personality Information\n");
-    rm_printf("  Current Personality          = %s\n", malFieldText(properties.current).c_str());
-    rm_printf("  Configured Personality       = %s\n", malFieldText(properties.configured).c_str());
+    rm_printf("  Current Personality          = %s\n", copyFieldText(properties.current).c_str());
+    rm_printf("  Configured Personality       = %s\n", copyFieldText(properties.configured).c_str());
     rm_printf("  # of Available Personalities = %d\n\n", properties.count);
     rm_printf("  Available Personalities:\n");
     for (uint32_t i = 0; i < properties.count; ++i)
-        rm_printf("    Available Personality[%d] = %s\n", i, malFieldText(properties.available[i]).c_str());
+        rm_printf("    Available Personality[%d] = %s\n", i, copyFieldText(properties.available[i]).c_str());
     return RM_STATUS_OK;
 }
 
@@ -168,7 +168,7 @@ RM_STATUS MALTST_GetPortPhyProp(int32_t tag)
         return failed;
     Listing("Port Physical Properties\n")
         .addSection("Base Properties", {SETTABLE(&properties, BeaconState),
-                                        ROWS(&properties, PhysicalLinkStatus, InterfaceType, PortName, PortNumber),
+                                        MEMBERS(&properties, PhysicalLinkStatus, InterfaceType, PortName, PortNumber),
                                         SETTABLE(&properties, PortState)})
         .print();
     rm_printf("\n TransceiverPageA0");
@@ -182,7 +182,7 @@ RM_STATUS MALTST_SetPortPhyProp(int32_t tag, const char* name, const char* value
 {
     MAL_PortSettings settings;  // initially, all members say "do not change this setting"
     const RM_STATUS status =
-        setMemberByName(name, value, {ROWS(&settings, PortState), {"BeaconState", settings.Beacon}});
+        setMemberByName(name, value, {MEMBERS(&settings, PortState), {"BeaconState", settings.Beacon}});
     return status ? status : MAL_SetPortPhysicalProperties(tag, &settings);
 }
 
@@ -190,7 +190,7 @@ RM_STATUS MALTST_SetPortPhyProp(int32_t tag, const char* name, const char* value
 
 static void addDriverAndPci(Listing& listing, const MAL_DriverGroup& driver, const MAL_PciGroup& pci)
 {
-    listing.addSection("Driver Properties", {ROWS(&driver, DriverName, DriverVersion)})
+    listing.addSection("Driver Properties", {MEMBERS(&driver, DriverName, DriverVersion)})
         .addSection("PCI Properties", {SHOWN_AS("0x%x", &pci, BusNumber), SHOWN_AS("0x%x", &pci, DeviceID),
                                        SHOWN_AS("0x%x", &pci, DeviceNumber), SHOWN_AS("0x%x", &pci, FunctionNumber),
                                        SHOWN_AS("0x%x", &pci, SubsysDeviceID), SHOWN_AS("0x%x", &pci, SubsysVendorID),
@@ -204,8 +204,8 @@ RM_STATUS MALTST_GetiSCSIPhyProp(int32_t tag)
     if (const RM_STATUS failed = MAL_GetiSCSIPhysicalProperties(tag, &properties))
         return failed;
     Listing listing("iSCSI Physical HBA Properties\n");
-    listing.addSection("Base Properties", {ROWS(&properties, DefaultETO), SETTABLE(&properties, iSCSIBIOSEnable),
-                                           ROWS(&properties, LDTO, MaxCDBLength, PortNumber)});
+    listing.addSection("Base Properties", {MEMBERS(&properties, DefaultETO), SETTABLE(&properties, iSCSIBIOSEnable),
+                                           MEMBERS(&properties, LDTO, MaxCDBLength, PortNumber)});
     addDriverAndPci(listing, properties.driver, properties.pci);
     listing.addText("\n PCI Config Region").print();
     DumpBytes(properties.pciConfig, sizeof properties.pciConfig);
@@ -230,12 +230,12 @@ RM_STATUS MALTST_GetNicPhyProp(int32_t tag)
     listing
         .addSection(
             "Base Properties",
-            {ROWS(&properties, IfName), SETTABLE(&properties, MACAddress),
-             ROWS(&properties, PermanentMACAddress, LogicalLinkStatus), SETTABLE(&properties, MinBitsPerSecond),
-             SETTABLE(&properties, MaxBitsPerSecond), ROWS(&properties, MaxMTUSize, MTUSize, PortNumber, PortSpeed)})
+            {MEMBERS(&properties, IfName), SETTABLE(&properties, MACAddress),
+             MEMBERS(&properties, PermanentMACAddress, LogicalLinkStatus), SETTABLE(&properties, MinBitsPerSecond),
+             SETTABLE(&properties, MaxBitsPerSecond), MEMBERS(&properties, MaxMTUSize, MTUSize, PortNumber, PortSpeed)})
         .addSection("CIM Properties",
-                    {ROWS(&properties.cim, Capabilities, EnabledCapabilities, AddressOrigin, IPProtocolEndPointName,
-                          IPProtocolIfType, IPv4Address, SubnetMask, LinkTechnology, ProtocolIfType)});
+                    {MEMBERS(&properties.cim, Capabilities, EnabledCapabilities, AddressOrigin, IPProtocolEndPointName,
+                             IPProtocolIfType, IPv4Address, SubnetMask, LinkTechnology, ProtocolIfType)});
     addDriverAndPci(listing, properties.driver, properties.pci);
     listing.addText(" PCI Config Region\n").print();
     DumpBytes(properties.pciConfig, sizeof properties.pciConfig);
@@ -264,7 +264,7 @@ static Listing& addChannel(Listing& listing, const MalChannelInfo& channel)
          {"Min Bandwidth", channel.MinBandwidth},
          {"Port Type", channel.Type},
          {"State", channel.LogicalLinkState},
-         ROWS(&channel, LPVID, OuterVLANID),
+         MEMBERS(&channel, LPVID, OuterVLANID),
          {"VNICName", channel.vNICName}});
 }
 
@@ -275,7 +275,7 @@ RM_STATUS MALTST_CM_GetChannelMgmtCnaInfo(int32_t tag)
     if (const RM_STATUS failed = MAL_GetChannelMgmtCnaInfo(tag, &info))
         return failed;
     return Listing("Channel Management CNA Properties\n")
-        .addFields({ROWS(&info, CurrentManagementType, ConfiguredManagementType)})
+        .addFields({MEMBERS(&info, CurrentManagementType, ConfiguredManagementType)})
         .addText(formatText("  SupportedMCTypes  = %s\n", info.SupportedMCTypes))
         .print();
 }
@@ -307,7 +307,7 @@ RM_STATUS MALTST_CM_GetChannelMgmtPortInfo(int32_t tag)
 RM_STATUS MALTST_CM_SetChannelMgmtCnaInfo(int32_t tag, const char* name, const char* value)
 {
     auto info = createRecordOfUnchangedValues<MalChannelMgmtCnaInfo>();
-    const RM_STATUS status = setMemberByName(name, value, {ROWS(&info, ConfiguredManagementType)});
+    const RM_STATUS status = setMemberByName(name, value, {MEMBERS(&info, ConfiguredManagementType)});
     return status ? status : MAL_SetChannelMgmtCnaInfo(tag, &info);
 }
 

@@ -22,8 +22,8 @@ RM_STATUS MALTST_SetLldpProp(int32_t tag, const char* name, const char* value)
 {
     auto lldp = createRecordOfUnchangedValues<MalLldpProps>();
     const RM_STATUS status = setMemberByName(name, value,
-                                             {ROWS(&lldp, PortDescriptionTLV, RxState, SystemCapabilitiesTLV,
-                                                   SystemDescriptionTLV, SystemNameTLV, TxState)});
+                                             {MEMBERS(&lldp, PortDescriptionTLV, RxState, SystemCapabilitiesTLV,
+                                                      SystemDescriptionTLV, SystemNameTLV, TxState)});
     return status ? status : MAL_SetLldpProperties(tag, &lldp);
 }
 
@@ -34,14 +34,15 @@ RM_STATUS MALTST_GetDcbxProp(int32_t tag)
     if (const RM_STATUS failed = MAL_GetDcbxPortVars(tag, &dcbx))
         return failed;
     return Listing("DCBX PortVars\n")
-        .addFields({SETTABLE(&dcbx, DCBXMode), SETTABLE(&dcbx, DCBXState), ROWS(&dcbx, MaxVersion, OperatingVersion)})
+        .addFields(
+            {SETTABLE(&dcbx, DCBXMode), SETTABLE(&dcbx, DCBXState), MEMBERS(&dcbx, MaxVersion, OperatingVersion)})
         .print();
 }
 
 RM_STATUS MALTST_SetDcbxProp(int32_t tag, const char* name, const char* value)
 {
     auto dcbx = createRecordOfUnchangedValues<MalDcbxPortVars>();
-    const RM_STATUS status = setMemberByName(name, value, {ROWS(&dcbx, DCBXState, DCBXMode)});
+    const RM_STATUS status = setMemberByName(name, value, {MEMBERS(&dcbx, DCBXState, DCBXMode)});
     return status ? status : MAL_SetDcbxPortVars(tag, &dcbx);
 }
 
@@ -55,12 +56,12 @@ static Listing& addDcbFlags(Listing& listing, const MalDcbAdminFlags& flags)
 
 static Listing& addDcbFlags(Listing& listing, const MalDcbOperationalFlags& flags)
 {
-    return listing.addSection("Operational", {ROWS(&flags, Synced, Error), {"OpMode", flags.OperationalMode}});
+    return listing.addSection("Operational", {MEMBERS(&flags, Synced, Error), {"OpMode", flags.OperationalMode}});
 }
 
 static RM_STATUS setDcbFlag(MalDcbAdminFlags& flags, const char* name, const char* value)
 {
-    return setMemberByName(name, value, {ROWS(&flags, Advertise, Enabled, Willing)});
+    return setMemberByName(name, value, {MEMBERS(&flags, Advertise, Enabled, Willing)});
 }
 
 // Prints the settings of a port for priority flow control.
@@ -82,7 +83,7 @@ RM_STATUS MALTST_SetPfcProp(int32_t tag, const char* name, const char* value)
     // Only the member with this name gets a new value. The service keeps all other settings.
     auto pfc = createRecordOfUnchangedValues<MalPriorityFlowProps>();
     const RM_STATUS status = setMemberByName(
-        name, value, {ROWS(&pfc.admin.flags, Advertise, Enabled, Willing), ROWS(&pfc.admin, PriorityBitMap)});
+        name, value, {MEMBERS(&pfc.admin.flags, Advertise, Enabled, Willing), MEMBERS(&pfc.admin, PriorityBitMap)});
     return status ? status : MAL_SetPfcProperties(tag, &pfc);
 }
 
@@ -153,7 +154,7 @@ RM_STATUS MALTST_GetAppTlvControlBits(int32_t tag)
         .addSection("Administrator",
                     {SETTABLE(adminFlags, Advertise), SETTABLE(adminFlags, Enabled), SETTABLE(adminFlags, Willing)})
         .addSection("Operational",
-                    {{"Enabled", operationalFlags->OperationalMode}, ROWS(operationalFlags, Error, Synced)})
+                    {{"Enabled", operationalFlags->OperationalMode}, MEMBERS(operationalFlags, Error, Synced)})
         .print();
 }
 

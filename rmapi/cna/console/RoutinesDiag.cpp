@@ -71,15 +71,15 @@ RM_STATUS MALTST_10GBaseT_GetAttributes(int32_t tag)
         return failed;
     rm_printf(" Status:                 %10d\n", std::bit_cast<int32_t>(data.status));
     printNumbers("", BITS,
-                 {ROWS(&data.status, EstimatedLength, reserved1, LinkSpeed1, LinkSpeed2, LinkSpeed3, Advert10GBaseT,
-                       Advert1000BaseT, Advert100BaseT, reserved2, MasterSlave1, MasterSlave2, MasterSlave3, reserved3,
-                       XAUILinkState, AutoNegStatus, RemoteFaultDetected, AutoNegAbility, LinkState, reserved4,
-                       LinkPartnerAutoNegAbility)});
+                 {MEMBERS(&data.status, EstimatedLength, reserved1, LinkSpeed1, LinkSpeed2, LinkSpeed3, Advert10GBaseT,
+                          Advert1000BaseT, Advert100BaseT, reserved2, MasterSlave1, MasterSlave2, MasterSlave3,
+                          reserved3, XAUILinkState, AutoNegStatus, RemoteFaultDetected, AutoNegAbility, LinkState,
+                          reserved4, LinkPartnerAutoNegAbility)});
     printNumbers(" Error Rates:\n", ATTRIBUTES,
-                 {ROWS(&data, TimeSinceLinkHigh, TimeSinceLinkLow, AverageMSEPairA, AverageMSEPairB, AverageMSEPairC,
-                       AverageMSEPairD, LDPCFrameHigh, LDPCFrameLow, PHYCRC8High, PHYCRC8Low)});
+                 {MEMBERS(&data, TimeSinceLinkHigh, TimeSinceLinkLow, AverageMSEPairA, AverageMSEPairB, AverageMSEPairC,
+                          AverageMSEPairD, LDPCFrameHigh, LDPCFrameLow, PHYCRC8High, PHYCRC8Low)});
     return printNumbers(" Attributes:\n", ATTRIBUTES,
-                        {ROWS(&data, Temperature, PairASNR, PairBSNR, PairCSNR, PairDSNR),
+                        {MEMBERS(&data, Temperature, PairASNR, PairBSNR, PairCSNR, PairDSNR),
                          {"CableNVP", data.NVPValue},
                          {"LinkDownReason", data.PhyLinkDownReason}});
 }
@@ -91,8 +91,8 @@ RM_STATUS MALTST_10GBaseT_GetStatistics(int32_t tag)
     if (const RM_STATUS failed = MAL_10GBaseT_GetStatistics(tag, &data))
         return failed;
     return printNumbers(" Statistics:\n", RESULTS,
-                        {ROWS(&data, MDIPLLEventCounter, MDI10GLinkupTimeCounter, EMI10GEventCounter, PHYFrameCounter,
-                              MDICRC8Counter)});
+                        {MEMBERS(&data, MDIPLLEventCounter, MDI10GLinkupTimeCounter, EMI10GEventCounter,
+                                 PHYFrameCounter, MDICRC8Counter)});
 }
 
 // Prints the result of the last self-test of a twisted-pair port.
@@ -112,6 +112,6 @@ RM_STATUS MALTST_10GBaseT_GetTDRTestResult(int32_t tag)
     if (const RM_STATUS failed = MAL_10GBaseT_GetTDRResult(tag, &result))
         return failed;
     return printNumbers(" Results:\n", RESULTS,
-                        {ROWS(&result, PairAResult, PairBResult, PairCResult, PairDResult, PairALengthEstimation,
-                              PairBLengthEstimation, PairCLengthEstimation, PairDLengthEstimation, NVPUsed)});
+                        {MEMBERS(&result, PairAResult, PairBResult, PairCResult, PairDResult, PairALengthEstimation,
+                                 PairBLengthEstimation, PairCLengthEstimation, PairDLengthEstimation, NVPUsed)});
 }

@@ -34,7 +34,7 @@ static RM_STATUS setLoginOption(decltype(MAL_SetiSCSILoginOptions) write, int32_
 {
     MAL_LoginOptions login{};  // an empty text means that the option keeps its value
     const RM_STATUS status =
-        setMemberByName(name, value, {ROWS(&login, DataDigest, HeaderDigest, ImmediateData, InitialR2T)});
+        setMemberByName(name, value, {MEMBERS(&login, DataDigest, HeaderDigest, ImmediateData, InitialR2T)});
     return status ? status : write(tag, &login);
 }
 
@@ -60,7 +60,7 @@ RM_STATUS MALTST_SetTargetLoginOpt(int32_t tag, const char* name, const char* va
 static bool parseAuthentication(MAL_AuthOptions& auth, const char* method, std::string_view items)
 {
     copyText(auth.AuthenticationMethod, method);
-    if (malIsOneOf(method, {"None"}))
+    if (equalsAnyIgnoringCase(method, {"None"}))
         return true;
     bool isComplete = true;
     // Moves the next item from `items` to `field`.
@@ -114,15 +114,15 @@ RM_STATUS MALTST_GetiSCSILogProp(int32_t tag)
         return failed;
     const MAL_DefaultLoginOptions* defaults = &properties.defaults;
     Listing listing("iSCSI Logical HBA Properties\n");
-    listing.addSection("Base Properties", {ROWS(&properties, Enabled)});
+    listing.addSection("Base Properties", {MEMBERS(&properties, Enabled)});
     addAuthentication(listing, properties.auth)
-        .addSection("DefLoginOptions", {ROWS(defaults, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain,
-                                             DefaultTime2Wait, ErrorRecoveryLevel, FirstBurstLength)})
-        .addSection("LoginOptions", {ROWS(&defaults->login, DataDigest, HeaderDigest, ImmediateData, InitialR2T)},
+        .addSection("DefLoginOptions", {MEMBERS(defaults, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain,
+                                                DefaultTime2Wait, ErrorRecoveryLevel, FirstBurstLength)})
+        .addSection("LoginOptions", {MEMBERS(&defaults->login, DataDigest, HeaderDigest, ImmediateData, InitialR2T)},
                     SUBSECTION_INDENT)
-        .addFields({ROWS(defaults, MaxBurstLength, MaxConnections, MaxOutstandingR2T),
+        .addFields({MEMBERS(defaults, MaxBurstLength, MaxConnections, MaxOutstandingR2T),
                     {"MaxRecvDataSegLength", defaults->MaxRecvDataSegmentLength}})
-        .addSection("iScsiName", {ROWS(&properties, DefaultiSCSIName), SETTABLE(&properties.name, InitiatorAlias),
+        .addSection("iScsiName", {MEMBERS(&properties, DefaultiSCSIName), SETTABLE(&properties.name, InitiatorAlias),
                                   SETTABLE(&properties.name, InitiatoriSCSIName)});
     return addLoginOptions(listing, properties.login)
         .addSection("Qos", {SETTABLE(&properties.qos, MaxBytesPerSecond), SETTABLE(&properties.qos, MaxIosPerSecond)})
@@ -131,14 +131,14 @@ RM_STATUS MALTST_GetiSCSILogProp(int32_t tag)
 
 RM_STATUS MALTST_SetiSCSILogProp(int32_t tag, const char* name, const char* value)
 {
-    if (malIsOneOf(name, {"MaxBytesPerSecond", "MaxIosPerSecond"}))
+    if (equalsAnyIgnoringCase(name, {"MaxBytesPerSecond", "MaxIosPerSecond"}))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     MAL_InitiatorName names{};
-    if (const RM_STATUS refused = setMemberByName(name, value, {ROWS(&names, InitiatorAlias, InitiatoriSCSIName)}))
+    if (const RM_STATUS refused = setMemberByName(name, value, {MEMBERS(&names, InitiatorAlias, InitiatoriSCSIName)}))
         return refused;
     // MAL_SetiSCSILogicalProperties() always writes the alias too. So if only the name changes, write the present alias
     // again.
-    if (!malIsOneOf(name, {"InitiatorAlias"})) {
+    if (!equalsAnyIgnoringCase(name, {"InitiatorAlias"})) {
         MAL_InitiatorName present{};
         if (const RM_STATUS failed = MAL_GetGroup_InitiatoriSCSIName(tag, &present))
             return failed;
@@ -154,13 +154,14 @@ RM_STATUS MALTST_GetiSCSIStats(int32_t tag)
     if (const RM_STATUS failed = MAL_GetiSCSIStatistics(tag, &properties))
         return failed;
     return Listing("iSCSI Statistics\n")
-        .addFields({ROWS(&properties, LastFailureTime, LastFailureType, LastSessionFailureType, LastSessionRmtNodeName,
-                         LastTgtFailureAddr, LastTgtFailureName),
-                    ROWS(&properties, LoginAcceptRsps, LoginAuthFailRsps, LoginAuthFails, LoginFailures, LoginNegoFails,
-                         LoginOtherFailRsps, LoginRedirectRsps, LogoutNormals, LogoutOthers, NodeCount, NodeRoles,
-                         PortalCount, PortalProtocol, PortalRole, PortalTag, PortRowStatus, SessionConnectionTimeout,
-                         SessionCount, SessionDigestErrors, SessionFailureCount, SessionFormatErrors)},
-                   TOP_INDENT)
+        .addFields(
+            {MEMBERS(&properties, LastFailureTime, LastFailureType, LastSessionFailureType, LastSessionRmtNodeName,
+                     LastTgtFailureAddr, LastTgtFailureName),
+             MEMBERS(&properties, LoginAcceptRsps, LoginAuthFailRsps, LoginAuthFails, LoginFailures, LoginNegoFails,
+                     LoginOtherFailRsps, LoginRedirectRsps, LogoutNormals, LogoutOthers, NodeCount, NodeRoles,
+                     PortalCount, PortalProtocol, PortalRole, PortalTag, PortRowStatus, SessionConnectionTimeout,
+                     SessionCount, SessionDigestErrors, SessionFailureCount, SessionFormatErrors)},
+            TOP_INDENT)
         .print();
 }
 
@@ -180,7 +181,7 @@ RM_STATUS MALTST_GetSTP(int32_t tag, int32_t selector)
         if (isSelected(selector, i))
             listing.addSection(
                 formatText("Entry = %d", i),
-                {{"IpAddress", portals[i].address}, ROWS(&portals[i], Persistent, PortMacAddress, PortNumber)});
+                {{"IpAddress", portals[i].address}, MEMBERS(&portals[i], Persistent, PortMacAddress, PortNumber)});
     return listing.print();
 }
 
@@ -221,7 +222,7 @@ RM_STATUS MALTST_GetTargetProp(int32_t tag)
         return failed;
     Listing listing("Target Properties\n");
     listing.addSection("Base Properties",
-                       {SETTABLE(&properties, ETO), ROWS(&properties, TargetAlias, TargetISCSIName)});
+                       {SETTABLE(&properties, ETO), MEMBERS(&properties, TargetAlias, TargetISCSIName)});
     addLoginOptions(listing, properties.login);
     // Only portals with an IPv4 address are listed. For all other elements of `portals`, `v4` contains zeros.
     addAuthentication(listing, properties.auth).addText(" TargetPortals\n");
@@ -230,7 +231,7 @@ RM_STATUS MALTST_GetTargetProp(int32_t tag)
             listing.addSection(formatText("TargetPortal %d", i),
                                {{"TargetIPAddress", portal.address},
                                 {"PortNumber", portal.TargetPortNumber},
-                                ROWS(&portal, PortalGroupTag)},
+                                MEMBERS(&portal, PortalGroupTag)},
                                SUBSECTION_INDENT);
     return listing.print();
 }
@@ -265,24 +266,24 @@ RM_STATUS MALTST_GetSessionProp(int32_t tag)
     const MAL_Connection* first = properties.connections;
     return Listing("Session Properties\n")
         .addSection("Base Properties",
-                    {ROWS(&properties, iSCSIBoot),
+                    {MEMBERS(&properties, iSCSIBoot),
                      {"ISID", formatText("%llx", static_cast<unsigned long long>(properties.ISID))},
                      SHOWN_AS("%x", &properties, ISIDQualifier),
-                     ROWS(&properties, Persistent, SessionInitiatorName, SessionStatus, SessionTSIH)})
+                     MEMBERS(&properties, Persistent, SessionInitiatorName, SessionStatus, SessionTSIH)})
         .addSection("NegoLoginOptions",
-                    {ROWS(&properties.login, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain, DefaultTime2Wait,
-                          ErrorRecoveryLevel, FirstBurstLength, ImmediateData, InitialR2T, MaxBurstLength,
-                          MaxConnections, MaxOutstandingR2T)})
-        .addSection("Statistics", {ROWS(&properties.statistics, CmdPdus, CxnTimeoutErrors, DigestErrors, RspPdus,
-                                        RxDataOctetsHigh, SessionDirection, SessionTargetAlias, TxDataOctetsHigh)})
+                    {MEMBERS(&properties.login, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain,
+                             DefaultTime2Wait, ErrorRecoveryLevel, FirstBurstLength, ImmediateData, InitialR2T,
+                             MaxBurstLength, MaxConnections, MaxOutstandingR2T)})
+        .addSection("Statistics", {MEMBERS(&properties.statistics, CmdPdus, CxnTimeoutErrors, DigestErrors, RspPdus,
+                                           RxDataOctetsHigh, SessionDirection, SessionTargetAlias, TxDataOctetsHigh)})
         .addText(" Connection\n")
-        .addSection(
-            "Base Properties",
-            {ROWS(first, DestinationIPAddress, DestinationPortNumber, iSCSIConnectionID, RedirectedDestinationIPAddress,
-                  RedirectedDestinationPort, SourceIPAddress, SourcePortNumber, Status)},
-            SUBSECTION_INDENT)
+        .addSection("Base Properties",
+                    {MEMBERS(first, DestinationIPAddress, DestinationPortNumber, iSCSIConnectionID,
+                             RedirectedDestinationIPAddress, RedirectedDestinationPort, SourceIPAddress,
+                             SourcePortNumber, Status)},
+                    SUBSECTION_INDENT)
         .addSection("NegoLoginOptions",
-                    {ROWS(first, AuthenticationMethod, DataDigest, HeaderDigest, MaxSendDataSegmentLength, TCPMSS)},
+                    {MEMBERS(first, AuthenticationMethod, DataDigest, HeaderDigest, MaxSendDataSegmentLength, TCPMSS)},
                     SUBSECTION_INDENT)
         .print();
 }
@@ -294,7 +295,7 @@ RM_STATUS MALTST_GetLunProp(int32_t tag)
     if (const RM_STATUS failed = MAL_GetLunProperties(tag, &lun))
         return failed;
     return Listing("LUN Properties\n")
-        .addFields({ROWS(&lun, DeviceModelNumber, DeviceVendorName, BlockSize, LUNNumber, LUNSerialNumber, LUNSize),
+        .addFields({MEMBERS(&lun, DeviceModelNumber, DeviceVendorName, BlockSize, LUNNumber, LUNSerialNumber, LUNSize),
                     SHOWN_AS("%d", &lun, LUNType)},
                    TOP_INDENT)
         .print();

@@ -29,8 +29,8 @@ RM_STATUS MALTST_SetTcpIpConfig(int32_t tag, const char* name, const char* value
                            .Priority = MAL_UNCHANGED,
                            .DHCPEnabled = MAL_UNCHANGED};
     const RM_STATUS status = setMemberByName(name, value,
-                                             {ROWS(&config, DHCPEnabled, Priority, VLANEnabled, VLANId, DefaultGateway,
-                                                   InitiatorIPAddress, InitiatorSubnetMask)});
+                                             {MEMBERS(&config, DHCPEnabled, Priority, VLANEnabled, VLANId,
+                                                      DefaultGateway, InitiatorIPAddress, InitiatorSubnetMask)});
     return status ? status : MAL_SetTcpIpConfig(tag, &config);
 }
 
@@ -41,8 +41,8 @@ RM_STATUS MALTST_GetiSCSINicConfig(int32_t tag)
     if (const RM_STATUS failed = MAL_GetiSCSINicConfigProperties(tag, &config))
         return failed;
     return Listing("iSCSI NIC Configuration\n")
-        .addFields({ROWS(&config, ActivePort, LogicalLinkStatus, MaxMTUSize, PortMaxSpeed, PortSpeed, MACAddress,
-                         PermanentMACAddress)},
+        .addFields({MEMBERS(&config, ActivePort, LogicalLinkStatus, MaxMTUSize, PortMaxSpeed, PortSpeed, MACAddress,
+                            PermanentMACAddress)},
                    TOP_INDENT)
         .print();
 }

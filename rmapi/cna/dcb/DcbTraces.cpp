@@ -28,15 +28,15 @@ static constexpr char ADVERTISE_BELOW_ADMIN_HEADING[] = "Admin\n=====\nAdvertise
 void printMALLLDP(const char* title, RM_STATUS status, const MalLldpProps* lldp)
 {
     if (logHeadingIfTracing(title, status))
-        logNumbers({ROWS(lldp, TxState, RxState, PortDescriptionTLV, SystemCapabilitiesTLV, SystemDescriptionTLV,
-                         SystemNameTLV)});
+        logNumbers({MEMBERS(lldp, TxState, RxState, PortDescriptionTLV, SystemCapabilitiesTLV, SystemDescriptionTLV,
+                            SystemNameTLV)});
 }
 
 // Writes the DCBX settings of a port to the log.
 void printMALDCBX(const char* title, RM_STATUS status, const MalDcbxPortVars* dcbx)
 {
     if (logHeadingIfTracing(title, status))
-        logNumbers({ROWS(dcbx, DCBXMode, DCBXState, MaxVersion, OperatingVersion)});
+        logNumbers({MEMBERS(dcbx, DCBXMode, DCBXState, MaxVersion, OperatingVersion)});
 }
 
 // Writes the settings of a port for priority flow control to the log.
@@ -45,15 +45,15 @@ void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFlowProps
     if (!logHeadingIfTracing(title, status))
         return;
     const MalDcbAdminFlags* adminFlags = &pfc->admin.flags;
-    logNumbers({{ADVERTISE_BELOW_ADMIN_HEADING, adminFlags->Advertise}, ROWS(adminFlags, Enabled)});
+    logNumbers({{ADVERTISE_BELOW_ADMIN_HEADING, adminFlags->Advertise}, MEMBERS(adminFlags, Enabled)});
     logLine("PriorityBitMap=0x%X", pfc->admin.PriorityBitMap);
-    logNumbers({ROWS(adminFlags, Willing)});
+    logNumbers({MEMBERS(adminFlags, Willing)});
 
     const MalDcbOperationalFlags* operationalFlags = &pfc->operational.flags;
     logNumbers({{ADVERTISE_BELOW_OPERATIONAL_HEADING, operationalFlags->Advertise},
                 {"Enabled", operationalFlags->OperationalMode}});
     logLine("PriorityBitMap=0x%X", pfc->operational.PriorityBitMap);
-    logNumbers({ROWS(operationalFlags, Willing, Error, Synced)});
+    logNumbers({MEMBERS(operationalFlags, Willing, Error, Synced)});
 }
 
 // Writes the settings of a port for congestion notification to the log.
@@ -61,24 +61,24 @@ void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 {
     if (!logHeadingIfTracing(title, status))
         return;
-    logNumbers({{ADVERTISE_BELOW_ADMIN_HEADING, qcn->admin.Advertise}, ROWS(&qcn->admin, Enabled)});
+    logNumbers({{ADVERTISE_BELOW_ADMIN_HEADING, qcn->admin.Advertise}, MEMBERS(&qcn->admin, Enabled)});
     logLine("CNPVBitMap=0x%X", qcn->admin.CNPVBitMap);
     logLine("ReadyBitMap=0x%X", qcn->admin.ReadyBitMap);
-    logNumbers({ROWS(&qcn->admin, Willing)});
+    logNumbers({MEMBERS(&qcn->admin, Willing)});
 }
 
 // ---- Groups and applications
 
 static void logFlags(const MalDcbAdminFlags& flags)
 {
-    logNumbers({{ADVERTISE_BELOW_ADMIN_HEADING, flags.Advertise}, ROWS(&flags, Enabled, Willing)}, " = ");
+    logNumbers({{ADVERTISE_BELOW_ADMIN_HEADING, flags.Advertise}, MEMBERS(&flags, Enabled, Willing)}, " = ");
 }
 
 static void logFlags(const MalDcbOperationalFlags& flags)
 {
     logNumbers({{ADVERTISE_BELOW_OPERATIONAL_HEADING, flags.Advertise},
                 {"Enabled", flags.OperationalMode},
-                ROWS(&flags, Willing, Error, Synced)},
+                MEMBERS(&flags, Willing, Error, Synced)},
                " = ");
 }
 
@@ -117,7 +117,7 @@ static void logFirstApplication(const Settings& settings)
     logFlags(settings.flags);
     logLine("Entry %d\n========\nOUI = %d", 0, first->OUI);
     logLine("PriorityBitMap = 0x%X", first->PriorityBitMap);
-    logNumbers({ROWS(first, ProtocolID, ProtocolSelector)}, " = ");
+    logNumbers({MEMBERS(first, ProtocolID, ProtocolSelector)}, " = ");
 }
 
 // Writes the flags for the applications of a port, and the first application, to the log.

@@ -40,18 +40,18 @@ struct FeatureNodes {
 
 static RM_STATUS readFlags(const MalNode& node, MalDcbAdminFlags& flags)
 {
-    return readProperties(node, {{MAL_FLAGS, {ROWS(&flags, Advertise, Enabled, Willing)}}});
+    return readProperties(node, {{MAL_FLAGS, {MEMBERS(&flags, Advertise, Enabled, Willing)}}});
 }
 
 static RM_STATUS readFlags(const MalNode& node, MalDcbOperationalFlags& flags)
 {
-    return readProperties(node, {{MAL_FLAGS, {ROWS(&flags, OperationalMode, Error, Synced)}}});
+    return readProperties(node, {{MAL_FLAGS, {MEMBERS(&flags, OperationalMode, Error, Synced)}}});
 }
 
 template <typename Flags>
 static RM_STATUS writeAdminFlags(const MalNode& admin, const Flags& flags)
 {
-    return writeFlags(admin, MAL_YES_NO, {ROWS(&flags, Enabled, Advertise, Willing)});
+    return writeFlags(admin, MAL_YES_NO, {MEMBERS(&flags, Enabled, Advertise, Willing)});
 }
 
 // ---- LLDP and DCBX
@@ -64,7 +64,7 @@ static MalNode findLldpNode(int32_t port)
 }
 
 #define LLDP_ROWS(lldp) \
-    ROWS(lldp, PortDescriptionTLV, RxState, SystemCapabilitiesTLV, SystemDescriptionTLV, SystemNameTLV, TxState)
+    MEMBERS(lldp, PortDescriptionTLV, RxState, SystemCapabilitiesTLV, SystemDescriptionTLV, SystemNameTLV, TxState)
 
 RM_STATUS MAL_GetLldpProperties(int32_t port, MalLldpProps* lldp)
 {
@@ -84,16 +84,16 @@ static MalNode findPortVarsNode(int32_t port)
 RM_STATUS MAL_GetDcbxPortVars(int32_t port, MalDcbxPortVars* dcbx)
 {
     // Each member receives the property that has the same name.
-    return readProperties(findPortVarsNode(port), {{MAL_INTEGERS, {ROWS(dcbx, MaxVersion, OperatingVersion)}},
-                                                   {MAL_FLAGS, {ROWS(dcbx, DCBXMode, DCBXState)}}});
+    return readProperties(findPortVarsNode(port), {{MAL_INTEGERS, {MEMBERS(dcbx, MaxVersion, OperatingVersion)}},
+                                                   {MAL_FLAGS, {MEMBERS(dcbx, DCBXMode, DCBXState)}}});
 }
 
 RM_STATUS MAL_SetDcbxPortVars(int32_t port, const MalDcbxPortVars* dcbx)
 {
     const MalNode node = findPortVarsNode(port);
-    if (const RM_STATUS failed = writeFlags(node, {"CEE", "CIN"}, {ROWS(dcbx, DCBXMode)}))
+    if (const RM_STATUS failed = writeFlags(node, {"CEE", "CIN"}, {MEMBERS(dcbx, DCBXMode)}))
         return failed;
-    return writeFlags(node, ON_OFF, {ROWS(dcbx, DCBXState)});
+    return writeFlags(node, ON_OFF, {MEMBERS(dcbx, DCBXState)});
 }
 
 // ---- Priority flow control (PFC)
@@ -112,7 +112,7 @@ RM_STATUS MAL_GetTags_PFC(int32_t port, int32_t* admin, int32_t* operational)
 template <typename Values>
 static RM_STATUS readFlowControl(const MalNode& node, Values& values)
 {
-    const RM_STATUS status = readProperties(node, {{MAL_HEX, {ROWS(&values, PriorityBitMap)}}});
+    const RM_STATUS status = readProperties(node, {{MAL_HEX, {MEMBERS(&values, PriorityBitMap)}}});
     return status ? status : readFlags(node, values.flags);
 }
 
@@ -131,7 +131,7 @@ RM_STATUS MAL_SetPfcProperties(int32_t port, const MalPriorityFlowProps* pfc)
     if (nodes.status())
         return nodes.status();
     if (pfc->admin.PriorityBitMap != MAL_UNCHANGED)
-        if (const RM_STATUS failed = nodes.admin.set("PriorityBitMap", malHexText(pfc->admin.PriorityBitMap)))
+        if (const RM_STATUS failed = nodes.admin.set("PriorityBitMap", formatHexWithPrefix(pfc->admin.PriorityBitMap)))
             return failed;
     return writeAdminFlags(nodes.admin, pfc->admin.flags);
 }
@@ -165,9 +165,9 @@ static RM_STATUS readGroups(const MalNode& setting, MalPgSettings<Flags>& values
 {
     RM_STATUS status = readFlags(setting, values.flags);
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_PRIORITY_GROUPS; ++i)
-        status =
-            readProperties(setting.findInstance(GROUP, i), {{MAL_INTEGERS, {ROWS(&values.groups[i], Bandwidth)}},
-                                                            {MAL_HEX, {ROWS(&values.groups[i], PriorityMembership)}}});
+        status = readProperties(setting.findNumberedChild(GROUP, i),
+                                {{MAL_INTEGERS, {MEMBERS(&values.groups[i], Bandwidth)}},
+                                 {MAL_HEX, {MEMBERS(&values.groups[i], PriorityMembership)}}});
     return status;
 }
 
@@ -227,7 +227,8 @@ static RM_STATUS writeGroup(const MalNode& group, MalPgEntry entry)
         return failed;
     if (const RM_STATUS failed = replaceUnchangedByPresentValue(group, MAL_INTEGERS, "Bandwidth", entry.Bandwidth))
         return failed;
-    return MalAction(group, "ConfigurePGSettings").run({malHexText(entry.PriorityMembership), entry.Bandwidth});
+    return MalAction(group, "ConfigurePGSettings")
+        .run({formatHexWithPrefix(entry.PriorityMembership), entry.Bandwidth});
 }
 
 // Writes the priorities and the bandwidths of all groups.
@@ -236,7 +237,7 @@ RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups)
     const FeatureNodes nodes = findPriorityGroupNodes(port);
     RM_STATUS status = nodes.status();
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_PRIORITY_GROUPS; ++i)
-        status = writeGroup(nodes.admin.findInstance(GROUP, i), groups->groups[i]);
+        status = writeGroup(nodes.admin.findNumberedChild(GROUP, i), groups->groups[i]);
     if (status || groups->PG15PriorityMembership == MAL_UNCHANGED)
         return status;
     const MalNode property = nodes.admin.find(UNLIMITED_GROUP, MAL_PROPERTY);
@@ -286,15 +287,15 @@ RM_STATUS MAL_GetQCNProperties(int32_t port, MalQcnProps* qcn)
     if (nodes.status())
         return nodes.status();
     if (const RM_STATUS failed =
-            readProperties(nodes.admin, {{MAL_HEX, {ROWS(&qcn->admin, CNPVBitMap)}},
-                                         {MAL_FLAGS, {ROWS(&qcn->admin, Advertise, Enabled, Willing)}}}))
+            readProperties(nodes.admin, {{MAL_HEX, {MEMBERS(&qcn->admin, CNPVBitMap)}},
+                                         {MAL_FLAGS, {MEMBERS(&qcn->admin, Advertise, Enabled, Willing)}}}))
         return failed;
-    if (const RM_STATUS failed =
-            readProperties(nodes.operational, {{MAL_HEX, {ROWS(&qcn->operational, CNPVBitMap, ReadyBitMap)}},
-                                               {MAL_FLAGS, {ROWS(&qcn->operational, Error, OperationalMode, Synced)}}}))
+    if (const RM_STATUS failed = readProperties(
+            nodes.operational, {{MAL_HEX, {MEMBERS(&qcn->operational, CNPVBitMap, ReadyBitMap)}},
+                                {MAL_FLAGS, {MEMBERS(&qcn->operational, Error, OperationalMode, Synced)}}}))
         return failed;
-    return readProperties(nodes.peer, {{MAL_HEX, {ROWS(&qcn->peer, CNPVBitMap, ReadyBitMap)}},
-                                       {MAL_FLAGS, {ROWS(&qcn->peer, Error, Advertise, Enabled, Willing)}}});
+    return readProperties(nodes.peer, {{MAL_HEX, {MEMBERS(&qcn->peer, CNPVBitMap, ReadyBitMap)}},
+                                       {MAL_FLAGS, {MEMBERS(&qcn->peer, Error, Advertise, Enabled, Willing)}}});
 }
 
 RM_STATUS MAL_SetQCNProperties(int32_t port, const MalQcnProps* qcn)
@@ -317,11 +318,11 @@ static RM_STATUS readApplications(const MalNode& setting, Values& values)
 {
     RM_STATUS status = readFlags(setting, values.flags);
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_MAX_APP_TLVS; ++i) {
-        const MalNode node = setting.findInstance(APPLICATION, i);
+        const MalNode node = setting.findNumberedChild(APPLICATION, i);
         if (node.status())
             break;  // the port has no further applications
         status = readProperties(
-            node, {{MAL_HEX, {ROWS(&values.entries[i], OUI, PriorityBitMap, ProtocolID, ProtocolSelector)}}});
+            node, {{MAL_HEX, {MEMBERS(&values.entries[i], OUI, PriorityBitMap, ProtocolID, ProtocolSelector)}}});
     }
     return status;
 }
@@ -338,7 +339,7 @@ RM_STATUS MAL_GetAppTlvProperties(int32_t port, MalAppTlvProps* applications)
 RM_STATUS MAL_SetAppTlvProperties(int32_t port, const MalAppTlvProps* applications)
 {
     return writeFlags(findApplicationsNode(port) / CONFIGURED_APPLICATIONS, MAL_YES_NO,
-                      {ROWS(&applications->admin.flags, Advertise, Enabled, Willing)});
+                      {MEMBERS(&applications->admin.flags, Advertise, Enabled, Willing)});
 }
 
 RM_STATUS MAL_AddAppTlv(int32_t port, const MalAppTlvAdd* application)

@@ -65,7 +65,7 @@ RM_STATUS CRM_iSCSI_SetBootSession(HBA_NAME function, const char* name, const _R
     MAL_SessionProperties properties{};
     if (const RM_STATUS failed = MAL_GetSessionProperties(session, &properties))
         return failed;
-    const bool canBeBootSession = !malIsOneOf(properties.iSCSIBoot, {"N/A"});
+    const bool canBeBootSession = !equalsAnyIgnoringCase(properties.iSCSIBoot, {"N/A"});
     if (!canBeBootSession)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     return MAL_SetSession_iSCSIBoot(session, int32_t(boot));

@@ -8,7 +8,7 @@ static RM_STATUS setToMinusOneIfNotAvailable(const MalNode& physical, const char
 {
     std::string text;
     const RM_STATUS status = physical.get(property, text);
-    if (malIsOneOf(text, {"N/A"}))
+    if (equalsAnyIgnoringCase(text, {"N/A"}))
         value = -1;
     return status;
 }
@@ -110,8 +110,8 @@ RM_STATUS MAL_SetiSCSILogicalProperties(int32_t initiator, const MAL_InitiatorNa
 {
     const MalNode node = MalNode(initiator) / "InitiatoriSCSIName";
     // An empty alias deletes the present alias. An empty name keeps the present name.
-    const RM_STATUS status = node.set("InitiatorAlias", malFieldText(name->InitiatorAlias));
+    const RM_STATUS status = node.set("InitiatorAlias", copyFieldText(name->InitiatorAlias));
     if (status || !name->InitiatoriSCSIName[0])
         return status;
-    return node.set("InitiatoriSCSIName", malFieldText(name->InitiatoriSCSIName));
+    return node.set("InitiatoriSCSIName", copyFieldText(name->InitiatoriSCSIName));
 }

@@ -25,10 +25,10 @@ static RM_STATUS writeLoginOptions(int32_t owner, const char* prefix, const MAL_
         const char* name;
         std::string text;
         bool mayBeRefused = false;  // if true, the caller does not learn that the service has refused the value
-    } values[] = {{"DataDigest", malFieldText(options.DataDigest)},
-                  {"HeaderDigest", malFieldText(options.HeaderDigest)},
-                  {"ImmediateData", malFieldText(options.ImmediateData)},
-                  {"InitialR2T", malFieldText(options.InitialR2T), /* mayBeRefused */ true}};
+    } values[] = {{"DataDigest", copyFieldText(options.DataDigest)},
+                  {"HeaderDigest", copyFieldText(options.HeaderDigest)},
+                  {"ImmediateData", copyFieldText(options.ImmediateData)},
+                  {"InitialR2T", copyFieldText(options.InitialR2T), /* mayBeRefused */ true}};
     const MalNode node = findLoginOptionsNode(owner, prefix);
     RM_STATUS firstFailure = node.status();
     for (const auto& [name, text, mayBeRefused] : values) {
@@ -87,18 +87,18 @@ static bool isValidOrEmptySecret(const char (&secret)[20])
 // not valid, because MAL_DeleteCHAP() is called for it.
 static bool areChapOptionsValid(const MAL_AuthOptions& options)
 {
-    const std::string method = malFieldText(options.AuthenticationMethod);
+    const std::string method = copyFieldText(options.AuthenticationMethod);
     if (!isValidOrEmptySecret(options.TargetSecret))
         return false;
-    return malIsOneOf(method, {"One-Way CHAP"}) ||
-           (malIsOneOf(method, {"Mutual CHAP"}) && isValidOrEmptySecret(options.InitiatorSecret));
+    return equalsAnyIgnoringCase(method, {"One-Way CHAP"}) ||
+           (equalsAnyIgnoringCase(method, {"Mutual CHAP"}) && isValidOrEmptySecret(options.InitiatorSecret));
 }
 
 // Returns the new text, or the present text if the new text is empty. Omits the argument if both texts are empty.
 template <size_t N>
 static MalArgument chooseNewOrPresentText(const char (&newText)[N], const char (&presentText)[N])
 {
-    const std::string text = malFieldText(newText[0] ? newText : presentText);
+    const std::string text = copyFieldText(newText[0] ? newText : presentText);
     return argumentIfGiven(!text.empty(), text);
 }
 
@@ -130,7 +130,7 @@ static RM_STATUS writeAuthentication(int32_t owner, const char* prefix, const MA
     const MalNode node = findLoginOptionsNode(owner, prefix) / "Authentication";
     if (node.status())
         return node.status();
-    if (malIsOneOf(malFieldText(options->AuthenticationMethod), {"None"}))
+    if (equalsAnyIgnoringCase(copyFieldText(options->AuthenticationMethod), {"None"}))
         return MAL_DeleteCHAP(node.tag());
     return MAL_ConfigureCHAP(node.tag(), options);
 }

@@ -68,7 +68,7 @@ RM_STATUS MAL_GetiSCSILogicalLinkStatus(int32_t function, char link[MAL_TEXT_SIZ
 RM_STATUS MAL_Ping(int32_t function, const uint8_t address[4])
 {
     const bool isValid = isNewIpAddress(address);  // false if all bits are 0, or all are 1
-    return MalAction(findTcpIpNode(function), "Ping").require(isValid).run({malIpv4Text(address)});
+    return MalAction(findTcpIpNode(function), "Ping").require(isValid).run({formatIpv4Address(address)});
 }
 
 RM_STATUS MAL_PingIPv6(int32_t function, const uint8_t address[16])
@@ -107,7 +107,7 @@ RM_STATUS MAL_AddArpTableEntry(int32_t function, const MAL_ArpEntry* entry)
     // to the service.
     return refreshAndFindArpAction(function, "AddARPTableEntry")
         .require(isNewIpAddress(entry->IPAddress) && isNewMacAddress(entry->MACAddress))
-        .run({malIpv4Text(entry->IPAddress), malMacText(entry->MACAddress)});
+        .run({formatIpv4Address(entry->IPAddress), formatMacAddress(entry->MACAddress)});
 }
 
 RM_STATUS MAL_DeleteArpTableEntry(int32_t function, int32_t entry)
@@ -144,7 +144,8 @@ RM_STATUS MAL_AddRouteTableEntry(int32_t function, const MAL_RouteEntry* entry)
     // If the destination or the gateway is missing, require() makes run() fail without a call to the service.
     return MalAction(findRouteTableNode(function), "AddRouteTableEntry")
         .require(isNewIpAddress(entry->Destination) && isNewIpAddress(entry->Gateway))
-        .run({malIpv4Text(entry->Destination), malIpv4Text(entry->SubnetMask), malIpv4Text(entry->Gateway)});
+        .run({formatIpv4Address(entry->Destination), formatIpv4Address(entry->SubnetMask),
+              formatIpv4Address(entry->Gateway)});
 }
 
 RM_STATUS MAL_DeleteRouteTableEntry(int32_t function, int32_t entry)

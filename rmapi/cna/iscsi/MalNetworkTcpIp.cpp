@@ -219,7 +219,7 @@ RM_STATUS TcpIpChange::changeDhcp()
 RM_STATUS TcpIpChange::changeGateway()
 {
     if (isNewIpAddress(m_wanted.DefaultGateway))
-        return writeGateway(m_tcpIp, "DefaultGateway", malIpv4Text(m_wanted.DefaultGateway));
+        return writeGateway(m_tcpIp, "DefaultGateway", formatIpv4Address(m_wanted.DefaultGateway));
     if (isIpAddressAllZeros(m_wanted.DefaultGateway))
         return runAction(m_tcpIp, "DeleteDefaultGateway");
     return RM_STATUS_OK;
@@ -234,7 +234,7 @@ RM_STATUS TcpIpChange::changeAddress()
     const auto makeValue = [](const char* property, const uint8_t* bytes, const char* defaultText) {
         return ActionValue{.property = property,
                            .isGiven = isNewIpAddress(bytes),
-                           .text = malIpv4Text(bytes),
+                           .text = formatIpv4Address(bytes),
                            .unsetText = "0.0.0.0",
                            .defaultText = defaultText};
     };

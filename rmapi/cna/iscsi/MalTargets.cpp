@@ -132,7 +132,7 @@ RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request)
     const RM_STATUS status =
         MalAction(MalNode(initiator), "AddTarget")
             .require(isComplete, RM_STATUS_ERROR_PARAM_VALUE)
-            .run({malFieldText(request->name), formatIpAddress(request->address, request->flags), request->PortNumber,
+            .run({copyFieldText(request->name), formatIpAddress(request->address, request->flags), request->PortNumber,
                   request->option ? "True" : "False"},
                  {.codes = {{TARGET_EXISTS, RM_STATUS_ERROR_DUPLICATE}}, .keepServiceStatus = true}, &newTag);
     request->tag = std::max(newTag, 0);

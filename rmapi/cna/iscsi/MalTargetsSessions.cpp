@@ -136,7 +136,7 @@ RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request)
     return MalAction(MalNode(target), "Login")
         .run({argumentIfGiven(hasAddress, formatIpAddress(request->address, request->flags)),
               argumentIfGiven(request->PortNumber != MAL_NOT_GIVEN, request->PortNumber),
-              argumentIfGiven(request->name[0], malFieldText(request->name)),
+              argumentIfGiven(request->name[0], copyFieldText(request->name)),
               argumentIfGiven(request->value != MAL_NOT_GIVEN, request->value), "False"},
              {.codes = {{AUTHENTICATION_FAILED, RM_STATUS_ERROR_AUTHENTICATION},
                         {WRONG_CHAP_SECRET, RM_STATUS_ERROR_AUTHENTICATION}},

@@ -95,7 +95,7 @@ static uint32_t normalizeAndCountDestinations(EventLogModuleConfig& module, int 
     for (RM_EVENTLOG_DEST& entry : module.destinations) {
         for (char& letter : std::span(entry.Mode, strnlen(entry.Mode, sizeof entry.Mode)))
             letter = char(toupper(uint8_t(letter)));
-        if (!malIsOneOf(malFieldText(entry.Mode), {"UART", "RAM", "NVRAM", "TFTP"}))
+        if (!equalsAnyIgnoringCase(copyFieldText(entry.Mode), {"UART", "RAM", "NVRAM", "TFTP"}))
             break;
         if (!isValidMask(entry.PCIFunctionMask, getMaskOfAllFunctions(maskMode)) ||
             !isValidMask(entry.PortMask, ALL_PORTS))
@@ -134,10 +134,10 @@ static uint32_t parseDestinations(const char* supportedModes)
 {
     constexpr uint32_t TO_UART = 0x1, TO_RAM = 0x2;
     uint32_t destinations = 0;
-    for (const std::string& mode : malSplit(supportedModes, " ,")) {
-        if (malIsOneOf(mode, {"UART"}))
+    for (const std::string& mode : splitText(supportedModes, " ,")) {
+        if (equalsAnyIgnoringCase(mode, {"UART"}))
             destinations |= TO_UART;
-        if (malIsOneOf(mode, {"RAM"}))
+        if (equalsAnyIgnoringCase(mode, {"RAM"}))
             destinations |= TO_RAM;
     }
     return destinations;

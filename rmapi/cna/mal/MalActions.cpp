@@ -11,7 +11,7 @@ MalLastStatus readMalLastStatus()
     int32_t code = MAL_NO_CODE;
     char text[MAL_STATUS_TEXT_SIZE] = "";
     const RM_STATUS fetchStatus = MAL_get_last_status(&code, text);
-    return {fetchStatus, code, malFieldText(text)};
+    return {fetchStatus, code, copyFieldText(text)};
 }
 
 RM_STATUS MalFailureRule::convertStatus(RM_STATUS status) const

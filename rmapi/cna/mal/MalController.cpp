@@ -9,7 +9,7 @@ int MAL_isControllerAlive(int32_t controller)
     // If the state cannot be read, the text is empty, and the controller counts as alive.
     std::string state;
     MalNode(controller).get("ControllerStatus", state);
-    return !malIsOneOf(state, {"Dead"});
+    return !equalsAnyIgnoringCase(state, {"Dead"});
 }
 
 // Makes a list of texts. If one of them cannot be read, all texts of the list that are empty become "Not Available".
@@ -95,7 +95,7 @@ RM_STATUS MAL_GetEventLogEntry(int32_t controller, uint32_t index, MAL_EventLogE
     // Before the first entry is read, the service must read the log from the controller again.
     if (const RM_STATUS failed = index == 0 ? refreshEventLog(log) : log.status())
         return failed;
-    return readProperties(log.findInstance("EventLogEntry", index),
+    return readProperties(log.findNumberedChild("EventLogEntry", index),
                           {{MAL_TEXTS, {MEMBERS(entry, Severity, Description)}},
                            {MAL_INTEGERS, {MEMBERS(entry, SequenceNumber, TimeStamp, ErrorCode)}}});
 }

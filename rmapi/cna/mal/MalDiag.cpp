@@ -46,7 +46,7 @@ RM_STATUS MAL_ExitLoopbackMode(int32_t controller, int32_t firstPort, int32_t se
 static std::string getTestPattern(const DIZA_DiagCtl& control)
 {
     // The last byte of the field is reserved for a final zero. Do not send it, even if the caller has filled it.
-    return malFieldText(control.TestPattern).substr(0, sizeof control.TestPattern - 1);
+    return copyFieldText(control.TestPattern).substr(0, sizeof control.TestPattern - 1);
 }
 
 static RM_STATUS readAndAddCompletedCycles(const MalNode& diagnostics, DIZA_DiagCtl& control)

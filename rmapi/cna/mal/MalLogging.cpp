@@ -21,10 +21,10 @@ static RM_STATUS readModule(const MalNode& node, uint32_t modeCount, MalExtFatMo
     RM_STATUS status = readProperties(node, {{MAL_TEXTS, {MEMBERS(module, ModuleString)}}});
     for (uint32_t i = 0; status == RM_STATUS_OK && i < modeCount; ++i) {
         MalExtFatMode* mode = &module->modes[i];
-        status =
-            readProperties(node.findInstance(MODE_TYPE, i), {{MAL_TEXTS, {MEMBERS(mode, Mode)}},
-                                                             {MAL_INTEGERS, {MEMBERS(mode, TraceLevel)}},
-                                                             {MAL_HEX, {MEMBERS(mode, PortMask, PCIFunctionMask)}}});
+        status = readProperties(node.findNumberedChild(MODE_TYPE, i),
+                                {{MAL_TEXTS, {MEMBERS(mode, Mode)}},
+                                 {MAL_INTEGERS, {MEMBERS(mode, TraceLevel)}},
+                                 {MAL_HEX, {MEMBERS(mode, PortMask, PCIFunctionMask)}}});
         mode->PortMask &= ALL_PORTS;
         mode->PCIFunctionMask &= ALL_FUNCTIONS;
     }
@@ -62,8 +62,8 @@ static RM_STATUS writeLogMode(const MalNode& node, const MalExtFatMode& mode)
         const char* name;
         uint32_t value;
         std::string text;
-    } values[] = {{"PCIFunctionMask", mode.PCIFunctionMask, malHexText(mode.PCIFunctionMask)},
-                  {"PortMask", mode.PortMask, malHexText(mode.PortMask)},
+    } values[] = {{"PCIFunctionMask", mode.PCIFunctionMask, formatHexWithPrefix(mode.PCIFunctionMask)},
+                  {"PortMask", mode.PortMask, formatHexWithPrefix(mode.PortMask)},
                   {"TraceLevel", mode.TraceLevel, std::to_string(int32_t(mode.TraceLevel))}};
     for (const auto& [name, value, text] : values)
         if (value != MAL_LOG_UNCHANGED)
@@ -76,11 +76,11 @@ static RM_STATUS writeLogMode(const MalNode& node, const MalExtFatMode& mode)
 static RM_STATUS findAndWriteLogMode(const MalNode& module, const MalExtFatMode& mode)
 {
     for (uint32_t i = 0; i < WRITABLE_MODES; ++i) {
-        const MalNode node = module.findInstance(MODE_TYPE, i);
+        const MalNode node = module.findNumberedChild(MODE_TYPE, i);
         std::string name;
         if (const RM_STATUS failed = node.get("Mode", name))
             return failed;
-        if (name == malFieldText(mode.Mode))
+        if (name == copyFieldText(mode.Mode))
             return writeLogMode(node, mode);
     }
     return RM_STATUS_ERROR_PARAM_VALUE;

@@ -79,7 +79,7 @@ RM_STATUS MAL_SetNicPhysicalProperties(int32_t tag, const MAL_NicPhysicalSetting
     if (const RM_STATUS failed = writeFlags(nic, MAL_ENABLED_DISABLED, {MEMBERS(settings, SRIOVState, VEPAState)}))
         return failed;
     if (isNewMacAddress(settings->MACAddress))  // otherwise all bits are 0 or 1, which means "keep the address"
-        if (const RM_STATUS failed = nic.set("MacAddress", malMacText(settings->MACAddress)))
+        if (const RM_STATUS failed = nic.set("MacAddress", formatMacAddress(settings->MACAddress)))
             return failed;
     if (settings->MaxBitsPerSecond <= 0)
         return RM_STATUS_OK;  // keep the present limit
@@ -104,14 +104,14 @@ RM_STATUS MAL_SetVolatileMACAddress(int32_t nic, HBA_NAME address)
 {
     if (!isNewMacAddress(address.wwn))  // all bits are 0, or all are 1
         return RM_STATUS_ERROR_ILLEGAL_MAC;
-    return findNetworkBootNode(nic).set("VolatileMACAddress", malMacText(address.wwn));
+    return findNetworkBootNode(nic).set("VolatileMACAddress", formatMacAddress(address.wwn));
 }
 
 RM_STATUS MAL_SetNonVolatileMACAddress(int32_t nic, HBA_NAME address)
 {
     if (!isNewMacAddress(address.wwn))  // all bits are 0, or all are 1
         return RM_STATUS_ERROR_ILLEGAL_MAC;
-    return MalNode(nic).set("PermanentMacAddress", malMacText(address.wwn));
+    return MalNode(nic).set("PermanentMacAddress", formatMacAddress(address.wwn));
 }
 
 // ---- Virtual functions
@@ -137,7 +137,7 @@ RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t tag, MalSriovVfList* list)
     if (capacity < numbers.size())
         return RM_STATUS_ERROR_MORE_DATA;
     for (size_t i = 0; status == RM_STATUS_OK && i < numbers.size(); ++i)
-        status = readMacAddress(nic.findInstance(VIRTUAL_FUNCTION, numbers[i]), list->entries[i]);
+        status = readMacAddress(nic.findNumberedChild(VIRTUAL_FUNCTION, numbers[i]), list->entries[i]);
     if (status != RM_STATUS_OK)
         list->count = 0;
     return status;
@@ -151,7 +151,7 @@ RM_STATUS MAL_GetNICLogicalHbaTag(int32_t nicTag, HBA_NAME address, int32_t* tag
     if (const RM_STATUS failed = nic.listChildNumbers(VIRTUAL_FUNCTION, numbers))
         return failed;
     for (const uint32_t number : numbers) {
-        const MalNode function = nic.findInstance(VIRTUAL_FUNCTION, number);
+        const MalNode function = nic.findNumberedChild(VIRTUAL_FUNCTION, number);
         MAL_MacAddress ownAddress{};
         // readMacAddress() also returns RM_STATUS_OK if the address cannot be read. In this case all its bits are 0,
         // and isNewMacAddress() returns false.

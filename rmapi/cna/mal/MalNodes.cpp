@@ -16,7 +16,7 @@ MalNode MalNode::find(const char* name, MalLookup kind) const
 }
 
 // Finds a numbered child node, for example "LUN4".
-MalNode MalNode::findInstance(const char* type, uint32_t number) const
+MalNode MalNode::findNumberedChild(const char* type, uint32_t number) const
 {
     return *this / (type + std::to_string(number)).c_str();
 }
@@ -90,7 +90,7 @@ RM_STATUS MalNode::listChildTags(const char* type, std::vector<int32_t>& tags, s
         return failed;
     numbers.resize(std::min(numbers.size(), maxCount));
     for (const uint32_t number : numbers) {
-        const MalNode child = findInstance(type, number);
+        const MalNode child = findNumberedChild(type, number);
         if (child.m_status)
             return child.m_status;
         tags.push_back(child.m_tag);
@@ -129,7 +129,7 @@ static RM_STATUS listNodeTags(int32_t parent, const ListedNodes& listed, uint32_
     *count = std::min(*count, capacity);
     // `tags` contains the numbers of the nodes now. Replace each number by the tag of its node.
     for (uint32_t& numberOrTag : std::span(tags, *count)) {
-        const MalNode child = node.findInstance(listed.type, numberOrTag);
+        const MalNode child = node.findNumberedChild(listed.type, numberOrTag);
         if (child.status())
             return child.status();
         numberOrTag = uint32_t(child.tag());
@@ -211,7 +211,7 @@ RM_STATUS MAL_TagToInstance(int32_t parent, const char* type, int32_t tag, int32
     if (const RM_STATUS failed = node.listChildNumbers(type, numbers))
         return failed;
     for (const uint32_t number : numbers) {
-        const MalNode child = node.findInstance(type, number);
+        const MalNode child = node.findNumberedChild(type, number);
         if (child.status())
             return child.status();
         if (child.tag() == tag) {

@@ -13,7 +13,7 @@ RM_STATUS _GetDizaTagFromPath(const char* path, int32_t* tag, int32_t* parent)
     *tag = *parent = MAL_ROOT;
     if (!path || strlen(path) < MIN_LENGTH || !strchr(SEPARATORS, path[0]))
         return RM_STATUS_ERROR_INVALID_ARG;
-    const std::vector<std::string> names = malSplit(path, SEPARATORS);
+    const std::vector<std::string> names = splitText(path, SEPARATORS);
     if (names.empty())
         return RM_STATUS_ERROR_INVALID_ARG;
     for (const std::string& name : names) {
@@ -55,7 +55,7 @@ RM_STATUS MAL_GetPropValFromPath(const char* path, char* value, uint32_t* valueS
     if (const RM_STATUS failed = MAL_get_property_val(parent, property, text, sizeof text))
         return storeLastCodeIfFailed(failed, serviceStatus);
 
-    const std::string content = malFieldText(text);
+    const std::string content = copyFieldText(text);
     if (content.size() >= *valueSize) {
         *valueSize = uint32_t(content.size() + 1);
         return RM_STATUS_ERROR_MORE_DATA;
@@ -89,7 +89,7 @@ static bool parseArguments(uint32_t count, const char* const* texts, std::vector
     if (count > MAL_MAX_PARAMETERS || (count && !texts))
         return false;
     for (const char* text : std::span(texts, count)) {
-        const std::vector<std::string> pieces = malSplit(text ? text : "", "=");
+        const std::vector<std::string> pieces = splitText(text ? text : "", "=");
         if (pieces.size() < 2)
             return false;
         arguments.push_back({pieces[0], pieces[1]});
@@ -106,9 +106,9 @@ static bool sortValuesByParameter(const MalActionDescription& action, const std:
         return false;
     for (uint32_t i = 0; i < std::min(action.count, MAL_MAX_PARAMETERS); ++i) {
         // Search for the argument with this name, in upper or lower case.
-        const std::string name = malFieldText(action.parameters[i].name);
+        const std::string name = copyFieldText(action.parameters[i].name);
         const auto match = std::ranges::find_if(
-            arguments, [&](const Argument& argument) { return malIsOneOf(argument.name, {name}); });
+            arguments, [&](const Argument& argument) { return equalsAnyIgnoringCase(argument.name, {name}); });
         if (match != arguments.end())
             sortedValues[i] = match->value;
         else if (action.parameters[i].required)

@@ -41,7 +41,7 @@ RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* per
     fillPersonalityName(personalities->current, texts.CurrentPersonality);
     fillPersonalityName(personalities->configured, texts.ConfiguredPersonality);
     personalities->count = 0;
-    for (const std::string& name : malSplit(texts.AvailablePersonalities, "/"))
+    for (const std::string& name : splitText(texts.AvailablePersonalities, "/"))
         if (personalities->count < MAL_MAX_PERSONALITIES)
             fillPersonalityName(personalities->available[personalities->count++], name);
     return RM_STATUS_OK;

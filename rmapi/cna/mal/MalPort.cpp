@@ -40,11 +40,11 @@ RM_STATUS MAL_GetPhysicalLinkStatus(int32_t tag, char link[MAL_TEXT_SIZE], int32
     readProperties(port, {{MAL_TEXTS, {{"PhysicalLinkStatus", link, MAL_TEXT_SIZE}}}});
     std::string word;  // remains empty if the state cannot be read
     const RM_STATUS status = port.get("PortState", word);
-    if (malIsOneOf(word, {"disabled"}))
+    if (equalsAnyIgnoringCase(word, {"disabled"}))
         *state = MAL_DISABLED;
-    else if (malIsOneOf(word, {"enabled"}))
+    else if (equalsAnyIgnoringCase(word, {"enabled"}))
         *state = MAL_ENABLED;
-    else if (malIsOneOf(word, {"Not Supported", "NA", "N/A", ""}))
+    else if (equalsAnyIgnoringCase(word, {"Not Supported", "NA", "N/A", ""}))
         *state = MAL_STATE_UNKNOWN;
     else
         return RM_STATUS_ERROR_MAL;
@@ -98,10 +98,10 @@ RM_STATUS MAL_GetPhyPortSpeedSettings(int32_t port, MalPhySpeedSettings* setting
         MalNode(port),
         {{MAL_TEXTS, {MEMBERS(settings, ANSpeedsSupported, ForceSpeedsSupported, ConfiguredSpeed), {"Mode", mode}}},
          {MAL_INTEGERS, {MEMBERS(settings, DACCableLength)}}});
-    if (malIsOneOf(settings->ConfiguredSpeed, {"n/a"}))
+    if (equalsAnyIgnoringCase(settings->ConfiguredSpeed, {"n/a"}))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     for (const auto& speedMode : SPEED_MODES)
-        if (malIsOneOf(mode, {speedMode.name}))
+        if (equalsAnyIgnoringCase(mode, {speedMode.name}))
             settings->mode = speedMode.mode;
     return status;
 }
@@ -137,7 +137,7 @@ RM_STATUS MAL_GetVNTagState(int32_t port, int32_t* enabled)
     std::string state;
     if (MalNode(port).get("VNTagState", state) != RM_STATUS_OK)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;  // ports without VN-tags do not have this property
-    *enabled = malIsOneOf(state, {"enabled"});
+    *enabled = equalsAnyIgnoringCase(state, {"enabled"});
     return RM_STATUS_OK;
 }
 
@@ -161,7 +161,7 @@ RM_STATUS MAL_VNTagConfigProvisionInfo(int32_t tag, int32_t function, const char
     if (const RM_STATUS failed = port.listChildNumbers(PROFILE, numbers))
         return failed;
     for (const uint32_t number : numbers) {
-        const MalNode profile = port.findInstance(PROFILE, number);
+        const MalNode profile = port.findNumberedChild(PROFILE, number);
         if (profile.status())
             continue;  // the service lists this profile, but cannot find it; try the next one
         int32_t profileFunction = 0;

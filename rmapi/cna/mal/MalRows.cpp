@@ -24,9 +24,9 @@ static void storeText(const MalRow& row, std::string_view text)
 static MalState parseFlag(const std::string& text)
 {
     // "CEE" and "CIN" are the two values of the property "DCBXMode": two variants of the DCBX protocol.
-    if (malIsOneOf(text, {"yes", "enabled", "true", "CEE"}))
+    if (equalsAnyIgnoringCase(text, {"yes", "enabled", "true", "CEE"}))
         return MAL_ENABLED;
-    return malIsOneOf(text, {"no", "disabled", "false", "CIN"}) ? MAL_DISABLED : MAL_STATE_UNKNOWN;
+    return equalsAnyIgnoringCase(text, {"no", "disabled", "false", "CIN"}) ? MAL_DISABLED : MAL_STATE_UNKNOWN;
 }
 
 // Stores a hexadecimal number. If the text does not begin with one, as "N/A", the member keeps its value.
@@ -51,7 +51,7 @@ static uint64_t parseInteger(std::string_view name, const std::string& text)
 // Stores 0.0.0.0 if the text does not begin with a digit, or has fewer than four parts.
 static void storeIpv4Address(const MalRow& row, const std::string& text)
 {
-    const std::vector<std::string> parts = malSplit(text, ".");
+    const std::vector<std::string> parts = splitText(text, ".");
     const bool isAddress = parts.size() >= MAL_IPV4_BYTES && text[0] >= '0' && text[0] <= '9';
     ByteWriter out(row.field, row.width);
     for (size_t i = 0; i < MAL_IPV4_BYTES; ++i)
@@ -71,7 +71,7 @@ static void storeIpv6Address(const MalRow& row, const std::string& text)
 // Returns RM_STATUS_ERROR if the text has fewer than six parts.
 static RM_STATUS storeMacAddress(const MalRow& row, const std::string& text)
 {
-    const std::vector<std::string> parts = malSplit(text, "-:");
+    const std::vector<std::string> parts = splitText(text, "-:");
     if (parts.size() < MAL_MAC_BYTES)
         return RM_STATUS_ERROR;
     ByteWriter out(row.field, row.width);

@@ -29,7 +29,6 @@ enum MalState : int32_t { MAL_DISABLED = 0, MAL_ENABLED = 1, MAL_STATE_UNKNOWN =
 #define MAL_PARENTHESES ()
 #define MAL_SCAN(...) MAL_SAME(MAL_SAME(MAL_SAME(MAL_SAME(MAL_SAME(__VA_ARGS__)))))
 #define MAL_SAME(...) __VA_ARGS__
-#define ROWS(record, ...) MEMBERS(record, __VA_ARGS__)  // the old name, which some files still use
 // clang-format on
 
 // ---- Reading

@@ -13,14 +13,14 @@ static constexpr size_t IPV6_BYTES = 16, IPV6_GROUPS = 8;
 
 // ---- Words
 
-bool malIsOneOf(std::string_view text, std::initializer_list<std::string_view> words)
+bool equalsAnyIgnoringCase(std::string_view text, std::initializer_list<std::string_view> words)
 {
     return std::ranges::any_of(words, [text](std::string_view word) {
         return word.size() == text.size() && strncasecmp(word.data(), text.data(), word.size()) == 0;
     });
 }
 
-std::vector<std::string> malSplit(std::string_view text, std::string_view separators)
+std::vector<std::string> splitText(std::string_view text, std::string_view separators)
 {
     std::vector<std::string> pieces;
     for (size_t at = text.find_first_not_of(separators); at != text.npos;) {
@@ -74,12 +74,12 @@ void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
     if (!isCompleteAddress && !isShortenedAddress)
         return;
 
-    std::vector<std::string> groups = malSplit(address, ":");
+    std::vector<std::string> groups = splitText(address, ":");
     if (std::ranges::any_of(groups, [](const std::string& group) { return group.size() > GROUP_DIGITS; }))
         return;
 
     // Replace the gap by as many groups of zeros as are missing.
-    const size_t groupsBeforeGap = malSplit(address.substr(0, gap), ":").size();
+    const size_t groupsBeforeGap = splitText(address.substr(0, gap), ":").size();
     groups.insert(groups.begin() + groupsBeforeGap, IPV6_GROUPS - groups.size(), "0");
     for (size_t i = 0; i < IPV6_GROUPS; ++i)
         storeBe(bytes + 2 * i, uint16_t(malParseLeadingHex(groups[i])));
@@ -155,7 +155,7 @@ bool isNewAddress(const MAL_IpAddress& address, uint8_t flags)
 
 // ---- Format texts
 
-std::string malIpv4Text(const uint8_t bytes[4])
+std::string formatIpv4Address(const uint8_t bytes[4])
 {
     return formatText("%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
 }
@@ -177,15 +177,15 @@ int Ipv6AddressToString(const uint8_t bytes[16], char text[40])
 
 std::string formatIpAddress(const MAL_IpAddress& address, uint8_t flags)
 {
-    return flags & MAL_IPV6 ? formatIpv6Address(address.v6.bytes) : malIpv4Text(address.v4);
+    return flags & MAL_IPV6 ? formatIpv6Address(address.v6.bytes) : formatIpv4Address(address.v4);
 }
 
-std::string malMacText(const uint8_t bytes[6])
+std::string formatMacAddress(const uint8_t bytes[6])
 {
     return hexText(bytes, MAL_MAC_BYTES, "-");
 }
 
-std::string malHexText(uint32_t number)
+std::string formatHexWithPrefix(uint32_t number)
 {
     return formatText("0x%x", number);
 }

@@ -51,23 +51,23 @@ bool isIpv6AddressAllZeros(const uint8_t bytes[16]);
 bool isNewAddress(const MAL_IpAddress& address, uint8_t flags);
 
 // These functions format values as the service expects them.
-std::string malIpv4Text(const uint8_t bytes[4]);
+std::string formatIpv4Address(const uint8_t bytes[4]);
 std::string formatIpv6Address(const uint8_t bytes[16]);
 std::string formatIpAddress(const MAL_IpAddress& address, uint8_t flags);
-std::string malMacText(const uint8_t bytes[6]);
-std::string malHexText(uint32_t number);  // begins with "0x"
+std::string formatMacAddress(const uint8_t bytes[6]);
+std::string formatHexWithPrefix(uint32_t number);  // begins with "0x"
 
 // Copies the text of a field. The text ends at the first zero byte, or at the end of the field.
 template <size_t N>
-std::string malFieldText(const char (&field)[N])
+std::string copyFieldText(const char (&field)[N])
 {
     return std::string(fieldText(field));
 }
 
 // Returns true if `text` is equal to one of the words. The comparison ignores upper and lower case.
-bool malIsOneOf(std::string_view text, std::initializer_list<std::string_view> words);
+bool equalsAnyIgnoringCase(std::string_view text, std::initializer_list<std::string_view> words);
 // Splits a text at each of the separator characters. The result contains no empty pieces.
-std::vector<std::string> malSplit(std::string_view text, std::string_view separators);
+std::vector<std::string> splitText(std::string_view text, std::string_view separators);
 // Returns the value of the hexadecimal digits at the start of a text, or 0 if there are none.
 uint32_t malParseLeadingHex(std::string_view text);
 
@@ -76,7 +76,7 @@ uint32_t malParseLeadingHex(std::string_view text);
 template <typename Number>
 void malParseHexNumbers(std::string_view text, Number* numbers, size_t capacity)
 {
-    const std::vector<std::string> pieces = malSplit(text, " ");
+    const std::vector<std::string> pieces = splitText(text, " ");
     for (size_t i = 0; i < pieces.size() && i < capacity; ++i)
         numbers[i] = Number(strtoul(pieces[i].c_str(), nullptr, 16));
 }

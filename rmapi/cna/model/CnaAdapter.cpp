@@ -43,30 +43,30 @@ static uint32_t parseFirmwareStatus(std::string_view text)
 
 void CnaAdapter::CopyVersions(const MAL_ControllerProperties& properties)
 {
-    m_ActiveFWVersion = malFieldText(properties.ActiveFirmwareVersion);
-    m_FWVersionOnFlash = malFieldText(properties.FirmwareVersionOnFlash);
-    m_BIOSVersion = malFieldText(properties.BIOSVersion);
-    m_BootCodeVersion = malFieldText(properties.BootCodeVersion);
-    m_FirmwareStatus = parseFirmwareStatus(malFieldText(properties.FirmwareStatus));
+    m_ActiveFWVersion = copyFieldText(properties.ActiveFirmwareVersion);
+    m_FWVersionOnFlash = copyFieldText(properties.FirmwareVersionOnFlash);
+    m_BIOSVersion = copyFieldText(properties.BIOSVersion);
+    m_BootCodeVersion = copyFieldText(properties.BootCodeVersion);
+    m_FirmwareStatus = parseFirmwareStatus(copyFieldText(properties.FirmwareStatus));
     // This array is indexed by CnaVersionText, so its texts must have the order of that enum.
-    m_VersionTexts = {malFieldText(properties.IPLFileName),          malFieldText(properties.NCSIVersion),
-                      malFieldText(properties.FCoEUniversalVersion), malFieldText(properties.FCoEx86BIOSVersion),
-                      malFieldText(properties.FCoEEFIVersion),       malFieldText(properties.FCoEFCODEVersion),
-                      malFieldText(properties.UEFIBIOSVersion),      malFieldText(properties.UEFINICVersion),
-                      malFieldText(properties.UEFIFCODEVersion),     malFieldText(properties.UEFISCSIVersion),
-                      malFieldText(properties.PHYConfigurationId),   malFieldText(properties.PHYFirmwareVersion),
-                      malFieldText(properties.PXEBIOSVersion)};
+    m_VersionTexts = {copyFieldText(properties.IPLFileName),          copyFieldText(properties.NCSIVersion),
+                      copyFieldText(properties.FCoEUniversalVersion), copyFieldText(properties.FCoEx86BIOSVersion),
+                      copyFieldText(properties.FCoEEFIVersion),       copyFieldText(properties.FCoEFCODEVersion),
+                      copyFieldText(properties.UEFIBIOSVersion),      copyFieldText(properties.UEFINICVersion),
+                      copyFieldText(properties.UEFIFCODEVersion),     copyFieldText(properties.UEFISCSIVersion),
+                      copyFieldText(properties.PHYConfigurationId),   copyFieldText(properties.PHYFirmwareVersion),
+                      copyFieldText(properties.PXEBIOSVersion)};
 }
 
 // Copies the names that the management service reports. But names from the product data and from the FCoE ports have
 // priority, so CopyNamesAndGeneration() does not replace them.
 void CnaAdapter::CopyNamesAndGeneration(const MAL_ControllerProperties& properties)
 {
-    m_Manufacturer = malFieldText(properties.Manufacturer);
+    m_Manufacturer = copyFieldText(properties.Manufacturer);
     if (m_Description.empty())
-        m_Description = malFieldText(properties.Description);
+        m_Description = copyFieldText(properties.Description);
     if (m_ModelNumber.empty())
-        m_ModelNumber = malFieldText(properties.ModelNumber);
+        m_ModelNumber = copyFieldText(properties.ModelNumber);
     const auto portWithOtherModel = std::ranges::find_if(m_Ports, [&](const auto& port) {
         return port->m_FCoECount > 0 && port->m_BoardNum != -1 && !port->m_ModelText.empty() &&
                port->m_ModelText != m_ModelNumber;
@@ -85,12 +85,12 @@ void CnaAdapter::CopyNamesAndGeneration(const MAL_ControllerProperties& properti
 
 void CnaAdapter::CopySerialNumbers(const MAL_ControllerProperties& properties)
 {
-    m_VendorSerialNumber = malFieldText(properties.DovoveSerialNumber);
-    m_OEMSerialNumber = malFieldText(properties.OEMSerialNumber);
+    m_VendorSerialNumber = copyFieldText(properties.DovoveSerialNumber);
+    m_OEMSerialNumber = copyFieldText(properties.OEMSerialNumber);
     if (!m_SerialNumber.empty() && m_SerialNumber != "0")
         return;
     // The adapter has no serial number yet. Use the first of these three that is not missing.
-    const std::string candidates[] = {malFieldText(properties.SerialNumber), m_OEMSerialNumber, m_VendorSerialNumber};
+    const std::string candidates[] = {copyFieldText(properties.SerialNumber), m_OEMSerialNumber, m_VendorSerialNumber};
     const std::string* first = std::ranges::find_if(
         candidates, [](const std::string& text) { return !text.empty() && text != "N/A" && text != "n/a"; });
     m_SerialNumber = first == std::end(candidates) ? "N/A" : *first;
@@ -100,14 +100,14 @@ void CnaAdapter::CopyHardwareInfo(const MAL_ControllerProperties& properties)
 {
     constexpr uint32_t THRESHOLDS = 0x00FFFF00;  // the second and the third byte of m_Temperature
     m_PersonalityWord = properties.PersonalityManagementWord;
-    m_Capabilities = malFieldText(properties.Capabilities);
-    m_ControllerType = malFieldText(properties.ControllerType);
-    m_PortControllerName = malFieldText(properties.PortControllerName);
-    m_ProtocolSupported = malFieldText(properties.ProtocolSupported);
+    m_Capabilities = copyFieldText(properties.Capabilities);
+    m_ControllerType = copyFieldText(properties.ControllerType);
+    m_PortControllerName = copyFieldText(properties.PortControllerName);
+    m_ProtocolSupported = copyFieldText(properties.ProtocolSupported);
     m_MaxSupportedController = uint32_t(properties.MaxSupportedController);
     if (!m_bPcieFromPort) {  // otherwise the members contain the values that the driver has reported
-        m_PcieLinkSpeed = malFieldText(properties.PCIExpressLinkSpeed);
-        m_PcieBusWidth = malFieldText(properties.PCIExpressBusWidth);
+        m_PcieLinkSpeed = copyFieldText(properties.PCIExpressLinkSpeed);
+        m_PcieBusWidth = copyFieldText(properties.PCIExpressBusWidth);
     }
     // The current temperature is in the lowest byte.
     m_Temperature = (m_Temperature & THRESHOLDS) | uint8_t(properties.BandcoreOnDieTemperature);

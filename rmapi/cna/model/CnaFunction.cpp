@@ -10,8 +10,8 @@
 
 // ---- NIC and iSCSI functions
 
-void CnaFunction::CopyGroups(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
-                             const MAL_VnicGroup& vnic)
+void CnaFunction::CopyPciDriverAndVnic(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
+                                       const MAL_VnicGroup& vnic)
 {
     constexpr size_t REVISION_OFFSET = 8;  // in the PCI configuration space
     m_VendorId = uint16_t(pci.VendorID);
@@ -24,11 +24,11 @@ void CnaFunction::CopyGroups(const MAL_PciGroup& pci, const uint8_t* pciConfig, 
     // m_PciFunc also contains the device number. So each function of a PCI bus has a different m_PciFunc.
     m_PciFunc = uint16_t(pci.DeviceNumber * PCI_FUNCTIONS_PER_DEVICE + pci.FunctionNumber);
 
-    m_DriverName = malFieldText(driver.DriverName);
-    m_DriverVersion = malFieldText(driver.DriverVersion);
+    m_DriverName = copyFieldText(driver.DriverName);
+    m_DriverVersion = copyFieldText(driver.DriverVersion);
 
     m_vNIC_Enabled = uint32_t(vnic.vNICEnabled);
-    m_vNIC_Name = malFieldText(vnic.vNICName);
+    m_vNIC_Name = copyFieldText(vnic.vNICName);
     m_OuterVLANID = uint32_t(vnic.OuterVLANID);
     m_MinBandwidth = uint32_t(vnic.MinBandwidth);
     m_MaxBandwidth = uint32_t(vnic.MaxBandwidth);
@@ -112,7 +112,7 @@ void iSCSI::ReadPhysicalProperties()
         return;
     }
     const auto fields = lockFields(m_pAdapter);
-    CopyGroups(properties.pci, properties.pciConfig, properties.driver, properties.vnic);
+    CopyPciDriverAndVnic(properties.pci, properties.pciConfig, properties.driver, properties.vnic);
     m_LDTO = uint32_t(properties.LDTO);
     m_DefaultETO = uint32_t(properties.DefaultETO);
     m_PortNumber = uint32_t(properties.PortNumber);
@@ -135,13 +135,13 @@ void iSCSI::CopyNicConfig(const MAL_NicConfigGroup& config)
 {
     const auto fields = lockFields(m_pAdapter);
     CopyAddresses(config.MACAddress, config.PermanentMACAddress);
-    m_PortSpeedText = formatLinkSpeed(malFieldText(config.PortSpeed)).value_or(MAL_NOT_AVAILABLE);
-    m_PortMaxSpeed = getSpeedCode(malFieldText(config.PortMaxSpeed));
+    m_PortSpeedText = formatLinkSpeed(copyFieldText(config.PortSpeed)).value_or(MAL_NOT_AVAILABLE);
+    m_PortMaxSpeed = getSpeedCode(copyFieldText(config.PortMaxSpeed));
     // The maximum speed of a port never changes. So if it cannot be read, its old text remains valid.
-    m_PortMaxSpeedText = formatLinkSpeed(malFieldText(config.PortMaxSpeed)).value_or(m_PortMaxSpeedText);
+    m_PortMaxSpeedText = formatLinkSpeed(copyFieldText(config.PortMaxSpeed)).value_or(m_PortMaxSpeedText);
     m_MaxMTUSize = uint32_t(config.MaxMTUSize);
     m_ActivePort = uint32_t(config.ActivePort);
-    m_LogicalLinkStatus = parseLinkStatus(malFieldText(config.LogicalLinkStatus));
+    m_LogicalLinkStatus = parseLinkStatus(copyFieldText(config.LogicalLinkStatus));
 }
 
 // Reads the properties of the function into the members of this object. The parameter is not used.

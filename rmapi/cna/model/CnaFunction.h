@@ -69,8 +69,8 @@ public:
 protected:
     // The next two functions store properties that NIC and iSCSI functions both have. The caller must hold the lock of
     // the adapter (see lockFields()).
-    void CopyGroups(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
-                    const MAL_VnicGroup& vnic);
+    void CopyPciDriverAndVnic(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
+                              const MAL_VnicGroup& vnic);
     // If one of the two addresses is not valid, uses the other address for both.
     void CopyAddresses(const uint8_t (&current)[6], const uint8_t (&permanent)[6]);
 

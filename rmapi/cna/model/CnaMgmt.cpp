@@ -176,7 +176,7 @@ CnaPort* CRizCNAMgmt::GetCnaPort(unsigned int board)
     return getPort(GetCnaFunction(board));
 }
 
-HBA_NAME CRizCNAMgmt::ResolveCurrentMAC(HBA_NAME name)
+HBA_NAME CRizCNAMgmt::ReplaceCurrentMACByName(HBA_NAME name)
 {
     const CnaFunction* function = GetCnaFunctionFromCurrentMAC(name);
     return function ? function->Name() : name;

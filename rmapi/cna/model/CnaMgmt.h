@@ -56,7 +56,7 @@ public:
     CnaPort* GetCnaPort(HBA_NAME function);
     CnaPort* GetCnaPort(unsigned int board);
     // If `name` is the current MAC address of a function, returns the name of this function. Otherwise returns `name`.
-    HBA_NAME ResolveCurrentMAC(HBA_NAME name);
+    HBA_NAME ReplaceCurrentMACByName(HBA_NAME name);
 
     bool IsInit() const { return m_bInit; }
     uint32_t GetCnaCount() const { return m_CnaCount; }

@@ -72,7 +72,7 @@ RM_STATUS CnaPort::SetVNTagConfigInfo(rmvntagconfigInfo* info, uint32_t function
 {
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return LogIfFailed(MAL_VNTagConfigProvisionInfo(m_PortTag, int32_t(function), malFieldText(info->path).c_str()),
+    return LogIfFailed(MAL_VNTagConfigProvisionInfo(m_PortTag, int32_t(function), copyFieldText(info->path).c_str()),
                        "[PortDiscoConfig::SetVNTagConfigInfo] Failed (MAL_VNTagConfigProvisionInfo). err=");
 }
 

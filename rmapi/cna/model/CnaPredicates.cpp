@@ -137,14 +137,14 @@ std::optional<MalChannelMgmtCnaInfo> readChannelModes(CRizCNAMgmt& model, HBA_NA
 bool CRizCNAMgmt::IsQEVenabled(HBA_NAME name)
 {
     const auto modes = readChannelModes(*this, name);
-    return modes && malFieldText(modes->CurrentManagementType) == "QEV";
+    return modes && copyFieldText(modes->CurrentManagementType) == "QEV";
 }
 
 bool CRizCNAMgmt::IsMultiChannelActive(HBA_NAME name)
 {
     const auto modes = readChannelModes(*this, name);
     // "N/A" means that the adapter works without channels.
-    return modes && malFieldText(modes->CurrentManagementType) != "N/A";
+    return modes && copyFieldText(modes->CurrentManagementType) != "N/A";
 }
 
 // Returns true if the adapter works with channels now. Despite the name of this function, it does not use the mode that
@@ -153,7 +153,7 @@ bool CRizCNAMgmt::IsMultiChannelConfigured(HBA_NAME name)
 {
     const bool inProfiles = is_Morvane(name);
     const auto modes = readChannelModes(*this, name, inProfiles);
-    return modes && malFieldText(modes->CurrentManagementType) != (inProfiles ? "None" : "N/A");
+    return modes && copyFieldText(modes->CurrentManagementType) != (inProfiles ? "None" : "N/A");
 }
 
 // Returns true if the adapter can work with channels. "MC" stands for "multichannel".
@@ -162,13 +162,13 @@ bool CRizCNAMgmt::IsMCSupported(HBA_NAME name)
     const auto modes = readChannelModes(*this, name);
     // If the modes cannot be read, the result is true. Calls for channels are then not refused as "not supported", but
     // try to read the modes again, and report the failure of this read.
-    return !modes || !upperCase(malFieldText(modes->SupportedMCTypes)).starts_with("N/A");
+    return !modes || !upperCase(copyFieldText(modes->SupportedMCTypes)).starts_with("N/A");
 }
 
 bool CRizCNAMgmt::IsZJFLEXAvailable(HBA_NAME name)
 {
     const auto modes = is_Morvane(name) ? readChannelModes(*this, name, /* inProfiles */ true) : std::nullopt;
-    return modes && std::ranges::any_of(malSplit(upperCase(malFieldText(modes->SupportedMCTypes)), ","),
+    return modes && std::ranges::any_of(splitText(upperCase(copyFieldText(modes->SupportedMCTypes)), ","),
                                         [](const std::string& mode) { return mode.starts_with("ZJFLEX"); });
 }
 

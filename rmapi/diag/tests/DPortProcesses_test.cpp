@@ -47,12 +47,12 @@ protected:
     bool isInService() const
     {
         std::lock_guard lock(m_port);
-        return sim::isOnline(m_port) && !sim::linkTestsOf(m_port).isRunning;
+        return sim::isOnline(m_port) && !sim::getLinkTests(m_port).isRunning;
     }
     bool isInDPortTest() const
     {
         std::lock_guard lock(m_port);
-        return sim::linkTestsOf(m_port).dport.running;
+        return sim::getLinkTests(m_port).dport.running;
     }
 
     sim::Port& m_port = port(DIREZOV_G6);

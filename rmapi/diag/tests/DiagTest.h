@@ -96,12 +96,12 @@ protected:
     static bool isInService(const sim::Port& port)
     {
         std::lock_guard lock(port);
-        return sim::isOnline(port) && !sim::linkTestsOf(port).isRunning;
+        return sim::isOnline(port) && !sim::getLinkTests(port).isRunning;
     }
     static bool isInDPortTest(const sim::Port& port)
     {
         std::lock_guard lock(port);
-        return sim::linkTestsOf(port).dport.running;
+        return sim::getLinkTests(port).dport.running;
     }
     // Returns the WWPN of one of the targets that the port can reach.
     static HBA_NAME getTargetWwpn(sim::Port& port, size_t index)

@@ -163,12 +163,12 @@ TEST_F(Diagnostics, BeaconIsSetAndReadBack)
         EXPECT_EQ(readBeacon(*port), RM_BEACON_OFF);
         EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(*port), RM_BEACON_ON), RM_STATUS_OK);
         const int numberOfPort = port->index() + 1;  // the simulated adapter stores which port has the beacon, or 0
-        EXPECT_EQ(sim::sharedStateOf(*port).beacon, numberOfPort);
+        EXPECT_EQ(sim::getSharedAdapterState(*port).beacon, numberOfPort);
         EXPECT_EQ(readBeacon(*port), RM_BEACON_ON);
 
         // An invalid state switches the beacon off.
         EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(*port), INVALID_STATE), RM_STATUS_OK);
-        EXPECT_EQ(sim::sharedStateOf(*port).beacon, 0);
+        EXPECT_EQ(sim::getSharedAdapterState(*port).beacon, 0);
 
         // If the state cannot be read, the function returns RM_STATUS_ERROR, and the state is RM_BEACON_UNKNOWN.
         const int readCommand = port == &sli3Port ? int(MBX_BEACON) : int(COMMON_GET_BEACON);

@@ -42,8 +42,8 @@ protected:
     {
         constexpr uint8_t TRUNKS_OF_TWO_LINKS = 1;
         sim::Port& port = AdapterTest::port(ZEVUDE, 1);
-        sim::sharedStateOf(port).trunkMode = TRUNKS_OF_TWO_LINKS;
-        sim::sharedStateOf(port).activeTrunkMode = TRUNKS_OF_TWO_LINKS;
+        sim::getSharedAdapterState(port).trunkMode = TRUNKS_OF_TWO_LINKS;
+        sim::getSharedAdapterState(port).activeTrunkMode = TRUNKS_OF_TWO_LINKS;
         return port;
     }
 

@@ -18,7 +18,7 @@ protected:
         Options.traceFlags = 0;
     }
 
-    sim::FcoeChip& chip() const { return sim::fcoeChipOf(first); }
+    sim::FcoeChip& chip() const { return sim::getFcoeChip(first); }
     // Changes a setting of the simulated chip. simulation/adapters/FcoeChip.h lists the settings.
     void changeChipSetting(const std::string& key, const std::string& value) const
     {

@@ -58,9 +58,9 @@ TEST_F(Areas, AllFileUpdatesKernelProgramsAndBootCode)
         ASSERT_EQ(downloadFirmware(adapter, "new.all", image::createAllFile(family, release)), RM_STATUS_OK);
 
         // The flash contains the new programs, and not the old ones.
-        for (const image::Program& program : image::programsOf(family, release)) {
+        for (const image::Program& program : image::getProgramsOfFamily(family, release)) {
             SCOPED_TRACE(testing::Message() << "program of type " << int(program.type));
-            EXPECT_TRUE(hasStoredImage(adapter, image::programIdOf(program), image::createPrgImage(program)));
+            EXPECT_TRUE(hasStoredImage(adapter, image::getProgramId(program), image::createPrgImage(program)));
             EXPECT_EQ(listProgramVersions(adapter, program.type), program.version) << "the old program must be deleted";
         }
 
@@ -74,10 +74,11 @@ TEST_F(Areas, AllFileUpdatesKernelProgramsAndBootCode)
     // Besides the programs, the two Pellix adapters have received a new kernel, boot code and loader. Only the family
     // that needs signed firmware has a loader.
     constexpr size_t KEY = 2;  // the number of the key that the signed loader needs
-    EXPECT_TRUE(hasStoredImage(pellix, sim::Area::Kernel, imageBodyOf(image::createAwcImage(PELLIX, NEW_RELEASE))));
-    EXPECT_TRUE(hasStoredImage(pellix, sim::Area::Boot, imageBodyOf(image::createBwcImage(BOOT_ID, "6.13b2", PELLIX))));
+    EXPECT_TRUE(hasStoredImage(pellix, sim::Area::Kernel, getImageBody(image::createAwcImage(PELLIX, NEW_RELEASE))));
     EXPECT_TRUE(
-        hasStoredImage(signedPellix, sim::Area::Loader, imageBodyOf(image::createFwcImage(LOADER_ID, "3.21a5", KEY))));
+        hasStoredImage(pellix, sim::Area::Boot, getImageBody(image::createBwcImage(BOOT_ID, "6.13b2", PELLIX))));
+    EXPECT_TRUE(
+        hasStoredImage(signedPellix, sim::Area::Loader, getImageBody(image::createFwcImage(LOADER_ID, "3.21a5", KEY))));
     EXPECT_EQ(readExpansionRomVersion(pellix), "6.13b2");
 }
 
@@ -120,7 +121,7 @@ TEST_F(Areas, ImageWithOneOverlayKeepsTheOtherPrograms)
 {
     // The image contains an SLI-2 overlay, a tool (utility), and twelve test programs.
     ASSERT_EQ(DisableBootBios(pellix->board), RM_STATUS_OK);
-    std::vector<image::Program> programs = {image::programOf(PELLIX, Sli2, NEW_RELEASE),
+    std::vector<image::Program> programs = {image::getProgramOfFamily(PELLIX, Sli2, NEW_RELEASE),
                                             {.type = Utility, .id = KERNEL_ID, .version = "1.10a1"}};
     for (uint8_t id = 1; id <= 12; ++id)
         programs.push_back({.type = Test, .id = id, .version = "1.10a1", .size = 64});
@@ -129,7 +130,7 @@ TEST_F(Areas, ImageWithOneOverlayKeepsTheOtherPrograms)
     // The overlay and the test programs are in the flash. The tool is not, because a download skips programs of this
     // type.
     EXPECT_EQ(listProgramVersions(pellix, Sli2), "3.21a5");
-    EXPECT_TRUE(hasStoredImage(pellix, image::programIdOf(programs.back()), image::createPrgImage(programs.back())))
+    EXPECT_TRUE(hasStoredImage(pellix, image::getProgramId(programs.back()), image::createPrgImage(programs.back())))
         << "the last test program";
     EXPECT_EQ(listProgramVersions(pellix, Utility), "");
 
@@ -180,7 +181,7 @@ TEST_F(Areas, KernelInAnAllFileIsSkippedIfTheAdapterRunsIt)
 
     // The same kernel in a .awc file is written nevertheless.
     ASSERT_EQ(downloadFirmware(pellix, "same.awc", sameKernel), RM_STATUS_OK);
-    EXPECT_TRUE(hasStoredImage(pellix, sim::Area::Kernel, imageBodyOf(sameKernel)));
+    EXPECT_TRUE(hasStoredImage(pellix, sim::Area::Kernel, getImageBody(sameKernel)));
 
     // The adapter has restarted after this download, and runs the kernel that is now in its flash. So the kernel in the
     // .all file is skipped again.
@@ -262,7 +263,7 @@ TEST_F(Areas, LargeEarlyFirmwareIsReplacedAsAWhole)
 
     // An image with only an overlay is refused: after its download, the adapter would have no firmware.
     const std::string onlyOverlay =
-        image::createDwcImage(OVERLAY_ID, "3.21a5", {image::programOf(PELLIX_S, Sli2, SIGNED_RELEASE)});
+        image::createDwcImage(OVERLAY_ID, "3.21a5", {image::getProgramOfFamily(PELLIX_S, Sli2, SIGNED_RELEASE)});
     EXPECT_EQ(downloadFirmware(signedPellix, "overlay.dwc", onlyOverlay), RM_STATUS_ERROR_INCOMP_IMAGE);
     EXPECT_EQ(countFlashChanges(signedPellix), 0u);
 
@@ -276,7 +277,7 @@ TEST_F(Areas, LargeEarlyFirmwareIsReplacedAsAWhole)
     // new release contains the firmware 3.21a5 and the boot code 6.13b2.
     const std::string allPrograms = image::createDwcImage(PELLIX_S, SIGNED_RELEASE);
     ASSERT_EQ(downloadFirmware(signedPellix, "new.dwc", allPrograms), RM_STATUS_OK);
-    EXPECT_TRUE(hasStoredImage(signedPellix, sim::Area::Programs, imageBodyOf(allPrograms)));
+    EXPECT_TRUE(hasStoredImage(signedPellix, sim::Area::Programs, getImageBody(allPrograms)));
     EXPECT_EQ(sim::callCount(signedPellix->board, "", MBX_LOAD_PROGRAM), 0u) << "programs must not be written singly";
     EXPECT_EQ(readAttribute(signedPellix, FirmwareVersion), "3.21a5");
     EXPECT_EQ(readExpansionRomVersion(signedPellix), "6.13b2");
@@ -288,7 +289,7 @@ TEST_F(Areas, FlatImageIsWrittenToTheBaseOfItsFamily)
     // of an image contains the base for which the image was built.
     const std::string file = image::createDwcImage(DRAXIL, NEW_RELEASE);
     ASSERT_EQ(downloadFirmware(flatAdapter, "new.dwc", file), RM_STATUS_OK);
-    EXPECT_TRUE(hasStoredImage(flatAdapter, sim::Area::Programs, imageBodyOf(file)));
+    EXPECT_TRUE(hasStoredImage(flatAdapter, sim::Area::Programs, getImageBody(file)));
     EXPECT_EQ(readAttribute(flatAdapter, FirmwareVersion), NEW_RELEASE.version);
 
     // The family Oskelt has a different base from Draxil. So an Oskelt adapter refuses an image with the base of
@@ -296,7 +297,7 @@ TEST_F(Areas, FlatImageIsWrittenToTheBaseOfItsFamily)
     constexpr uint32_t BASE_OF_DRAXIL = 0x20000, BASE_OF_OSKELT = 0x40000;
     constexpr int WITH_CHECKSUM = 1;
     const sim::Port& oskelt = port(OSKELT);
-    const std::vector<image::Program> programs = image::programsOf(OSKELT, {"3.21a5"});
+    const std::vector<image::Program> programs = image::getProgramsOfFamily(OSKELT, {"3.21a5"});
     const auto writeImage = [&](uint32_t base) {
         const std::string path = folder.write("a", image::createFlatDwcImage(programs, base));
         return StartAbsDownload(oskelt->board, openImageFile(path.c_str()).get(), WITH_CHECKSUM);
@@ -331,7 +332,7 @@ TEST_F(Areas, AdaptersWithFlatFlashAcceptOnlyTheirOwnImages)
          .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
         {.description = "an additional program (SLI-2 overlay) without the firmware itself",
          .chip = CHIP_OF_F900,
-         .file = image::createFlatDwcImage({image::programOf(DRAXIL, Sli2, NEW_RELEASE)}),
+         .file = image::createFlatDwcImage({image::getProgramOfFamily(DRAXIL, Sli2, NEW_RELEASE)}),
          .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
         // The family 0xF800 refuses new versions: from version 3 on, those with the digit 8 or 9 after the point.
         {.description = "a version that is not too new",
@@ -405,7 +406,7 @@ TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
     // reach this address, and erase the old programs. Such an image must contain new firmware.
     constexpr uint8_t KERNEL_ID_OF_DRAXIL = 0x40;
     constexpr size_t BASE_OF_PROGRAMS = 0x20000, CHECKSUM_SIZE = 4;
-    const std::vector<image::Program> programs = image::programsOf(DRAXIL, {"3.21a5"});
+    const std::vector<image::Program> programs = image::getProgramsOfFamily(DRAXIL, {"3.21a5"});
 
     // Adds data at the end of the image, and corrects the length and the checksum of the file.
     const auto append = [](std::string file, const std::string& data) {
@@ -416,7 +417,7 @@ TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
     };
     const std::string zeros(512, 0), erasedFlash(512, '\xFF'), otherBytes(512, '\x12');
 
-    const image::Program overlay = image::programOf(DRAXIL, Sli2, NEW_RELEASE);
+    const image::Program overlay = image::getProgramOfFamily(DRAXIL, Sli2, NEW_RELEASE);
     const std::string kernelAndPrograms = image::createFlatAwcImage(KERNEL_ID_OF_DRAXIL, "3.21a5", programs),
                       smallKernel = image::createAwcImage(KERNEL_ID_OF_DRAXIL, "3.21a5"),
                       largestKernel = image::createAwcImage(KERNEL_ID_OF_DRAXIL, "3.21a5", {}, BASE_OF_PROGRAMS),
@@ -465,8 +466,9 @@ TEST_F(Areas, WakeUpRecordDoesNotNameOverlaysThatAFlatImageHasErased)
 {
     // The first image contains all overlays. The second image contains only the SLI-2 overlay, and its download erases
     // all others. If the wake-up record still named an erased overlay, the adapter could not start.
-    const std::string fewerPrograms = image::createFlatDwcImage(
-        {image::programOf(DRAXIL, Firmware, NEW_RELEASE), image::programOf(DRAXIL, Sli2, NEW_RELEASE)});
+    const std::string fewerPrograms =
+        image::createFlatDwcImage({image::getProgramOfFamily(DRAXIL, Firmware, NEW_RELEASE),
+                                   image::getProgramOfFamily(DRAXIL, Sli2, NEW_RELEASE)});
     ASSERT_EQ(downloadFirmware(flatAdapter, "all.dwc", image::createDwcImage(DRAXIL, {"3.11a1"})), RM_STATUS_OK);
     EXPECT_EQ(downloadFirmware(flatAdapter, "fewer.dwc", fewerPrograms), RM_STATUS_OK);
     EXPECT_TRUE(restartPort(flatAdapter)) << "the wake-up record must not name an erased overlay";

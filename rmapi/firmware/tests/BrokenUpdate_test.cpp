@@ -201,7 +201,7 @@ protected:
     // Returns false if the adapter was restarted with incomplete firmware.
     static bool isRunning(const sim::Port& adapter)
     {
-        return sim::getStateAfterRestart(adapter) != sim::AdapterState::Dead;
+        return sim::getAdapterStateAfterRestart(adapter) != sim::AdapterState::Dead;
     }
 
     // Makes the call in a process of its own, and checks its status and the number of lines in the system log.
@@ -243,7 +243,7 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
             failWhileFlashIsWritten(adapter);
             ASSERT_EQ(downloadFirmware(adapter, "new.all", update), RM_STATUS_ERROR);
             sim::removeAllFaults();
-            const sim::NextStart& nextStart = sim::nextStartOf(adapter);
+            const sim::NextStart& nextStart = sim::getNextFirmwareStart(adapter);
             ASSERT_TRUE(nextStart.isPending && !nextStart.comesUp) << "the adapter must be half written";
 
             // A call that normally restarts the adapter must not do so now.
@@ -273,7 +273,7 @@ TEST_F(BrokenUpdate, CompleteAdaptersAreRestarted)
             restarter.prepare(adapter);
 
             // The adapter has complete new firmware, and will use it from its next start on.
-            sim::NextStart& nextStart = sim::nextStartOf(adapter);
+            sim::NextStart& nextStart = sim::getNextFirmwareStart(adapter);
             nextStart = {.isPending = true, .comesUp = true};
 
             // The call must restart the adapter, unless it never restarts adapters of this kind.

@@ -24,7 +24,7 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
         sim::setLink(adapter, sim::LinkState::Unplugged);
         // Only a process that holds the port can set the mark. The second argument is the time until which HolderLock
         // waits for the port. The port is free, so no wait is necessary.
-        HolderLock(unsigned(adapter->board), HolderLock::Clock::now()).setMarks(RESET_DUE);
+        HolderLock(unsigned(adapter->board), HolderLock::Clock::now()).setPortMarks(RESET_DUE);
     };
     // Because of the mark RESET_DUE, the library resets the port as soon as it acquires the port. SetBrdEnv is a part
     // of this reset. If it fails, the port keeps its mark, and the next process tries the reset again.

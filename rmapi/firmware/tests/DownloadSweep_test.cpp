@@ -48,7 +48,7 @@ protected:
     }
     static bool canRestart(const sim::Port& adapter)
     {
-        const sim::NextStart& start = sim::nextStartOf(adapter);
+        const sim::NextStart& start = sim::getNextFirmwareStart(adapter);
         return !start.isPending || start.comesUp;
     }
 

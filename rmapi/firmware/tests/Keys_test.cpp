@@ -41,7 +41,7 @@ TEST_F(Keys, AdapterGetsNoKeyIfASecretIsMissing)
     // download fails, and the adapter must not even get the first key.
     //
     // This test must be the first one, because the library reads the secrets only once.
-    const std::string secrets = contentOf(SECRET_SETTINGS_FILE);
+    const std::string secrets = readFileContent(SECRET_SETTINGS_FILE);
     ASSERT_TRUE(replaceFile(SECRET_SETTINGS_FILE, secrets.substr(0, secrets.find("DownloadKek2Params"))));
     EXPECT_EQ(downloadFirmware(adapter, "new.prg", createPrgImage(PELLIX_S, Firmware, SIGNED_RELEASE)),
               RM_STATUS_ERROR_FW_SIGNATURE);

@@ -81,7 +81,7 @@ TEST_F(LocalOnly, WorksUntilTheLastExitAndCanBeStartedAgain)
     // The library can be started again. Each start writes a line with the text "(dudivarid)" to the log.
     EXPECT_EQ(LRM_InitLib(), RM_STATUS_OK);
     EXPECT_EQ(readAttributes(), block);
-    EXPECT_THAT(contentOf("/var/opt/dovove/vorevuzad/logs/rm.log"), HasSubstr("(dudivarid)"));
+    EXPECT_THAT(readFileContent("/var/opt/dovove/vorevuzad/logs/rm.log"), HasSubstr("(dudivarid)"));
 }
 
 TEST_F(LocalOnly, EndsItsThreadsWithTheLastExit)
@@ -242,5 +242,5 @@ TEST_F(LocalOnly, HasTheSameLocalFunctionsAsLibdudivarid)
     const std::string block = readAttributes();
     const std::string command = (build / "tests/wholeblock").string() + " " + hexText(&sli4Port, sizeof sli4Port);
     ASSERT_EQ(system((command + " >/tmp/block").c_str()), 0);
-    EXPECT_EQ(contentOf("/tmp/block"), block);
+    EXPECT_EQ(readFileContent("/tmp/block"), block);
 }

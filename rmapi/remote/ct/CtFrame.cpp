@@ -89,14 +89,14 @@ RM_STATUS CtExchange::issue(HBA_NAME host, HBA_NAME port, uint32_t timeoutSecond
     return status;
 }
 
-CtPreamble CtExchange::preamble() const
+CtPreamble CtExchange::replyPreamble() const
 {
     return parseCtPreamble(m_reply);
 }
 
 // Returns RM_STATUS_OK if the agent accepted the request, and otherwise the error code that the caller has found in the
 // reply. Without an error code, the reason in the header decides which error is returned.
-RM_STATUS CtExchange::checkStatus(RM_STATUS errorCode) const
+RM_STATUS CtExchange::checkAccepted(RM_STATUS errorCode) const
 {
     if (isAccepted())
         return RM_STATUS_OK;
@@ -110,7 +110,7 @@ RM_STATUS CtExchange::checkStatus(RM_STATUS errorCode) const
 RM_STATUS CtExchange::checkVendorByte() const
 {
     const bool hasErrorCode = reason() == CT_REASON_VENDOR && vendorByte() != 0;
-    return checkStatus(hasErrorCode ? vendorByte() : RM_STATUS_ERROR);
+    return checkAccepted(hasErrorCode ? vendorByte() : RM_STATUS_ERROR);
 }
 
 // Returns RM_STATUS_OK if the agent accepted the request, and otherwise the status word of the reply. The reply has
@@ -118,7 +118,7 @@ RM_STATUS CtExchange::checkVendorByte() const
 RM_STATUS CtExchange::checkStatusWord() const
 {
     constexpr uint32_t STATUS_POSITION = 112;  // in bytes from the beginning of the reply
-    return checkStatus(reason() == CT_REASON_VENDOR ? readReplyFrom(STATUS_POSITION).u32be() : CT_NO_ERROR_CODE);
+    return checkAccepted(reason() == CT_REASON_VENDOR ? readReplyFrom(STATUS_POSITION).u32be() : CT_NO_ERROR_CODE);
 }
 
 ByteReader CtExchange::readReplyFrom(uint32_t position) const

@@ -20,8 +20,8 @@ constexpr uint32_t CT_REQUEST_SIZE = 128;   // size of a request that contains o
 constexpr uint32_t CT_REPLY_SIZE = 9216;    // buffer size that is sufficient for most replies
 constexpr uint32_t CT_REQUEST_MARK = 0xC9;  // first word of the payload of each request
 
-// Pass this constant to CtExchange::checkStatus() if the reply contains no error code. It does not mean that the agent
-// has accepted the request.
+// Pass this constant to CtExchange::checkAccepted() if the reply contains no error code. It does not mean that the
+// agent has accepted the request.
 constexpr RM_STATUS CT_NO_ERROR_CODE = RM_STATUS_OK;
 
 // Values of the vendor byte in the reply to a firmware download. They say why the download failed, or that the remote
@@ -74,7 +74,7 @@ extern uint32_t gOOB_Timeout;  // time limit for the reply to most requests, in 
 //     exchange.writeAddress(host, port);
 //     if (RM_STATUS status = exchange.issue(host, port))
 //         return status;                                  // no reply arrived
-//     if (RM_STATUS refusal = exchange.checkStatus(exchange.explanation()))
+//     if (RM_STATUS refusal = exchange.checkAccepted(exchange.explanation()))
 //         return refusal;
 //     return exchange.readNumber(CT_GS3_REPLY_DATA, value);
 //
@@ -112,12 +112,12 @@ public:
 
     // ---- Read the reply, after issue() has returned RM_STATUS_OK.
 
-    CtPreamble preamble() const;
+    CtPreamble replyPreamble() const;
     bool isAccepted() const { return response() == CT_ACCEPT; }
     bool isRejected() const { return response() == CT_REJECT; }
-    uint8_t reason() const { return preamble().reason; }
-    uint8_t explanation() const { return preamble().explanation; }
-    uint8_t vendorByte() const { return preamble().vendorUnique; }
+    uint8_t reason() const { return replyPreamble().reason; }
+    uint8_t explanation() const { return replyPreamble().explanation; }
+    uint8_t vendorByte() const { return replyPreamble().vendorUnique; }
 
     // Each of the next three functions returns RM_STATUS_OK if the agent accepted the request, and an error if the
     // agent rejected the request. The field of the reply that contains the error code depends on the command. So use
@@ -126,7 +126,7 @@ public:
     // For a rejected request, returns errorCode, which the caller has read from the reply. If errorCode is
     // CT_NO_ERROR_CODE, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and
     // RM_STATUS_ERROR in all other cases.
-    RM_STATUS checkStatus(RM_STATUS errorCode) const;
+    RM_STATUS checkAccepted(RM_STATUS errorCode) const;
     // For a rejected request, returns the vendor byte of the header. Returns RM_STATUS_ERROR if this byte is 0, or if
     // the reason in the header is not CT_REASON_VENDOR.
     RM_STATUS checkVendorByte() const;
@@ -154,7 +154,7 @@ public:
     RM_STATUS copyData(uint32_t position, void* buffer, uint32_t* size) const;
 
 private:
-    uint16_t response() const { return preamble().command; }
+    uint16_t response() const { return replyPreamble().command; }
 
     CT_Req* m_request = nullptr;
     CT_Rsp* m_reply = nullptr;

@@ -9,67 +9,67 @@ static RM_STATUS replaceOkByError(RM_STATUS errorCode)
 }
 
 // Returns RM_STATUS_OK for an accepted request, and RM_STATUS_ERROR for a rejected one.
-RM_STATUS okOrError(const CtExchange& exchange)
+RM_STATUS checkAccepted(const CtExchange& exchange)
 {
-    return exchange.checkStatus(RM_STATUS_ERROR);
+    return exchange.checkAccepted(RM_STATUS_ERROR);
 }
 
 // Returns RM_STATUS_OK for an accepted request, and the explanation byte of the reply for a rejected one.
-RM_STATUS explanationAsStatus(const CtExchange& exchange)
+RM_STATUS getExplanationAsStatus(const CtExchange& exchange)
 {
-    return exchange.checkStatus(replaceOkByError(exchange.explanation()));
+    return exchange.checkAccepted(replaceOkByError(exchange.explanation()));
 }
 
 // Returns RM_STATUS_OK for an accepted request. For a rejected one, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent
 // does not support the command, and otherwise the explanation byte of the reply.
-RM_STATUS explanationOrNotSupported(const CtExchange& exchange)
+RM_STATUS getExplanationOrNotSupported(const CtExchange& exchange)
 {
-    // With CT_NO_ERROR_CODE, checkStatus() returns RM_STATUS_ERROR_NOT_SUPPORTED for an unknown command.
+    // With CT_NO_ERROR_CODE, checkAccepted() returns RM_STATUS_ERROR_NOT_SUPPORTED for an unknown command.
     const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
-    return exchange.checkStatus(isUnknownCommand ? CT_NO_ERROR_CODE : exchange.explanation());
+    return exchange.checkAccepted(isUnknownCommand ? CT_NO_ERROR_CODE : exchange.explanation());
 }
 
 // Returns RM_STATUS_OK for an accepted request, and the vendor byte of the reply for a rejected one.
-RM_STATUS vendorByteAsStatus(const CtExchange& exchange)
+RM_STATUS getVendorByteAsStatus(const CtExchange& exchange)
 {
-    return exchange.checkStatus(replaceOkByError(exchange.vendorByte()));
+    return exchange.checkAccepted(replaceOkByError(exchange.vendorByte()));
 }
 
 // Returns RM_STATUS_OK for an accepted request, and the vendor byte of the reply for a rejected one.
-RM_STATUS vendorByteOrNotSupported(const CtExchange& exchange)
+RM_STATUS getVendorByteOrNotSupported(const CtExchange& exchange)
 {
-    // If the vendor byte is 0 (CT_NO_ERROR_CODE), checkStatus() finds out whether the agent supports the command.
-    return exchange.checkStatus(exchange.vendorByte());
+    // If the vendor byte is 0 (CT_NO_ERROR_CODE), checkAccepted() finds out whether the agent supports the command.
+    return exchange.checkAccepted(exchange.vendorByte());
 }
 
 // Returns RM_STATUS_OK for an accepted request. For a rejected one, returns the vendor byte of the reply, or
 // RM_STATUS_ERROR if this byte contains no error code.
-RM_STATUS vendorByteOrError(const CtExchange& exchange)
+RM_STATUS getVendorByteOrError(const CtExchange& exchange)
 {
     return exchange.checkVendorByte();
 }
 
 // Returns RM_STATUS_OK for an accepted request. For a rejected one, returns the status word of the reply, or
 // RM_STATUS_ERROR if the reply has none.
-RM_STATUS statusWord(const CtExchange& exchange)
+RM_STATUS getStatusWordOrError(const CtExchange& exchange)
 {
     // checkStatusWord() alone would return RM_STATUS_ERROR_NOT_SUPPORTED for a command that the agent does not support.
-    return exchange.reason() == CT_REASON_VENDOR ? exchange.checkStatusWord() : okOrError(exchange);
+    return exchange.reason() == CT_REASON_VENDOR ? exchange.checkStatusWord() : checkAccepted(exchange);
 }
 
 // Returns RM_STATUS_OK for an accepted request. For a rejected one, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent
 // does not support the command, and otherwise the status word of the reply, or RM_STATUS_ERROR if the reply has none.
-RM_STATUS statusWordOrNotSupported(const CtExchange& exchange)
+RM_STATUS getStatusWordOrNotSupported(const CtExchange& exchange)
 {
     return exchange.checkStatusWord();
 }
 
 // Returns the status of a request whose reply must have a GS4 header. The status word of the reply contains the error
 // code of a rejected request.
-RM_STATUS gs4StatusWord(const CtExchange& exchange)
+RM_STATUS getGs4StatusWord(const CtExchange& exchange)
 {
     // Agents that do not support the request reply with the short GS3 header.
-    const CtPreamble preamble = exchange.preamble();
+    const CtPreamble preamble = exchange.replyPreamble();
     if (preamble.revision != CT_REVISION_GS4 || !(preamble.options & CT_OPTION_SECURITY))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     return exchange.checkStatusWord();
@@ -77,7 +77,7 @@ RM_STATUS gs4StatusWord(const CtExchange& exchange)
 
 // Returns RM_STATUS_ERROR_REBOOT_REQUIRED if the agent accepted the request, but the remote host must be restarted. For
 // a rejected request, returns the status word of the reply.
-RM_STATUS statusWordOrReboot(const CtExchange& exchange)
+RM_STATUS getStatusWordOrReboot(const CtExchange& exchange)
 {
     if (exchange.isAccepted() && exchange.reason() == CT_REASON_VENDOR &&
         exchange.vendorByte() == ADAPTER_REBOOT_NEEDED)

@@ -18,33 +18,33 @@ namespace rule {
 // returns if the agent has rejected the request.
 
 // For a rejected request, returns RM_STATUS_ERROR.
-RM_STATUS okOrError(const CtExchange& exchange);
+RM_STATUS checkAccepted(const CtExchange& exchange);
 // For a rejected request, returns the explanation byte of the reply.
-RM_STATUS explanationAsStatus(const CtExchange& exchange);
+RM_STATUS getExplanationAsStatus(const CtExchange& exchange);
 // For a rejected request, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and
 // otherwise the explanation byte of the reply.
-RM_STATUS explanationOrNotSupported(const CtExchange& exchange);
+RM_STATUS getExplanationOrNotSupported(const CtExchange& exchange);
 // For a rejected request, returns the vendor byte of the reply.
-RM_STATUS vendorByteAsStatus(const CtExchange& exchange);
+RM_STATUS getVendorByteAsStatus(const CtExchange& exchange);
 // For a rejected request, returns the vendor byte of the reply. If this byte is 0 and the agent does not support the
 // command, returns RM_STATUS_ERROR_NOT_SUPPORTED.
-RM_STATUS vendorByteOrNotSupported(const CtExchange& exchange);
+RM_STATUS getVendorByteOrNotSupported(const CtExchange& exchange);
 // For a rejected request, returns the vendor byte of the reply if the reason is CT_REASON_VENDOR, and otherwise
 // RM_STATUS_ERROR.
-RM_STATUS vendorByteOrError(const CtExchange& exchange);
+RM_STATUS getVendorByteOrError(const CtExchange& exchange);
 // For a rejected request, returns the status word of the reply if the reason is CT_REASON_VENDOR, and otherwise
 // RM_STATUS_ERROR.
-RM_STATUS statusWord(const CtExchange& exchange);
-// Like statusWord(), but returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command.
-RM_STATUS statusWordOrNotSupported(const CtExchange& exchange);
+RM_STATUS getStatusWordOrError(const CtExchange& exchange);
+// Like getStatusWordOrError(), but returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command.
+RM_STATUS getStatusWordOrNotSupported(const CtExchange& exchange);
 
 // The next rules can return an error even if the agent has accepted the request.
 
-// Like statusWordOrNotSupported(), but returns RM_STATUS_ERROR_NOT_SUPPORTED for all replies without a GS4 header.
-RM_STATUS gs4StatusWord(const CtExchange& exchange);
-// Like statusWordOrNotSupported(), but returns RM_STATUS_ERROR_REBOOT_REQUIRED if the agent has accepted the request
+// Like getStatusWordOrNotSupported(), but returns RM_STATUS_ERROR_NOT_SUPPORTED for all replies without a GS4 header.
+RM_STATUS getGs4StatusWord(const CtExchange& exchange);
+// Like getStatusWordOrNotSupported(), but returns RM_STATUS_ERROR_REBOOT_REQUIRED if the agent has accepted the request
 // and reports that the remote host must be restarted.
-RM_STATUS statusWordOrReboot(const CtExchange& exchange);
+RM_STATUS getStatusWordOrReboot(const CtExchange& exchange);
 
 // Returns the vendor byte of the reply if the agent has accepted the request. For a rejected request, returns the
 // result of the rule in the template argument.

@@ -126,7 +126,7 @@ bool Request::isUnknownCommand() const
 }
 
 // Returns a reader for the payload of the reply, from this offset on. The reader is empty if there is no reply.
-ByteReader Request::replyAt(uint32_t offset) const
+ByteReader Request::readReplyPayloadFrom(uint32_t offset) const
 {
     constexpr uint32_t AFTER_END = UINT32_MAX;  // readReplyFrom() returns an empty reader for this position
     // The comparison only prevents an overflow of the addition below. readReplyFrom() checks the exact position.
@@ -139,7 +139,7 @@ const uint8_t* Request::fetchBytes(uint32_t offset, size_t size)
 {
     if (send() != RM_STATUS_OK)
         return nullptr;
-    const uint8_t* wire = replyAt(offset).take(size);
+    const uint8_t* wire = readReplyPayloadFrom(offset).take(size);
     failUnless(wire, RM_STATUS_ERROR_BAD_DATA);
     return wire;
 }
@@ -176,7 +176,7 @@ const uint8_t* Request::fetchList(const ListOffsets& offsets, size_t entrySize, 
 {
     // If the caller's list is too small, some agents send only the number of entries, at another offset.
     if (send() == RM_STATUS_ERROR_MORE_DATA && m_hasReply && offsets.neededCount != NO_OFFSET) {
-        ByteReader reply = replyAt(offsets.neededCount);
+        ByteReader reply = readReplyPayloadFrom(offsets.neededCount);
         const uint32_t neededCount = reply.u32be();
         if (reply.ok())
             count = neededCount;

@@ -3,7 +3,7 @@
 // A RequestFormat contains the opcode, the sizes and the offsets of one request. A RequestStyle contains the settings
 // that several requests share. The function that sends a request then only has to write and read the fields:
 //
-//     constexpr RequestStyle DCB = {.rule = rule::vendorByteAsStatus};
+//     constexpr RequestStyle DCB = {.rule = rule::getVendorByteAsStatus};
 //
 //     //                               style, opcode, size, size of the reply buffer, {offset of port, offset of host}
 //     constexpr RequestFormat GET_LLDP = {DCB, 0x401, 124, CT_REPLY_SIZE, {4, 12}};
@@ -72,7 +72,7 @@ struct RequestTrace {
 constexpr RequestTrace NO_TRACE = {.entry = nullptr, .before = nullptr, .after = nullptr};
 
 struct RequestStyle {
-    ReplyRule rule = rule::vendorByteOrError;
+    ReplyRule rule = rule::getVendorByteOrError;
     CtRequestType type = CT_GS3;
     // The error for a host that is not managed through an agent. If this member is an error, the host is checked before
     // the arguments. If it is RM_STATUS_OK, the host is checked after the arguments, and the error is
@@ -286,7 +286,7 @@ public:
     bool isUnknownCommand() const;
     // Returns a reader for the reply from this offset on. This also works if the agent rejected the request. If no
     // reply has arrived, the reader is empty.
-    ByteReader replyAt(uint32_t offset) const;
+    ByteReader readReplyPayloadFrom(uint32_t offset) const;
     // Returns the object that sends the request. The functions of this object count offsets from the beginning of the
     // header, and not from the beginning of the payload.
     const CtExchange& exchange() const { return m_exchange; }

@@ -49,7 +49,7 @@ struct BlockRequest {
 static RM_STATUS checkDiscoveryReply(const CtExchange& exchange)
 {
     if (!exchange.isRejected() || exchange.reason() != CT_REASON_UNKNOWN_COMMAND)
-        return rule::explanationAsStatus(exchange);
+        return rule::getExplanationAsStatus(exchange);
     trace(TRACE_REMOTE, "RRM_GetDiscoveryAttributes: Got a reject - not supported on remote host");
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
@@ -57,13 +57,13 @@ static RM_STATUS checkDiscoveryReply(const CtExchange& exchange)
 static constexpr BlockRequest HBA_BLOCK = {
     .traceName = "RRM_GetHbaAttributes",
     .opcode = HBA_ATTRIBUTES,
-    .checkReply = rule::explanationAsStatus,
+    .checkReply = rule::getExplanationAsStatus,
     .copiesBlockOfHotAdapter = true,
 };
 static constexpr BlockRequest PORT_BLOCK = {
     .traceName = "RRM_GetPortAttributes",
     .opcode = PORT_ATTRIBUTES,
-    .checkReply = rule::explanationAsStatus,
+    .checkReply = rule::getExplanationAsStatus,
 };
 static constexpr BlockRequest DISCOVERY_BLOCK = {
     .traceName = "RRM_GetDiscoveryAttributes",
@@ -75,13 +75,13 @@ static constexpr BlockRequest DISCOVERY_BLOCK = {
 static constexpr BlockRequest ORIGINAL_STATISTICS_BLOCK = {
     .traceName = "RRM_GetOriginalPortStatistics",
     .opcode = ORIGINAL_PORT_STATISTICS,
-    .checkReply = rule::vendorByteOrError,
+    .checkReply = rule::getVendorByteOrError,
     .reportsWhyNoReplyArrived = false,
 };
 static constexpr BlockRequest STATISTICS_BLOCK = {
     .traceName = "RRM_GetPortStatistics",
     .opcode = PORT_STATISTICS,
-    .checkReply = rule::vendorByteOrError,
+    .checkReply = rule::getVendorByteOrError,
     .reportsWhyNoReplyArrived = false,
     .fallback = &ORIGINAL_STATISTICS_BLOCK,
 };
@@ -149,7 +149,7 @@ RM_STATUS RRM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock*
 
 RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    constexpr RequestFormat SERVER_ATTRIBUTES = {.style = {.rule = rule::okOrError},
+    constexpr RequestFormat SERVER_ATTRIBUTES = {.style = {.rule = rule::checkAccepted},
                                                  .opcode = 0x101,
                                                  .size = 120,
                                                  .nameOffsets = {.port = 8, .host = NO_OFFSET}};
@@ -163,7 +163,7 @@ RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBloc
 RM_STATUS RRM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t fcpLun, RM_AttributeBlock* block,
                                uint32_t* size)
 {
-    constexpr RequestFormat LUN_ATTRIBUTES = {.style = {.rule = rule::okOrError},
+    constexpr RequestFormat LUN_ATTRIBUTES = {.style = {.rule = rule::checkAccepted},
                                               .opcode = 0x10A,
                                               .size = 136,
                                               .nameOffsets = {.port = 16, .host = NO_OFFSET}};

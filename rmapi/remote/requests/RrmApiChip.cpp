@@ -60,7 +60,7 @@ RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uin
 static RM_STATUS checkDcbReply(const CtExchange& exchange)
 {
     const bool isUnknown = !exchange.isAccepted() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
-    return isUnknown ? RM_STATUS_ERROR_NOT_SUPPORTED : rule::vendorByteAsStatus(exchange);
+    return isUnknown ? RM_STATUS_ERROR_NOT_SUPPORTED : rule::getVendorByteAsStatus(exchange);
 }
 
 constexpr RequestStyle DCB = {.rule = checkDcbReply};
@@ -101,7 +101,8 @@ RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
     if (const uint8_t* received =
             request.failUnless(info).fetchBytes(RECEIVED_RECORD_OFFSET, ETS_INFO_SIZE - MAY_BE_MISSING)) {
         uint8_t wire[ETS_INFO_SIZE] = {};
-        std::copy_n(received, std::min(sizeof wire, request.replyAt(RECEIVED_RECORD_OFFSET).remaining()), wire);
+        std::copy_n(received, std::min(sizeof wire, request.readReplyPayloadFrom(RECEIVED_RECORD_OFFSET).remaining()),
+                    wire);
         UnpackEtsGetPgInfo(wire, info);
     }
     return request.status();

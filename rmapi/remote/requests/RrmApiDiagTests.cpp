@@ -274,9 +274,9 @@ RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME por
         Request request(results.format, host, port, callerName);
         const RM_STATUS status = request.writeWord(FIRST_FIELD, handle).send();
         if (status == RM_STATUS_OK)
-            return decode(request.replyAt(FIRST_FIELD)) ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
+            return decode(request.readReplyPayloadFrom(FIRST_FIELD)) ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
         if (status == RM_STATUS_ERROR_TEST_RUNNING && results.hasProgress)
-            decode(request.replyAt(FIRST_FIELD));
+            decode(request.readReplyPayloadFrom(FIRST_FIELD));
 
         if (status == RM_STATUS_ERROR_OOB_TIMEOUT) {
             trace(TRACE_REMOTE, "%s returned RM_STATUS_ERROR_OOB_TIMEOUT, retrying...\n", callerName);

@@ -47,7 +47,7 @@ static RM_STATUS checkDownloadReply(const CtExchange& exchange, uint32_t flags)
     if (!(flags & DOWNLOAD_TO_CHIP))
         return convertAdapterVendorByte(exchange.vendorByte());
     const bool hasStatusWord = exchange.vendorByte() == HAS_STATUS_WORD;
-    return exchange.checkStatus(hasStatusWord ? exchange.readReplyFrom(CT_GS3_REPLY_DATA).u32be() : CT_NO_ERROR_CODE);
+    return exchange.checkAccepted(hasStatusWord ? exchange.readReplyFrom(CT_GS3_REPLY_DATA).u32be() : CT_NO_ERROR_CODE);
 }
 
 RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t flags)
@@ -124,7 +124,7 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
 static RM_STATUS checkUpgradeReply(const CtExchange& exchange)
 {
     if (exchange.isAccepted() || exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
-        return exchange.checkStatus(CT_NO_ERROR_CODE);
+        return exchange.checkAccepted(CT_NO_ERROR_CODE);
     switch (exchange.vendorByte()) {
         case ADAPTER_MAILBOX_BUSY:
             return RM_STATUS_ERROR_MAILBOX_BUSY;

@@ -9,7 +9,7 @@
 constexpr RequestStyle PLAIN = {.noReplyStatus = RM_STATUS_ERROR};
 constexpr RequestStyle UNTRACED = {.noReplyStatus = RM_STATUS_ERROR, .traceFormats = NO_TRACE};
 constexpr RequestStyle GS4 = {
-    .rule = rule::statusWord, .type = CT_GS4, .traceFormats = {.failed = "%s failed. Status=%d\n"}};
+    .rule = rule::getStatusWordOrError, .type = CT_GS4, .traceFormats = {.failed = "%s failed. Status=%d\n"}};
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host, timeout in seconds.
@@ -39,7 +39,7 @@ RM_STATUS RRM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
 
     // Older agents send no link map, or a map of zeros. Then assume that the links of each trunk have the numbers 0, 1,
     // 2 and so on.
-    const uint8_t* map = request.replyAt(RECORD + NUMBERS_SIZE).take(sizeof received.linkMap);
+    const uint8_t* map = request.readReplyPayloadFrom(RECORD + NUMBERS_SIZE).take(sizeof received.linkMap);
     if (map && std::any_of(map, map + sizeof received.linkMap, [](uint8_t link) { return link != 0; })) {
         memcpy(received.linkMap, map, sizeof received.linkMap);
     } else {
@@ -87,7 +87,7 @@ static RM_STATUS sendAndGetRecordLength(Request& request, const uint32_t* capaci
     if (const RM_STATUS failed = request.writeWord(BUFFER_SIZE, *capacity).send())
         return failed;
     const uint32_t size = request.exchange().replyLength();
-    recordLength = request.replyAt(RECORD_LENGTH).u32be();
+    recordLength = request.readReplyPayloadFrom(RECORD_LENGTH).u32be();
     const bool isPossible = size >= minReplyLength && size <= CT_REPLY_SIZE && recordLength <= sizeof(RM_SFF_DATA);
     return request.failUnless(isPossible && recordLength <= *capacity, RM_STATUS_ERROR).status();
 }
@@ -134,9 +134,9 @@ RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DAT
         return failed;
     // Each record occupies RECORD_SIZE bytes of the reply, but only its first recordLength bytes contain data. The
     // reply can end after the data of the last record. So round up to find the number of records.
-    const size_t recordCount = (request.replyAt(RECORDS).remaining() + RECORD_SIZE - 1) / RECORD_SIZE;
+    const size_t recordCount = (request.readReplyPayloadFrom(RECORDS).remaining() + RECORD_SIZE - 1) / RECORD_SIZE;
     // Agents send the number of lanes in little-endian byte order, although all other numbers are big-endian.
-    const size_t lanes = std::min<size_t>(request.replyAt(LANE_COUNT).u32le(), recordCount);
+    const size_t lanes = std::min<size_t>(request.readReplyPayloadFrom(LANE_COUNT).u32le(), recordCount);
     if (offsetof(RM_TRUNKED_SFF_DATA, lanes) + lanes * RECORD_SIZE > *size)
         return RM_STATUS_ERROR;
     const uint8_t* wire = request.fetchBytes(RECORDS, sizeOfRecords<RM_SFF_DATA>(lanes, recordLength));

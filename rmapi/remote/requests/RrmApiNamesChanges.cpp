@@ -6,7 +6,8 @@
 // The explanation byte contains an error code only if the reason in the header is CT_REASON_VENDOR.
 static RM_STATUS checkNamesReply(const CtExchange& exchange)
 {
-    return exchange.reason() == CT_REASON_VENDOR ? rule::explanationAsStatus(exchange) : rule::okOrError(exchange);
+    return exchange.reason() == CT_REASON_VENDOR ? rule::getExplanationAsStatus(exchange)
+                                                 : rule::checkAccepted(exchange);
 }
 
 constexpr RequestStyle NAMES = {.rule = checkNamesReply, .noReplyStatus = RM_STATUS_ERROR};
@@ -30,7 +31,7 @@ static RM_STATUS sendAndReadNamesStatus(Request& request, RM_WWN_STATUS* status)
     constexpr uint32_t NAMES_STATUS = 4;  // offset in the payload
     if (request.send() == RM_STATUS_OK)
         return request.failUnless(status, RM_STATUS_ERROR).readWord(NAMES_STATUS, status);
-    ByteReader reply = request.replyAt(NAMES_STATUS);
+    ByteReader reply = request.readReplyPayloadFrom(NAMES_STATUS);
     const RM_WWN_STATUS received = reply.u32be();
     if (status && reply.ok() && request.exchange().reason() == CT_REASON_VENDOR)
         *status = received;

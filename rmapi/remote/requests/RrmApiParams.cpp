@@ -28,7 +28,7 @@ static RM_STATUS findParamRecords(const CtExchange& exchange, const Record*& rec
 {
     if (exchange.replyLength() <= RECORDS)
         return RM_STATUS_ERROR_BAD_DATA;
-    if (const RM_STATUS failed = rule::vendorByteAsStatus(exchange))
+    if (const RM_STATUS failed = rule::getVendorByteAsStatus(exchange))
         return failed;
     const uint32_t size = exchange.replyLength() - RECORDS;
     const uint64_t listSize = uint64_t(*count) * sizeof(Record);
@@ -86,7 +86,7 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
     if (exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
         trace(TRACE_REMOTE, "RRM_SetFwParam: Got a reject - not supported on remote host");
     // A reply that neither accepts nor rejects the request is invalid. So its vendor byte is not an error code.
-    return exchange.checkStatus(exchange.isRejected() ? exchange.vendorByte() : CT_NO_ERROR_CODE);
+    return exchange.checkAccepted(exchange.isRejected() ? exchange.vendorByte() : CT_NO_ERROR_CODE);
 }
 
 // Not supported: these statistics can only be read for ports of this host (see RmParams.h).
@@ -137,7 +137,7 @@ RM_STATUS RRM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, 
     // The size is that of a request with an empty text. It already includes the four zero bytes that follow each text.
     // The first of these bytes is the NUL of the text.
     constexpr RequestFormat SET_DRIVER_PARAM = {
-        .style = {.rule = rule::vendorByteOrNotSupported}, .opcode = 0x117, .size = 132, .replyCapacity = 112};
+        .style = {.rule = rule::getVendorByteOrNotSupported}, .opcode = 0x117, .size = 132, .replyCapacity = 112};
     constexpr uint32_t FLAGS = 4, TEXT = 24;  // offsets in the payload
     const uint32_t length = uint32_t(strlen(request));
     return Request(SET_DRIVER_PARAM.withSize(SET_DRIVER_PARAM.size + length), host, port)

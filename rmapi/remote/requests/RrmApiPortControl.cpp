@@ -34,8 +34,8 @@ RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
     if (!exchange.isRejected())
         return RM_STATUS_OK;
     const uint8_t errorCode = exchange.vendorByte();
-    // If the error code is 0, checkStatus() returns a general error.
-    return errorCode == NO_SUCH_PORT ? RM_STATUS_ERROR_WWN_FORMAT : exchange.checkStatus(errorCode);
+    // If the error code is 0, checkAccepted() returns a general error.
+    return errorCode == NO_SUCH_PORT ? RM_STATUS_ERROR_WWN_FORMAT : exchange.checkAccepted(errorCode);
 }
 
 RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation)
@@ -70,7 +70,7 @@ RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t valueForAgent)
     exchange.writePayloadFrom(VALUE_FOR_AGENT).u32be(valueForAgent);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
-    return exchange.isRejected() ? exchange.checkStatus(CT_NO_ERROR_CODE) : RM_STATUS_OK;
+    return exchange.isRejected() ? exchange.checkAccepted(CT_NO_ERROR_CODE) : RM_STATUS_OK;
 }
 
 // Reads the version of the driver library (libkdl) on the remote host.

@@ -11,8 +11,8 @@ constexpr uint32_t DATA = CT_GS3_REPLY_DATA;
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host.
-constexpr RequestFormat GET_VPD = {{rule::explanationAsStatus}, 0x10D, 124, DATA + RM_VPD_SIZE, {4, 12}};
-constexpr RequestFormat GET_VPD_V2 = {{rule::explanationAsStatus, CT_GS4}, 0x605, 264, DATA + RM_VPD_SIZE};
+constexpr RequestFormat GET_VPD = {{rule::getExplanationAsStatus}, 0x10D, 124, DATA + RM_VPD_SIZE, {4, 12}};
+constexpr RequestFormat GET_VPD_V2 = {{rule::getExplanationAsStatus, CT_GS4}, 0x605, 264, DATA + RM_VPD_SIZE};
 
 // Returns the length of all complete entries. The last entry can be incomplete. An entry consists of a key of two
 // bytes, a length byte and the data.

@@ -29,7 +29,7 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
         return failed;
     // If the agent has rejected the request, the reply contains a status word only with this reason.
     if (exchange.reason() != CT_REASON_VENDOR)
-        return exchange.checkStatus(RM_STATUS_ERROR);
+        return exchange.checkAccepted(RM_STATUS_ERROR);
     const RM_STATUS status = exchange.checkStatusWord();
     if (status)
         trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon failed. Status=%d\n", int(status));

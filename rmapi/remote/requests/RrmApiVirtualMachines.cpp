@@ -14,7 +14,7 @@ static bool isListTooSmall(const CtExchange& exchange)
 // Returns the status of a reply to a request for virtual machines.
 static RM_STATUS checkVirtualMachinesReply(const CtExchange& exchange)
 {
-    return isListTooSmall(exchange) ? RM_STATUS_ERROR_MORE_DATA : rule::vendorByteOrError(exchange);
+    return isListTooSmall(exchange) ? RM_STATUS_ERROR_MORE_DATA : rule::getVendorByteOrError(exchange);
 }
 
 constexpr RequestStyle MACHINES = {.rule = checkVirtualMachinesReply};
@@ -135,7 +135,7 @@ static RM_STATUS appendMachinePage(Request& request, uint32_t count, uint32_t ca
     // A page usually continues the list after its last entry. But if a page has only one entry, an agent can send the
     // index of this entry directly after the entry. (In a longer page, the second entry is at this offset.)
     constexpr uint32_t INDEX = ENTRIES + sizeof(RM_VM_ID);  // offset in the payload
-    ByteReader index = request.replyAt(INDEX);
+    ByteReader index = request.readReplyPayloadFrom(INDEX);
     const bool hasIndex = count == 1 && index.remaining() >= sizeof(uint32_t);
     const uint32_t first = hasIndex ? index.u32be() : list->count;
     trace(TRACE_DETAIL, "\nRRM_ListVM: page of %u entries from index %u", count, first);
@@ -223,11 +223,11 @@ RM_STATUS RRM_GetVPortFromVM(HBA_NAME host, HBA_NAME port, const char* name, RM_
     // The reply contains the needed capacity. If the reply is too short, u32be() returns 0, and list->count must keep
     // its value.
     if (request.hasReply() && isListTooSmall(request.exchange()))
-        list->count = std::max(list->count, request.replyAt(COUNT).u32be());
+        list->count = std::max(list->count, request.readReplyPayloadFrom(COUNT).u32be());
     if (request.status() != RM_STATUS_OK)
         return request.status();
 
-    ByteReader reply = request.replyAt(ENTRIES);
+    ByteReader reply = request.readReplyPayloadFrom(ENTRIES);
     uint32_t count = 0;
     while (count < list->count && reply.ok() && reply.remaining() >= sizeof(RM_VPORT_ENTRY))
         list->entries[count++] = reply.raw<RM_VPORT_ENTRY>();

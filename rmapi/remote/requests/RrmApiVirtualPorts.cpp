@@ -47,7 +47,7 @@ static RM_STATUS readRejectedStatus(const CtExchange& exchange, const char* call
 {
     const bool isUnknown = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
     const RM_STATUS status =
-        exchange.checkStatus(isUnknown ? CT_NO_ERROR_CODE : exchange.readReplyFrom(statusPosition).u32be());
+        exchange.checkAccepted(isUnknown ? CT_NO_ERROR_CODE : exchange.readReplyFrom(statusPosition).u32be());
     trace(TRACE_DETAIL, "\n%s: Rejected. %sstatus = %u", callerName, isUnknown ? "Invalid Command. " : "", status);
     return status;
 }
@@ -72,7 +72,7 @@ static RM_STATUS sendAndReadStatus(Request& request, uint32_t statusPosition,
     return isRejected ? readRejectedStatus(request.exchange(), callerName, statusPosition) : request.status();
 }
 
-constexpr RequestStyle VPORTS = {.rule = rule::okOrError, .traceFormats = {.accepted = "\n%s: rSize=%08x"}};
+constexpr RequestStyle VPORTS = {.rule = rule::checkAccepted, .traceFormats = {.accepted = "\n%s: rSize=%08x"}};
 constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER;
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of

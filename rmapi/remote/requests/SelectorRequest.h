@@ -14,7 +14,7 @@ constexpr uint32_t HEAD_SIZE = CT_GS3_HEADER_SIZE + RECORD;
 // replyCapacity must be HEAD_SIZE.
 constexpr RequestFormat makeSelectorFormat(uint16_t opcode, uint32_t replyCapacity)
 {
-    return {{.rule = rule::vendorByteAsStatus}, opcode, HEAD_SIZE, replyCapacity, {.port = 16, .host = 24}};
+    return {{.rule = rule::getVendorByteAsStatus}, opcode, HEAD_SIZE, replyCapacity, {.port = 16, .host = 24}};
 }
 
 }  // namespace selector

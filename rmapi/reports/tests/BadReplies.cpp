@@ -134,7 +134,7 @@ static Parts splitIntoElements(const std::string& xml)
 
 static Parts readPartsOfDocument(Format format, const std::string& file)
 {
-    return format == CSV ? splitIntoSections(contentOf(file)) : splitIntoElements(contentOf(file));
+    return format == CSV ? splitIntoSections(readFileContent(file)) : splitIntoElements(readFileContent(file));
 }
 
 // Returns whether a name of REQUEST_USES selects the part of the document with this key. For example, these names

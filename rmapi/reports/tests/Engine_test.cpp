@@ -59,9 +59,9 @@ TEST_F(ReportEngine, ListsHostsOfFilesFirstAndWithoutRepetitions)
                 Each("n/a|n/a"));
 
     // The report writes a new log, without the password of the CIM host.
-    EXPECT_EQ(contentOf(linkTarget), "untouched");
-    EXPECT_THAT(contentOf(log), HasSubstr("GetPortDetails(): for host six"));
-    EXPECT_THAT(contentOf(log) + csv->text, Not(HasSubstr("sesame")));
+    EXPECT_EQ(readFileContent(linkTarget), "untouched");
+    EXPECT_THAT(readFileContent(log), HasSubstr("GetPortDetails(): for host six"));
+    EXPECT_THAT(readFileContent(log) + csv->text, Not(HasSubstr("sesame")));
 
     // The report has stored the values of the CIM host. EncryptPwd() also decrypts the password.
     CIMCredentials known;

@@ -78,11 +78,11 @@ inline bool parseReports(Format format, Texts files, int output = -1)
 
 // The text of a report, and the items that read_report.py finds in it
 struct Document {
-    Document(Format format, const std::string& file) : text(contentOf(file))
+    Document(Format format, const std::string& file) : text(readFileContent(file))
     {
         const std::string cells = file + ".cells";
         const Descriptor output(open(cells.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600));
-        EXPECT_TRUE(parseReports(format, {file}, output.get())) << contentOf(cells).substr(0, 1000);
+        EXPECT_TRUE(parseReports(format, {file}, output.get())) << readFileContent(cells).substr(0, 1000);
         std::ifstream lines(cells);
         for (std::string line, place, title, value; std::getline(lines, line);) {
             std::istringstream words(line);

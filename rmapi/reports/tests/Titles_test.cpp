@@ -14,7 +14,7 @@ using TitleLines = std::set<std::string>;
 // TITLE". The result contains a line for each place.
 static TitleLines readListedTitles()
 {
-    const std::string text = std::regex_replace(contentOf("tests/titles.txt"), std::regex("\n +"), " ");
+    const std::string text = std::regex_replace(readFileContent("tests/titles.txt"), std::regex("\n +"), " ");
     std::istringstream lines(text);
     TitleLines titles;
     for (std::string line; std::getline(lines, line);) {

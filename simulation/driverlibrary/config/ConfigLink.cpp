@@ -67,7 +67,7 @@ uint8_t setDiagnosticState(Port& port, ConfigCommand& command)
     if (!matchesPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
     if (flags & CHANGE_STATE) {
-        LinkTests& tests = linkTestsOf(port);
+        LinkTests& tests = getLinkTests(port);
         tests.diagnostics = flags & STATE;
         tests.dport = {};
         applyLinkTests(port);
@@ -100,9 +100,9 @@ uint8_t controlDportTest(Port& port, ConfigCommand& command)
             return CONFIG_DONE;
         case TEST:
             // A test can start only while the link is in the diagnostic state.
-            if (startsTest && !linkTestsOf(port).diagnostics)
+            if (startsTest && !getLinkTests(port).diagnostics)
                 return CONFIG_FAILED;
-            linkTestsOf(port).dport = {.running = startsTest, .finished = 0, .resultRequests = 0};
+            getLinkTests(port).dport = {.running = startsTest, .finished = 0, .resultRequests = 0};
             return CONFIG_DONE;
         case QUERY: {
             const uint8_t state = settings.dynamicDPort ? RESPONSE_SUPPORTED | RESPONSE_DYNAMIC : RESPONSE_SUPPORTED;
@@ -125,7 +125,7 @@ uint8_t readDportResults(Port& port, ConfigCommand& command)
     if (const LinkState link = getLinkStateWithoutTests(port); link == LinkState::Unplugged || link == LinkState::Down)
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_SWITCH);
 
-    auto& test = linkTestsOf(port).dport;
+    auto& test = getLinkTests(port).dport;
     if (test.running && test.resultRequests < port.getNumericSetting("dport-questions", 2)) {
         ++test.resultRequests;
         return CONFIG_BUSY;
@@ -185,7 +185,7 @@ uint8_t setTrunkMode(Port& port, ConfigCommand& command)
     if (mode == trunks.configuredMode)
         return refuse(command, CONFIG_FAILED, ADDITIONAL_ALREADY_SET);
     std::lock_guard lock(firstPortOfAdapter(port));
-    sharedStateOf(port).trunkMode = mode;
+    getSharedAdapterState(port).trunkMode = mode;
     return CONFIG_DONE;
 }
 const ConfigHandler onTrunkMode(CONFIG_FCOE, 0x42, setTrunkMode);

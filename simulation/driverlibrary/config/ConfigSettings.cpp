@@ -78,7 +78,7 @@ Trunks getTrunks(const Port& port)
         return {};
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard lock(adapter);
-    const SharedState& state = sharedStateOf(adapter);
+    const SharedState& state = getSharedAdapterState(adapter);
     // The links of the first two ports in each trunk mode. In mode 1, each of these ports has a trunk of two links. In
     // mode 2, the first port has a trunk of four links. Other ports have no trunks.
     constexpr uint8_t MASKS[3][2] = {{0, 0}, {0x3, 0xC}, {0xF, 0}};
@@ -100,7 +100,7 @@ bool setBeacon(const Port& port, bool on, uint32_t seconds)
 {
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard lock(adapter);
-    SharedState& state = sharedStateOf(adapter);
+    SharedState& state = getSharedAdapterState(adapter);
     constexpr uint64_t NS_PER_SECOND = 1'000'000'000;
     const int32_t thisBeacon = beaconValueOf(port);
     const int32_t activeBeacon = getActiveBeacon(state);
@@ -117,7 +117,7 @@ bool isBeaconOn(const Port& port)
 {
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard lock(adapter);
-    return getActiveBeacon(sharedStateOf(adapter)) == beaconValueOf(port);
+    return getActiveBeacon(getSharedAdapterState(adapter)) == beaconValueOf(port);
 }
 
 }  // namespace sim

@@ -226,7 +226,7 @@ void commitWrittenObject(const Port& port, const std::string& objectName)
     storingPort.removeBlob(REMOVED + name);  // the object exists again if it was removed before
     if (name != FIRMWARE_OBJECT)
         return;
-    SharedState& adapter = sharedStateOf(port);
+    SharedState& adapter = getSharedAdapterState(port);
     copyText(adapter.flashFirmware, readFirmwareVersion(storingPort));
     adapter.needsReboot = getFirmwareActivation(port).neededReset == Activation::REBOOT;
     // Without a reset, all ports of the adapter run the new firmware at once.
@@ -244,13 +244,13 @@ ImageVerdict checkFirmwareImage(const Port& port)
     firstPortOfAdapter(port).readBlob(std::string(UNFINISHED) + FIRMWARE_OBJECT, bytes);
     if (bytes.size() < OBJECT_HEADER_SIZE + OBJECT_TRAILER_SIZE)
         return ImageVerdict::Damaged;
-    if (loadBe<uint32_t>(&bytes[OBJECT_MAGIC_AT]) != objectMarkOf(port->deviceId).magic)
+    if (loadBe<uint32_t>(&bytes[OBJECT_MAGIC_AT]) != getObjectMark(port->deviceId).magic)
         return ImageVerdict::OtherDevice;
     const size_t trailer = bytes.size() - OBJECT_TRAILER_SIZE;
     const std::string_view body(reinterpret_cast<const char*>(&bytes[OBJECT_HEADER_SIZE]),
                                 trailer - OBJECT_HEADER_SIZE);
-    const bool isComplete =
-        loadBe<uint32_t>(&bytes[0]) == bytes.size() && loadBe<uint32_t>(&bytes[trailer]) == objectChecksumOf(body);
+    const bool isComplete = loadBe<uint32_t>(&bytes[0]) == bytes.size() &&
+                            loadBe<uint32_t>(&bytes[trailer]) == calculateObjectChecksum(body);
     return isComplete ? ImageVerdict::Good : ImageVerdict::Damaged;
 }
 
@@ -323,7 +323,7 @@ void writeFirmwareDump(const Port& port)
 std::string getFlashFirmwareVersion(const Port& port)
 {
     std::lock_guard lock(firstPortOfAdapter(port));
-    const SharedState& adapter = sharedStateOf(port);
+    const SharedState& adapter = getSharedAdapterState(port);
     return adapter.flashFirmware[0] ? adapter.flashFirmware : port->firmwareVersion;
 }
 

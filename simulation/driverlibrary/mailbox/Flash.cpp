@@ -77,7 +77,7 @@ Flash& getFlash(const Port& port)
     Flash& flash = port.record<Flash>("flash");
     // If the port has started since the last change of the flash, it runs the programs that were determined for this
     // start.
-    if (flash.changed && !nextStartOf(port).isPending)
+    if (flash.changed && !getNextFirmwareStart(port).isPending)
         flash.running = flash.next;
     return flash;
 }
@@ -93,7 +93,7 @@ FlashChange::FlashChange(const Port& port) : flash(getFlash(port)), m_port(port)
         flash.expansionRom = flash.factoryWakeUp.expansionRom;
         flash.changed = true;
     }
-    nextStartOf(port).isPending = true;
+    getNextFirmwareStart(port).isPending = true;
 }
 
 // Runs after a change of the flash. Determines which programs the adapter loads at its next start, and which versions
@@ -101,7 +101,7 @@ FlashChange::FlashChange(const Port& port) : flash(getFlash(port)), m_port(port)
 FlashChange::~FlashChange()
 {
     constexpr ProgramType FIRMWARE = ProgramType::Firmware;
-    NextStart& start = nextStartOf(m_port);
+    NextStart& start = getNextFirmwareStart(m_port);
     start.comesUp = listProgramsOfNextStart(m_port, flash, flash.next);
     copyText(start.firmwareVersion,
              getVersionAfterNextStart(findProgramId(flash.next, FIRMWARE), findProgramId(flash.running, FIRMWARE),

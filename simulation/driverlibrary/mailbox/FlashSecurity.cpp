@@ -106,10 +106,10 @@ bool hasRequiredSignature(const Port& port, std::string_view bytes)
     constexpr size_t CHECKSUM_SIZE = 4;
     if (bytes.size() < KEY_BLOCK_SIZE + CHECKSUM_SIZE)
         return false;
-    const size_t block = keyBlockOffsetOf(bytes);
+    const size_t block = getKeyBlockOffset(bytes);
     ByteReader in(&bytes[block], KEY_BLOCK_SIZE);
     in.seek(KEY_BLOCK_DIGEST_AT);
-    const bool isDigestValid = in.u32be() == digestOf(bytes.substr(0, block));
+    const bool isDigestValid = in.u32be() == calculateDigest(bytes.substr(0, block));
     in.seek(KEY_BLOCK_NAME_AT);
     const std::string keyName = in.text(KEY_BLOCK_SIZE - KEY_BLOCK_NAME_AT);
     // An adapter without key commands accepts any key.

@@ -33,7 +33,7 @@ uint16_t runHandler(Port& port, Mailbox& mailbox)
 {
     if (port->overheated)
         return MAILBOX_OVERHEATED;
-    switch (adapterStateOf(port)) {
+    switch (getCurrentAdapterState(port)) {
         case AdapterState::Dead:
             return MAILBOX_DEAD;
         case AdapterState::Restarting:

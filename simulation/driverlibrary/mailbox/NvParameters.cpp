@@ -36,7 +36,7 @@ uint16_t writeNvParameters(Port& port, Mailbox& mailbox)
 uint16_t writeVolatileParameters(Port& port, Mailbox& mailbox)
 {
     // Adapters below SLI-4 accept volatile names only between a warm start and the moment when they go online.
-    if (port->sliMode < 4 && adapterStateOf(port) != AdapterState::WarmStart)
+    if (port->sliMode < 4 && getCurrentAdapterState(port) != AdapterState::WarmStart)
         return MAILBOX_FAILED;
     writeVolatileNames(port, loadNvParameters(port, mailbox.bytes + PARAMETERS));
     return MAILBOX_OK;

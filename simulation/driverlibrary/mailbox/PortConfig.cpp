@@ -143,7 +143,7 @@ uint16_t readOrWriteLocalAddress(Port& port, Mailbox& mailbox)
         return MAILBOX_FAILED;
     LocalAddress& address = port.record<LocalAddress>("local address");
     // The address can be changed only while the adapter is offline. Otherwise the command only reads the address.
-    if (adapterStateOf(port) == AdapterState::Offline)
+    if (getCurrentAdapterState(port) == AdapterState::Offline)
         address = {{mailbox.u32(FIRST_WORD), mailbox.u32(SECOND_WORD)}};
     mailbox.put32(FIRST_WORD, address.words[0]);
     mailbox.put32(SECOND_WORD, address.words[1]);

@@ -106,7 +106,7 @@ RegionResult readRegion(const Port& port, uint32_t region, std::vector<uint8_t>&
         if (!hasFlashNames(port))
             return RegionResult::Empty;
         content.resize(sizeof(NvParameters));
-        storeNvParameters(port, flashNames(port), content.data());
+        storeNvParameters(port, readFlashNames(port), content.data());
         return RegionResult::Ok;
     }
     if (port.readBlob(getRegionBlobName(region), content))
@@ -132,7 +132,7 @@ RegionResult writeRegion(const Port& port, uint32_t region, const void* content,
     }
     // If the new content is shorter than this region, the other parameters keep their values.
     uint8_t parameters[sizeof(NvParameters)];
-    storeNvParameters(port, flashNames(port), parameters);
+    storeNvParameters(port, readFlashNames(port), parameters);
     memcpy(parameters, content, std::min(size, sizeof parameters));
     writeFlashNames(port, loadNvParameters(port, parameters));
     return RegionResult::Ok;

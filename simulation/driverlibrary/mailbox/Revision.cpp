@@ -59,7 +59,7 @@ uint16_t readRevision(const Port& port, Mailbox& mailbox)
     // An overlay is the program for one version of the SLI interface. In the state WarmStart, the adapter runs no
     // overlay, and reports the version 0.
     const ProgramId overlay = findRunningProgramId(port, sli3 ? ProgramType::Sli3 : ProgramType::Sli2);
-    const bool isOverlayRunning = adapterStateOf(port) != AdapterState::WarmStart;
+    const bool isOverlayRunning = getCurrentAdapterState(port) != AdapterState::WarmStart;
     mailbox.put32(RUNNING_VERSION, isOverlayRunning ? overlay.first : 0);
     mailbox.u8(REPLY_FLAGS) = static_cast<uint8_t>(IS_DETAILED | (sli3 ? HAS_SLI3 : 0));
     mailbox.put32(KERNEL, static_cast<uint32_t>(port.getNumericSetting("kernel", firmware.first)));

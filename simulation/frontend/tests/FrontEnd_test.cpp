@@ -74,7 +74,7 @@ protected:
     {
         const JNINativeMethod method{const_cast<char*>(name), const_cast<char*>(signature),
                                      reinterpret_cast<void*>(function)};
-        ASSERT_EQ(environment()->RegisterNatives(environment()->FindClass("RmApiJni"), &method, 1), JNI_OK);
+        ASSERT_EQ(getJniEnvironment()->RegisterNatives(getJniEnvironment()->FindClass("RmApiJni"), &method, 1), JNI_OK);
     }
 
     Java callReadLastByte() const { return callNative("JniGetBeaconState", {LOCAL_HOST, NAME, holder}); }
@@ -115,7 +115,7 @@ TEST_F(FrontEndTest, LetsEachCallOfANativeFail)
     EXPECT_THAT(failedCalls, ElementsAre("Wwn.getWwnByte", "GenericInt.setValue"));
 
     // A test can also name the call that fails. The call fails only once, so the second run succeeds.
-    failCall("setValue");
+    makeCallFail("setValue");
     EXPECT_EQ(callReadLastByte(), CALL_FAILED);
     EXPECT_EQ(callReadLastByte(), SUCCESS);
 }
@@ -194,8 +194,8 @@ TEST_F(FrontEndTest, GettersReturnWhatSettersHaveStored)
     const Java bytes = NAME, address = createObject("TcpIpInfo");
     address.call("setTcpIpInfo", {bytes, TCP_PORT, VERSION});
     const jbyte zero = 0;
-    environment()->SetByteArrayRegion(static_cast<jbyteArray>(bytes.object()), 0, 1, &zero);
-    EXPECT_FALSE(environment()->ExceptionCheck());
+    getJniEnvironment()->SetByteArrayRegion(static_cast<jbyteArray>(bytes.object()), 0, 1, &zero);
+    EXPECT_FALSE(getJniEnvironment()->ExceptionCheck());
     EXPECT_EQ(address.call("getIpAddrByte", {0}), 0x20);
 
     // Each call of SetListEntry() adds an entry to the list of targets.

@@ -45,7 +45,7 @@ static std::string createFileForOlderAdapters(const std::string& extension, cons
     if (extension == ".dwc")
         return createDwcImage(family, release);
     if (extension == ".prg")
-        return createPrgImage(programOf(family, sim::ProgramType::Firmware, release));
+        return createPrgImage(getProgramOfFamily(family, sim::ProgramType::Firmware, release));
     throw std::invalid_argument("no such kind of file");
 }
 

@@ -38,7 +38,7 @@ TEST_F(StartOnRealMachine, ProgramsForSimulatedHostsChangeNothing)
     // The programs below change the host on which they run, for example its user accounts. They must not do this on a
     // real machine.
     const auto readAccounts = [] {
-        return contentOf("/etc/passwd") + contentOf("/etc/group") + contentOf("/etc/shadow");
+        return readFileContent("/etc/passwd") + readFileContent("/etc/group") + readFileContent("/etc/shadow");
     };
     const std::string before = readAccounts();
 

@@ -150,7 +150,7 @@ TEST_F(AdapterNames, ChangesAndRestoresVolatileNames)
         sim::Port& port = this->port(deviceId);
         SCOPED_TRACE(port->model);
         const ReadNames namesInFlash = {RM_STATUS_OK, toName(port->wwpn), toName(port->wwnn)};
-        sim::NvParameters flash = sim::flashNames(port);
+        sim::NvParameters flash = sim::readFlashNames(port);
         flash.hardAlpa = HARD_ALPA;
         sim::writeFlashNames(port, flash);
 
@@ -273,7 +273,7 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
         SCOPED_TRACE(port->model);
-        sim::NvParameters stored = sim::flashNames(port);
+        sim::NvParameters stored = sim::readFlashNames(port);
         stored.hardAlpa = 0xEF;
         stored.preferredId[1] = 0xA1;
         // Changes the names in flash while volatile addresses are set. Then checks which addresses are in flash, and
@@ -282,7 +282,7 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
             sim::writeFlashNames(port, stored);
             sim::writeVolatileNames(port, VOLATILE);
             const RM_STATUS status = ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, RIZ_WRITE_WWN_NON_VOLATILE);
-            const sim::NvParameters& flash = sim::flashNames(port);
+            const sim::NvParameters& flash = sim::readFlashNames(port);
             EXPECT_EQ(toName(flash.wwpn), status ? toName(stored.wwpn) : NEW_WWPN);
             EXPECT_EQ(std::pair(flash.hardAlpa, flash.preferredId[1]),
                       std::pair(expectedAddresses.hardAlpa, expectedAddresses.preferredId[1]));

@@ -157,7 +157,7 @@ TEST_F(LocalFirmware, IsDownloadedAfterImport)
     constexpr auto OWNER_AND_GROUP = std::filesystem::perms(0770);
     EXPECT_EQ(std::filesystem::status(clientRepository).permissions(), OWNER_AND_GROUP);
     EXPECT_EQ(RM_ImportHBAFileA(repositoryPathOf("new_firmware.grp").c_str()), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(repositoryPathOf("new_firmware.grp")), newFirmware);
+    EXPECT_EQ(readFileContent(repositoryPathOf("new_firmware.grp")), newFirmware);
 
     // For a local port, there is nothing to send.
     EXPECT_EQ(RM_SendHBAFileA(LOCAL_HOST, wwpnOf(sli4Port), "none", "none"), RM_STATUS_OK);
@@ -199,7 +199,7 @@ TEST_F(LocalFirmware, StaysInRepositoryIfImportOfNewFileFails)
     EXPECT_EQ(RM_ImportHBAFileA("/tmp"), RM_STATUS_ERROR_READING_RESOURCE);
 
     // The first file is unchanged, and nothing else is in the repository.
-    EXPECT_EQ(contentOf(repositoryPathOf("a.grp")), newFirmware);
+    EXPECT_EQ(readFileContent(repositoryPathOf("a.grp")), newFirmware);
     EXPECT_EQ(listDirectory(clientRepository).size(), 1u);
     umount(clientRepository);
 }

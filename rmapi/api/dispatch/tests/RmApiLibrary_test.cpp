@@ -46,7 +46,7 @@ size_t countOccurrences(const std::string& text, const std::string& part)
 // The resources that the library is using in this process.
 struct UsedResources {
     size_t threads = countLivingThreads();
-    size_t semaphores = countOccurrences(contentOf("/proc/self/maps"), "/sem.RizHbaSem_");
+    size_t semaphores = countOccurrences(readFileContent("/proc/self/maps"), "/sem.RizHbaSem_");
     bool hasCimTable = [] {
         uint32_t count;
         return RM_GetCimCount(&count) == RM_STATUS_OK;
@@ -118,7 +118,7 @@ TEST_F(Library, StopsWithLastCallOfExitLib)
     EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
     // This object counts the threads and semaphores that the library is using now.
     const UsedResources whileStarted;
-    const std::string scripts = contentOf(sim::STARTED_SCRIPTS_FILE);
+    const std::string scripts = readFileContent(sim::STARTED_SCRIPTS_FILE);
     EXPECT_TRUE(scripts.ends_with("convert_conf_file.sh -hba.conf\n")) << scripts;
 
     // The second start reads the settings again, but it does not run the start scripts again.
@@ -126,7 +126,7 @@ TEST_F(Library, StopsWithLastCallOfExitLib)
     EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
     EXPECT_STREQ(DIREZE_MISC_DIR, "/opt/other//misc");  // "/misc" follows the whole setting
     setMainSetting("InstallDir", "/opt/dovove/vorevuzad/");
-    EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), scripts);
+    EXPECT_EQ(readFileContent(sim::STARTED_SCRIPTS_FILE), scripts);
 
     // After two starts, only the second stop has an effect.
     EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK);

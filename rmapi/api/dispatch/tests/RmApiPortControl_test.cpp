@@ -352,7 +352,7 @@ TEST_F(PortControl, ReportsFailedReset)
         SCOPED_TRACE(testing::Message() << failures << " attempts fail");
         sim::injectFault({.board = sli3Port->board, .call = "SetBrdEnv", .skip = 1, .times = failures, .result = 1});
         EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(sli3Port)), status);
-        const bool isOnline = sim::getStateAfterRestart(sli3Port) == sim::AdapterState::Online;
+        const bool isOnline = sim::getAdapterStateAfterRestart(sli3Port) == sim::AdapterState::Online;
         EXPECT_EQ(isOnline, status == RM_STATUS_OK);
     }
 

@@ -11,7 +11,7 @@ namespace {
 // killed during an operation.
 class KillSweep : public AdapterTest {
 protected:
-    bool isOnline() const { return sim::getStateAfterRestart(adapter) == sim::AdapterState::Online; }
+    bool isOnline() const { return sim::getAdapterStateAfterRestart(adapter) == sim::AdapterState::Online; }
 
     const sim::Port& adapter = port(PELLIX);
 };

@@ -67,11 +67,11 @@ protected:
     {
         HolderLock holder(unsigned(port->board), HolderLock::Clock::now());
         EXPECT_EQ(holder.state(), HolderLock::State::Held);
-        holder.setMarks(marks);
+        holder.setPortMarks(marks);
     }
     static std::optional<uint8_t> readMarks(const sim::Port& port)
     {
-        return HolderLock(unsigned(port->board), HolderLock::Clock::now()).readMarks();
+        return HolderLock(unsigned(port->board), HolderLock::Clock::now()).readPortMarks();
     }
 
     // Starts a process that calls work() for the port, and kills the process during the given call to the adapter.
@@ -112,7 +112,7 @@ protected:
     static bool isInService(const sim::Port& port)
     {
         const std::lock_guard lock(port);
-        const bool hasChipInMaintenance = port->deviceId == TAMREL && sim::fcoeChipOf(port).isInMaintenance;
+        const bool hasChipInMaintenance = port->deviceId == TAMREL && sim::getFcoeChip(port).isInMaintenance;
         return sim::isOnline(port) && !hasChipInMaintenance;
     }
 };

@@ -128,7 +128,7 @@ protected:
     RM_STATUS run(uint32_t command, const std::string& path, Arguments arguments = {})
     {
         constexpr int UNUSED_BOARD = 0;
-        const std::string node = malHexText(path.empty() ? MAL_ROOT : tag(path));
+        const std::string node = formatHexWithPrefix(path.empty() ? MAL_ROOT : tag(path));
         const auto [first, second, third, fourth, fifth] = arguments;
         testing::internal::CaptureStdout();
         const RM_STATUS status = CRM_MalTest(UNUSED_BOARD, command, node.c_str(), first, second, third, fourth, fifth);
@@ -547,7 +547,7 @@ TEST_F(Console, ParsesOnlyWellFormedAddresses)
     // short or too long, have a wrong number of parts, a part above 255, or a character that is not allowed.
     uint8_t bytes[6];
     EXPECT_EQ(MAL_StrToIpAddress(bytes, "255.0.010.7"), RM_STATUS_OK);
-    EXPECT_EQ(malIpv4Text(bytes), "255.0.10.7");
+    EXPECT_EQ(formatIpv4Address(bytes), "255.0.10.7");
     for (const char* text :
          {"10.0.100", "10.0.0.256", "1.2.3.4.5", "10..0.10", "1.2.3.", "001.002.003.0004", "1.2.3.-4"})
         EXPECT_EQ(MAL_StrToIpAddress(bytes, text), RM_STATUS_ERROR_PARAM_VALUE) << text;

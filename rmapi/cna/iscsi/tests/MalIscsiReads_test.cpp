@@ -100,7 +100,7 @@ TEST_F(MalIscsiReads, FailsOnlyIfANecessaryPropertyCannotBeRead)
 
             // The service does not have the property.
             service.removeAllFaults();
-            hideName(property.c_str());
+            hideNameFromClients(property.c_str());
             EXPECT_EQ(read.run(), isOptional ? RM_STATUS_OK : RM_STATUS_ERROR_MAL) << "without " << property;
 
             // The adapter is busy when the property is read.

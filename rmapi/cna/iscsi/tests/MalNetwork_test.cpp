@@ -12,7 +12,7 @@ namespace {
 std::vector<std::pair<std::string, std::string>> parseSettings(std::string_view text)
 {
     std::vector<std::pair<std::string, std::string>> settings;
-    for (const std::string& item : malSplit(text, " "))
+    for (const std::string& item : splitText(text, " "))
         settings.emplace_back(item.substr(0, item.find('=')), item.substr(item.find('=') + 1));
     return settings;
 }
@@ -73,7 +73,7 @@ TEST_F(MalNetwork, ReadsTheAddresses)
     auto config = createUntouchedRecord<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), RM_STATUS_OK);
     EXPECT_EQ(listUnreadProperties(tcpIp(), {"", "IPv6Configuration"}), Names{}) << "all properties must be read";
-    EXPECT_EQ(malIpv4Text(config.InitiatorIPAddress), "192.168.20.5");
+    EXPECT_EQ(formatIpv4Address(config.InitiatorIPAddress), "192.168.20.5");
     EXPECT_STREQ(config.InitiatorRoutableAddress2.text, "fd21::5");
     EXPECT_EQ(config.Ipv6Available, 1);
     EXPECT_EQ(config.AutoAssign, 0);
@@ -96,10 +96,10 @@ TEST_F(MalNetwork, ReadsTheInterfaceAndPings)
     // Read the interface. The service does not find the permanent MAC address, so the library returns the current
     // address in its place.
     MAL_NicConfigGroup config{};
-    hideName("PermanentMACAddress");
+    hideNameFromClients("PermanentMACAddress");
     ASSERT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_OK);
     EXPECT_EQ(listUnreadProperties(service.at(ISCSI), {"Network/NICConfiguration"}), Names{"PermanentMACAddress"});
-    EXPECT_EQ(malMacText(config.PermanentMACAddress), "02-d0-f0-51-00-13");
+    EXPECT_EQ(formatMacAddress(config.PermanentMACAddress), "02-d0-f0-51-00-13");
 
     // Read the link of the iSCSI function. The node of a NIC function has no such property.
     char link[MAL_TEXT_SIZE];
@@ -109,7 +109,7 @@ TEST_F(MalNetwork, ReadsTheInterfaceAndPings)
     EXPECT_STREQ(link, "n/a");
 
     // Now the current MAC address is missing, too. So the library has no address, and the call fails.
-    hideName("MACAddress");
+    hideNameFromClients("MACAddress");
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_ERROR_MAL);
 
     // The adapter is busy when the library reads the speed. So the call fails, but it still reads the numbers, such as
@@ -118,7 +118,7 @@ TEST_F(MalNetwork, ReadsTheInterfaceAndPings)
     config = {};
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(config.MaxMTUSize, 8342);
-    EXPECT_EQ(malMacText(config.MACAddress), "00-00-00-00-00-00");
+    EXPECT_EQ(formatMacAddress(config.MACAddress), "00-00-00-00-00-00");
 
     // Ping addresses: invalid ones, one that does not reply, and a storage system.
     const uint8_t zeros[16] = {}, unreachable[4] = {10, 9, 9, 9},
@@ -291,14 +291,14 @@ TEST_F(MalNetwork, AddsEachArpEntryOnceAndDeletesIt)
     EXPECT_EQ(MAL_DeleteArpTableEntry(function, table[1].tag), RM_STATUS_ERROR_PARAM_VALUE);
     ASSERT_EQ(MAL_GetArpTable(function, &count, table.data()), RM_STATUS_OK);
     EXPECT_EQ(count, 2u);
-    EXPECT_EQ(malIpv4Text(table[1].IPAddress), "192.168.20.7");
-    EXPECT_EQ(malMacText(table[1].MACAddress), "06-dd-00-00-00-07");
+    EXPECT_EQ(formatIpv4Address(table[1].IPAddress), "192.168.20.7");
+    EXPECT_EQ(formatMacAddress(table[1].MACAddress), "06-dd-00-00-00-07");
 
     // Add more entries than the buffer has space for. The service cannot find one of them, so the library cannot read
     // the table, and `count` keeps its value.
     for (int i = 0; i < 70; ++i)
         service::addArpEntry(tcpIp(), "10.0.0." + std::to_string(i), "06-00-00-00-00-01");
-    hideName("ARPTableEntry9");
+    hideNameFromClients("ARPTableEntry9");
     EXPECT_EQ(MAL_GetArpTable(function, &count, table.data()), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(count, 2u);
 
@@ -323,9 +323,9 @@ TEST_F(MalNetwork, AddsEachRouteOnceAndDeletesIt)
     EXPECT_EQ(MAL_DeleteRouteTableEntry(function, table[0].tag), RM_STATUS_OK);
     ASSERT_EQ(MAL_GetRouteTable(function, &count, table), RM_STATUS_OK);
     EXPECT_EQ(count, 1u);
-    EXPECT_EQ(malIpv4Text(table[0].Destination), "10.50.0.0");
-    EXPECT_EQ(malIpv4Text(table[0].SubnetMask), "255.255.0.0");
-    EXPECT_EQ(malIpv4Text(table[0].Gateway), "192.168.20.3");
+    EXPECT_EQ(formatIpv4Address(table[0].Destination), "10.50.0.0");
+    EXPECT_EQ(formatIpv4Address(table[0].SubnetMask), "255.255.0.0");
+    EXPECT_EQ(formatIpv4Address(table[0].Gateway), "192.168.20.3");
 }
 
 TEST_F(MalNetwork, AddsEachIsnsServerOnceAndDeletesIt)
@@ -357,7 +357,8 @@ TEST_F(MalNetwork, AddsEachIsnsServerOnceAndDeletesIt)
     EXPECT_EQ(isns.iSNSEnabled, MAL_ENABLED);
     std::vector<std::string> servers;
     for (const MAL_IsnsServer& found : isns.servers) {
-        const std::string address = found.flags & MAL_IPV6 ? found.address.v6.text : malIpv4Text(found.address.v4);
+        const std::string address =
+            found.flags & MAL_IPV6 ? found.address.v6.text : formatIpv4Address(found.address.v4);
         servers.push_back(address + " port " + std::to_string(found.PortNumber));
     }
     EXPECT_THAT(servers, testing::ElementsAre("fd20:9:: port 3205", "192.168.20.9 port 3206", "192.168.100.200 port 1",

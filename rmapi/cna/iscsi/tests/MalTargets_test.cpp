@@ -60,7 +60,7 @@ TEST_F(MalTargets, ReadsAndWritesThePhysicalFunction)
     // If the service reports "N/A", the value is -1. The call also succeeds if the function has no node "Network".
     service.at(ISCSI).set("DefaultETO", "N/A");
     service.at(ISCSI).set("LDTO", "n/a");
-    hideName("Network");
+    hideNameFromClients("Network");
     ASSERT_EQ(MAL_GetiSCSIPhysicalProperties(physical, &all), RM_STATUS_OK);
     EXPECT_EQ(all.DefaultETO, -1);
     EXPECT_EQ(all.LDTO, -1);
@@ -106,7 +106,7 @@ TEST_F(MalTargets, ReadsAndWritesTheInitiator)
     EXPECT_EQ(all.unused, UNTOUCHED);  // the call never writes this member
 
     // If one limit of the bandwidth cannot be read, the call succeeds, but all limits are 0.
-    hideName("MinBitsPerSecond");
+    hideNameFromClients("MinBitsPerSecond");
     ASSERT_EQ(MAL_GetiSCSILogicalProperties(initiator, &all), RM_STATUS_OK);
     EXPECT_EQ(all.qos.MaxIosPerSecond, 0);
 
@@ -195,7 +195,7 @@ TEST_F(MalTargets, AddsEachDiscoveryPortalOnceAndDeletesIt)
     ASSERT_EQ(MAL_GetSendTargetPortals(initiator, &count, portals.data()), RM_STATUS_OK);
     ASSERT_EQ(count, 2u);
     EXPECT_EQ(formatIpAddress(portals[0].address, portals[0].flags), "192.168.20.50");
-    EXPECT_EQ(malMacText(portals[0].PortMacAddress), "02-d0-f0-51-00-13");
+    EXPECT_EQ(formatMacAddress(portals[0].PortMacAddress), "02-d0-f0-51-00-13");
     EXPECT_STREQ(portals[1].address.v6.text, VAULT_IPV6);
     EXPECT_EQ(portals[1].PortNumber, 3262);
     EXPECT_EQ(portals[1].flags, MAL_IPV6);
@@ -356,7 +356,7 @@ TEST_F(MalTargets, ReadsASessionAndALun)
 
     // Read a LUN whose block size is missing. The library returns "Not Available" in its place. The node "LUN3" has the
     // LUN number 5.
-    hideName("BlockSize");
+    hideNameFromClients("BlockSize");
     MAL_LunProperties lun{};
     ASSERT_EQ(MAL_GetLunProperties(node("Target2/LUN3").tag(), &lun), RM_STATUS_OK);
     EXPECT_EQ(listUnreadProperties(node("Target2"), {"LUN3"}), Names{"BlockSize"});
@@ -364,7 +364,7 @@ TEST_F(MalTargets, ReadsASessionAndALun)
     EXPECT_EQ(iSCSI_LunStrToLunNum(lun.LUNNumber), 5u);
 
     // A session can be read without statistics, but not without the address of the target.
-    hideName("CmdPdus");
+    hideNameFromClients("CmdPdus");
     EXPECT_EQ(MAL_GetSessionProperties(session, &all), RM_STATUS_OK);
     service.injectFault({.verb = "get", .name = "DestinationIPAddress", .times = 1});
     EXPECT_EQ(MAL_GetSessionProperties(session, &all), RM_STATUS_ERROR_MAL);
@@ -393,7 +393,7 @@ TEST_F(MalTargets, ReadsAnIpv6Connection)
 
     // The address of the target cannot be read. The library then reads the connection as an IPv6 connection, and
     // reports the failure.
-    hideName("DestinationIPAddress");
+    hideNameFromClients("DestinationIPAddress");
     connection.flags = 0;
     EXPECT_EQ(MAL_GetGroup_Connection(node("Target2/Session1").tag(), &connection), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(connection.flags, MAL_IPV6);
@@ -418,7 +418,7 @@ TEST_F(MalTargets, FindsTwoSessionsWithTheSameHandle)
     EXPECT_EQ(openSessionAndSearch("5"), RM_STATUS_ERROR) << "two sessions have the handle 5";
 
     // If the sessions cannot be read, the search fails.
-    hideName("ISID");
+    hideNameFromClients("ISID");
     EXPECT_EQ(openSessionAndSearch("6"), RM_STATUS_ERROR_MAL);
 }
 

@@ -98,7 +98,7 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
     EXPECT_EQ(all.modeCount, 4u);
     EXPECT_EQ(all.moduleCount, 64u);
     EXPECT_EQ(all.destinations, TO_RAM) << "the other reported destinations have no bit";
-    EXPECT_EQ(malFieldText(all.modules[63].ModuleString), std::string(32, 'm'));
+    EXPECT_EQ(copyFieldText(all.modules[63].ModuleString), std::string(32, 'm'));
 
     // The library must find the module again by its shortened name, and write its settings.
     const auto [status, requests] = writeModuleSettings(all.modules[63]);
@@ -188,7 +188,7 @@ TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
     constexpr int UNKNOWN_SNAPSHOT_MODE = 3;
     const std::string file = folder.path("dump");
     EXPECT_EQ(GenerateEfdDump(controller, SNAPSHOT_RAM, file.c_str()), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(file), "RAM log of KZ50217001\n");
+    EXPECT_EQ(readFileContent(file), "RAM log of KZ50217001\n");
     EXPECT_EQ(GenerateEfdDump(controller, SNAPSHOT_DDR, file.c_str()), RM_STATUS_ERROR_NO_ENTITY);
 
     // The file cannot be created, or an argument is not valid.
@@ -202,7 +202,7 @@ TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
     constexpr char NO_REASON[] = "", CONTROLLER_IS_DEAD[] = "dead";
     EXPECT_EQ(GenerateCoreDump(controller, NO_REASON, file.c_str()), RM_STATUS_OK);
     EXPECT_EQ(GenerateCoreDump(tag(DEAD_ADAPTER), CONTROLLER_IS_DEAD, file.c_str()), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(file), "dead core of KZ50217004\n");
+    EXPECT_EQ(readFileContent(file), "dead core of KZ50217004\n");
     EXPECT_EQ(GenerateCoreDump(controller, NO_REASON, nullptr), RM_STATUS_ERROR_DUMP_FAILED);
 
     // The service fails, and records one of these codes. The library converts each code to a status. Code 0 counts as

@@ -190,7 +190,7 @@ TEST_F(MalChanges, SetsTheThrottleAndVnTagsOfAPort)
     // Configure the VN-tags of PCI function 4, which has the profile VNTagProfile3. The service cannot find the profile
     // VNTagProfile1, but this does not matter. PCI function 2 has no profile, and the second port has no VN-tags.
     constexpr int32_t FUNCTION = 4, FUNCTION_WITHOUT_PROFILE = 2;
-    hideName("VNTagProfile1");
+    hideNameFromClients("VNTagProfile1");
     EXPECT_EQ(MAL_VNTagConfigProvisionInfo(port, FUNCTION, "/etc/profile.cfg"), RM_STATUS_OK);
     EXPECT_EQ(service.at(PORT).text("VNTagProfile3/.Provisioned"), "/etc/profile.cfg");
     EXPECT_EQ(MAL_VNTagConfigProvisionInfo(port, FUNCTION_WITHOUT_PROFILE, "x"), RM_STATUS_ERROR_MAL);

@@ -50,8 +50,8 @@ TEST_F(MalReads, UnreadablePropertiesOfAControllerHaveDefaultValues)
     // cause a failure.
     service.at(OLDER_ADAPTER).set("Description", "");
     service.at(OLDER_ADAPTER).set("IPLFileName", "");
-    hideName("BIOSVersion");
-    hideName("OEM");
+    hideNameFromClients("BIOSVersion");
+    hideNameFromClients("OEM");
     MAL_ControllerProperties all{};
     ASSERT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), RM_STATUS_OK);
     EXPECT_STREQ(all.BIOSVersion, "Not Available");
@@ -116,9 +116,9 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
 
     // The members have received the values of their properties.
     EXPECT_STREQ(all.IfName, "backup-network0");
-    EXPECT_EQ(malMacText(all.FactoryDefaultMACAddress), "02-d0-f0-5f-00-14");
-    EXPECT_EQ(malMacText(all.boot.VolatileMACAddress), "06-cc-00-00-00-01");
-    EXPECT_EQ(malIpv4Text(all.cim.IPv4Address), "192.168.14.5");
+    EXPECT_EQ(formatMacAddress(all.FactoryDefaultMACAddress), "02-d0-f0-5f-00-14");
+    EXPECT_EQ(formatMacAddress(all.boot.VolatileMACAddress), "06-cc-00-00-00-01");
+    EXPECT_EQ(formatIpv4Address(all.cim.IPv4Address), "192.168.14.5");
     EXPECT_EQ(formatIpv6Address(all.cim.IPv6Gateway.bytes), "fd10:0000:0000:0000:0000:0000:0000:0001");
     EXPECT_EQ(all.pci.BusNumber, 0x21u);
     EXPECT_EQ(all.vnic.MaxBandwidth, 400);
@@ -138,8 +138,8 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
     // MAL_GetNicPhysicalPropertiesForDiscovery() reads fewer properties: those of the NIC function's own node, and the
     // PCI properties. Read them for another NIC function. They must replace the values of the first one.
     ASSERT_EQ(MAL_GetNicPhysicalPropertiesForDiscovery(tag(SRIOV_NIC), &all), RM_STATUS_OK);
-    EXPECT_EQ(malMacText(all.MACAddress), "06-aa-00-00-00-21");
-    EXPECT_EQ(malMacText(all.PermanentMACAddress), "02-d0-f0-53-00-21");
+    EXPECT_EQ(formatMacAddress(all.MACAddress), "06-aa-00-00-00-21");
+    EXPECT_EQ(formatMacAddress(all.PermanentMACAddress), "02-d0-f0-53-00-21");
     EXPECT_EQ(all.SRIOVState, MAL_ENABLED);
     EXPECT_EQ(all.pci.DeviceID, 0x720u);
 }
@@ -150,13 +150,13 @@ TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
     // succeeds nevertheless. Some members that the library reads together with these properties, or after them, also
     // have default values.
     for (const char* name : {"PermanentMACAddress", "FactoryDefaultMACAddress", "VLANPriority", "vNICName", "GateWay"})
-        hideName(name);
+        hideNameFromClients(name);
     makePropertyBusy("IfName");
     MAL_NicPhysicalProperties all{};
     ASSERT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
     EXPECT_STREQ(all.LogicalLinkStatus, "n/a") << "is read after IfName";
-    EXPECT_EQ(malMacText(all.PermanentMACAddress), "02-d0-f0-51-00-14") << "must be the current address";
-    EXPECT_EQ(malMacText(all.FactoryDefaultMACAddress), ONLY_ONES);
+    EXPECT_EQ(formatMacAddress(all.PermanentMACAddress), "02-d0-f0-51-00-14") << "must be the current address";
+    EXPECT_EQ(formatMacAddress(all.FactoryDefaultMACAddress), ONLY_ONES);
     EXPECT_EQ(all.boot.VLANId, -1) << "is read together with VLANPriority";
     EXPECT_EQ(all.vnic.vNICEnabled, MAL_DISABLED) << "a vNIC whose name cannot be read counts as disabled";
     EXPECT_STREQ(all.cim.IPv6Address.text, "") << "is not read after the failure for GateWay";
@@ -173,7 +173,7 @@ TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
     EXPECT_EQ(all.boot.NetworkBootState, MAL_STATE_UNKNOWN);
     EXPECT_EQ(all.boot.VLANPriority, -1);
     EXPECT_EQ(all.vnic.MaxBandwidth, 0);
-    EXPECT_EQ(malMacText(all.boot.VolatileMACAddress), ONLY_ONES);
+    EXPECT_EQ(formatMacAddress(all.boot.VolatileMACAddress), ONLY_ONES);
     EXPECT_STREQ(all.boot.NetworkBootMethod, "");
     EXPECT_EQ(all.pci.VendorID, uint32_t{UNTOUCHED});
 
@@ -317,7 +317,7 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
     EXPECT_EQ(MAL_EnumNIC_SRIOV_VFs(tag(SRIOV_NIC), list), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(MAL_EnumNIC_SRIOV_VFs(tag(SRIOV_NIC), list), RM_STATUS_OK);
     EXPECT_EQ(list->count, 3u);
-    EXPECT_EQ(malMacText(list->entries[2].bytes), "06-bb-00-00-00-05");
+    EXPECT_EQ(formatMacAddress(list->entries[2].bytes), "06-bb-00-00-00-05");
 
     // No virtual function has this address.
     auto function = createUntouchedRecord<MalVfProperties>();
@@ -326,7 +326,7 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
 
     // If the service cannot find one of the virtual functions, the library cannot list them, but it can still read the
     // properties of another virtual function.
-    hideName("NICLogicalHBA2");
+    hideNameFromClients("NICLogicalHBA2");
     EXPECT_EQ(MAL_EnumNIC_SRIOV_VFs(tag(SRIOV_NIC), list), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(list->count, 0u);
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), LAST_ADDRESS, &function), RM_STATUS_OK);
@@ -338,14 +338,14 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
     EXPECT_EQ(function.thirdIndicator, 0);
 
     // Properties that cannot be read have default values.
-    hideName("LinkStatus");
-    hideName("TxRate");
+    hideNameFromClients("LinkStatus");
+    hideNameFromClients("TxRate");
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), FIRST_ADDRESS, &function), RM_STATUS_ERROR_MAL);
     EXPECT_STREQ(function.LinkStatus, "Unknown");
     EXPECT_EQ(function.VLANID, -1);
 
     // The addresses of the virtual functions cannot be read. So no function is found, not even with the address 0.
     constexpr HBA_NAME ZERO_ADDRESS{};
-    hideName("MACAddress");
+    hideNameFromClients("MACAddress");
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), ZERO_ADDRESS, &function), RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION);
 }

@@ -100,7 +100,7 @@ TEST_F(MalRows, ListsOfNodesReportFailures)
     EXPECT_EQ(MAL_EnumerateChannels(tag(PORT), &count, tags), RM_STATUS_ERROR_HBA_BUSY);
 
     // The service cannot find one of the nodes, so the whole list fails.
-    hideName("NICPhysicalHBA1");
+    hideNameFromClients("NICPhysicalHBA1");
     EXPECT_EQ(MAL_EnumerateHbas(tag(OLDER_ADAPTER), MAL_NIC_FUNCTIONS, &count, tags), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(MAL_TagToInstance(tag(OLDER_ADAPTER), "NICPhysicalHBA", tag(NIC), &instance), RM_STATUS_ERROR_MAL);
 }
@@ -195,7 +195,7 @@ TEST_F(MalRows, OnlyABusyAdapterStopsReading)
               StatusAndBytes(RM_STATUS_ERROR_HBA_BUSY, "000000000000"));
 
     // The first property does not exist. The second one is read nevertheless.
-    hideName("PortName");
+    hideNameFromClients("PortName");
     EXPECT_EQ(MAL_GetIntProperties(tag(PORT), 2, items), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(second, 3) << "the length of the cable of the simulated port";
 }

@@ -25,7 +25,7 @@ Contents readAdapterContents(const sim::Port& port)
         port.readBlob(name, content);
         contents[name] = {content.begin(), content.end()};
     }
-    contents["region/0"] = hexOf(sim::flashNames(port));
+    contents["region/0"] = hexOf(sim::readFlashNames(port));
     if (port->sliMode < 4)
         return contents;
     uint8_t isBootEnabled = 0, config[CONFIG_SIZE] = {};
@@ -63,7 +63,7 @@ protected:
     void writeInitialSettings()
     {
         simulatedAdapters().restoreInitialState();
-        sim::NvParameters flashNames = sim::flashNames(adapter);
+        sim::NvParameters flashNames = sim::readFlashNames(adapter);
         flashNames.preferredId[0] = 0xA1;
         sim::writeFlashNames(adapter, flashNames);
         sim::writeVolatileNames(adapter, VOLATILE);
@@ -98,7 +98,7 @@ protected:
         const Contents before = readAdapterContents(adapter);
         ASSERT_EQ(write.call(), RM_STATUS_OK);
         const Contents after = readAdapterContents(adapter);
-        EXPECT_NE(sim::flashNames(adapter).preferredId[0], VOLATILE.preferredId[0])
+        EXPECT_NE(sim::readFlashNames(adapter).preferredId[0], VOLATILE.preferredId[0])
             << "the temporary D_ID must not be written to flash";
         ASSERT_NE(before, after) << "the write must change something";
 
@@ -148,7 +148,7 @@ private:
                 << piece << " has a wrong content after a write with the status " << status;
 
         // The port keeps its name, is in service, and is not busy.
-        EXPECT_EQ(hexOf(sim::flashNames(adapter).wwpn), hexOf(name));
+        EXPECT_EQ(hexOf(sim::readFlashNames(adapter).wwpn), hexOf(name));
         EXPECT_EQ(adapter->adapter, sim::AdapterState::Online);
         EXPECT_TRUE(AdapterLock(adapter->board)) << "the write must release the semaphore of the port";
 

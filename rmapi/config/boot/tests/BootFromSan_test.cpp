@@ -111,7 +111,7 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
     constexpr size_t SIGNATURE_SIZE = 4, DEVICE_SIZE = 12;
     EXPECT_EQ(readRegion(port, X86_DEVICES_REGION),
               formatImage("45585442", SIGNATURE_SIZE + 6 * DEVICE_SIZE) + lastDevice);  // signature "EXTB"
-    EXPECT_EQ(sim::flashNames(port).hardAlpa, 0xE8);
+    EXPECT_EQ(sim::readFlashNames(port).hardAlpa, 0xE8);
     EXPECT_TRUE(areReadByAllProcesses(RM_GetBootParamsX86, port, x86)) << "a new process must read the same settings";
 
     // The write has also copied the common settings and the boot devices to the EFI settings.
@@ -347,7 +347,7 @@ TEST_F(BootSettings, RegionWithNamesIsWrittenOnlyIfTheLoopAddressChanges)
     };
 
     // The port uses volatile names with another loop address. But the boot settings contain the address in flash.
-    const int32_t loopAddressInFlash = sim::flashNames(port).hardAlpa;
+    const int32_t loopAddressInFlash = sim::readFlashNames(port).hardAlpa;
     sim::writeVolatileNames(port, {.wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}, .hardAlpa = 0x17});
     EXPECT_EQ(read(RM_GetBootParamsX86, port).DefaultAlpa.Value, loopAddressInFlash);
     EXPECT_EQ(writeLoopAddress(loopAddressInFlash), RM_STATUS_OK);
@@ -558,7 +558,7 @@ TEST_F(BootSettings, DefaultSettingsKeepThePortNamesInFlash)
         EXPECT_EQ(read(RM_GetBootParamsEFI_V2, port).Nvme.BootDevices[0].NVME_WWPN, HBA_NAME{});
 
         // Region 0 keeps the names. Only the loop address and the D_ID after the names are filled with the byte 0x01.
-        EXPECT_EQ(hexOf(sim::flashNames(port)), hexOf(newWwpn) + hexOf(newWwnn) + "01010101");
+        EXPECT_EQ(hexOf(sim::readFlashNames(port)), hexOf(newWwpn) + hexOf(newWwnn) + "01010101");
     }
 }
 
@@ -575,7 +575,7 @@ TEST_F(BootSettings, DefaultSettingsReplaceMissingNamesAndRecreateRegionsOnReque
     testing::internal::CaptureStdout();
     EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "\n Using current wwpn.");
-    EXPECT_EQ(hexOf(sim::flashNames(port).wwpn), formatHex(wwpnOf(port)));
+    EXPECT_EQ(hexOf(sim::readFlashNames(port).wwpn), formatHex(wwpnOf(port)));
     EXPECT_EQ(countCommands(port, ERASE_SECTOR), 2u) << "regions 8 and 9 must be created again";
 }
 

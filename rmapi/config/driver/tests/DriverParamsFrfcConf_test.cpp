@@ -81,8 +81,8 @@ TEST_F(FrfcConf, ChangesForAllPortsReplaceValuesOfSinglePorts)
     // blank after the character '='.
     const std::string after = replaceLines({{"int frfc_nodev_tmo=30;", "int frfc_nodev_tmo= 45;"},
                                             {"int frfc11_nodev_tmo = 9;", "int frfc11_nodev_tmo = -1;"}});
-    EXPECT_EQ(contentOf(FRFC_CONF_TARGET), after);
-    EXPECT_EQ(contentOf(BACKUP), BEFORE);
+    EXPECT_EQ(readFileContent(FRFC_CONF_TARGET), after);
+    EXPECT_EQ(readFileContent(BACKUP), BEFORE);
     EXPECT_TRUE(std::filesystem::is_symlink(FRFC_CONF_FILE)) << "the link must not be replaced by a file";
     constexpr mode_t ONLY_ROOT_CAN_WRITE = 0644, ALL_PERMISSIONS = 07777;
     for (const char* file : {FRFC_CONF_TARGET, BACKUP}) {
@@ -98,10 +98,11 @@ TEST_F(FrfcConf, ChangesForAllPortsReplaceValuesOfSinglePorts)
 
     // A value that was hexadecimal remains hexadecimal.
     ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), RM_STATUS_OK);
-    EXPECT_NE(contentOf(FRFC_CONF_TARGET).find("int frfc_log_verbose = 0x40;\nint frfc_log_verbose_console = 0;\n"),
-              std::string::npos);
-    EXPECT_NE(contentOf(FRFC_CONF_TARGET).find("int frfc1_log_verbose = -1;\n"), std::string::npos);
-    EXPECT_EQ(contentOf(BACKUP), after);
+    EXPECT_NE(
+        readFileContent(FRFC_CONF_TARGET).find("int frfc_log_verbose = 0x40;\nint frfc_log_verbose_console = 0;\n"),
+        std::string::npos);
+    EXPECT_NE(readFileContent(FRFC_CONF_TARGET).find("int frfc1_log_verbose = -1;\n"), std::string::npos);
+    EXPECT_EQ(readFileContent(BACKUP), after);
 }
 
 TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
@@ -116,12 +117,13 @@ TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
 
     // The file contains the number of the instance: only the line with "frfc1" changes, and not "frfc11".
     ASSERT_EQ(SetDriverParam(port, "nodev-tmo=45", SET_PARAM_PERMANENT), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(FRFC_CONF_TARGET), replaceLines({{"int frfc1_nodev_tmo = -1;", "int frfc1_nodev_tmo = 45;"}}));
+    EXPECT_EQ(readFileContent(FRFC_CONF_TARGET),
+              replaceLines({{"int frfc1_nodev_tmo = -1;", "int frfc1_nodev_tmo = 45;"}}));
 
     // The new value is hexadecimal, because the value for all ports is hexadecimal.
     write(FRFC_CONF_FILE, BEFORE);
     ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_PERMANENT), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(FRFC_CONF_TARGET),
+    EXPECT_EQ(readFileContent(FRFC_CONF_TARGET),
               replaceLines({{"int frfc1_log_verbose = 5;", "int frfc1_log_verbose = 0x40;"}}));
 
     // Each of these requests fails, and does not change the file. The first one fails because the running driver cannot
@@ -133,11 +135,11 @@ TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
     EXPECT_EQ(SetDriverParam(port, "automap=2", SET_PARAM_PERMANENT), RM_STATUS_ERROR_PARAM_RANGE);
     EXPECT_EQ(SetDriverParam(port, "poll=0", SET_PARAM_PERMANENT), RM_STATUS_ERROR_PARAM_RANGE)
         << "the default value 0 is outside the limits";
-    EXPECT_EQ(contentOf(FRFC_CONF_TARGET), "int frfc1_automap = 1;\n");
+    EXPECT_EQ(readFileContent(FRFC_CONF_TARGET), "int frfc1_automap = 1;\n");
 
     // The running driver cannot change this parameter, but the file can be changed.
     EXPECT_EQ(SetDriverParam(port, "automap=0", SET_PARAM_PERMANENT), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(FRFC_CONF_TARGET), "int frfc1_automap = 0;\n");
+    EXPECT_EQ(readFileContent(FRFC_CONF_TARGET), "int frfc1_automap = 0;\n");
 }
 
 TEST_F(FrfcConf, FileRemainsUnchangedIfItCannotBeWritten)
@@ -154,7 +156,7 @@ TEST_F(FrfcConf, FileRemainsUnchangedIfItCannotBeWritten)
     std::filesystem::remove(FRFC_CONF_FILE);
     std::filesystem::create_symlink("full/frfc.conf", FRFC_CONF_FILE);
     EXPECT_EQ(changeNodevTmo(), RM_STATUS_ERROR_PARAM_FILE_WRITE);
-    EXPECT_EQ(contentOf("/etc/full/frfc.conf"), BEFORE);
+    EXPECT_EQ(readFileContent("/etc/full/frfc.conf"), BEFORE);
     umount("/etc/full");
 
     // The link has no target any more.
@@ -164,7 +166,7 @@ TEST_F(FrfcConf, FileRemainsUnchangedIfItCannotBeWritten)
     std::filesystem::remove(FRFC_CONF_FILE);
     write(FRFC_CONF_FILE, BEFORE);
     EXPECT_EQ(changeNodevTmo(), RM_STATUS_ERROR_PARAM_FILE_WRITE);
-    EXPECT_EQ(contentOf(FRFC_CONF_FILE), BEFORE);
+    EXPECT_EQ(readFileContent(FRFC_CONF_FILE), BEFORE);
 }
 
 TEST_F(FrfcConf, SimultaneousChangesAreAllKept)
@@ -188,7 +190,7 @@ TEST_F(FrfcConf, SimultaneousChangesAreAllKept)
         });
     for (ChildProcess& process : processes)
         EXPECT_TRUE(process.waitForSuccess());
-    EXPECT_EQ(contentOf(FRFC_CONF_FILE), formatFile(ROUNDS));
+    EXPECT_EQ(readFileContent(FRFC_CONF_FILE), formatFile(ROUNDS));
 }
 
 TEST_F(FrfcConf, IsReadIntoABlockOfLinesWithTheSameWidth)

@@ -113,8 +113,8 @@ TEST_F(ModprobeOptions, AreMergedIntoOneLine)
         testing::internal::CaptureStdout();
         EXPECT_EQ(setPermanently(row.request), RM_STATUS_OK);
         EXPECT_EQ(testing::internal::GetCapturedStdout(), row.expectedOutput);
-        EXPECT_EQ(contentOf(MODPROBE_FILE), row.after);
-        EXPECT_EQ(contentOf(BACKUP), row.before);
+        EXPECT_EQ(readFileContent(MODPROBE_FILE), row.after);
+        EXPECT_EQ(readFileContent(BACKUP), row.before);
     }
 
     // The functions that edit a line with options reject a line with only one word.
@@ -137,11 +137,11 @@ TEST_F(ModprobeOptions, CanBeWrittenAfterAnExistingHeader)
     write(MODPROBE_FILE, "");
     EXPECT_EQ(LinuxWriteModprobeFile({"one\n", HEADER, "", "two\n"}, USE_EXISTING_HEADER, "options frfc a=1\n"),
               RM_STATUS_OK);
-    EXPECT_EQ(contentOf(MODPROBE_FILE), "one\n" HEADER "options frfc a=1\ntwo\n");
+    EXPECT_EQ(readFileContent(MODPROBE_FILE), "one\n" HEADER "options frfc a=1\ntwo\n");
 
     // If the lines contain no header, LinuxWriteModprobeFile() adds a new header.
     EXPECT_EQ(LinuxWriteModprobeFile({"one\n"}, USE_EXISTING_HEADER, "options frfc a=1\n"), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(MODPROBE_FILE), "one\n" HEADER "options frfc a=1\n");
+    EXPECT_EQ(readFileContent(MODPROBE_FILE), "one\n" HEADER "options frfc a=1\n");
 }
 
 TEST_F(ModprobeOptions, AreWrittenToTheFileThatExists)
@@ -160,8 +160,8 @@ TEST_F(ModprobeOptions, AreWrittenToTheFileThatExists)
     // Only the old file exists.
     std::filesystem::remove(MODPROBE_FILE);
     EXPECT_EQ(setPermanently("nodev-tmo=45"), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(OLD_FILE), "old\n" HEADER "options frfc frfc_nodev_tmo=45\n");
-    EXPECT_EQ(contentOf("/etc/modprobe.conf.old"), "old\n");
+    EXPECT_EQ(readFileContent(OLD_FILE), "old\n" HEADER "options frfc frfc_nodev_tmo=45\n");
+    EXPECT_EQ(readFileContent("/etc/modprobe.conf.old"), "old\n");
     EXPECT_FALSE(std::filesystem::exists(MODPROBE_FILE));
 
     // Neither file exists: reading the options creates a new file, which contains only a comment.
@@ -175,7 +175,7 @@ TEST_F(ModprobeOptions, AreWrittenToTheFileThatExists)
     EXPECT_EQ(lineCount, 1u);
     EXPECT_EQ(lineWidth, strlen(COMMENT) + SPARE_BYTES);
     EXPECT_STREQ(lines, COMMENT);
-    EXPECT_EQ(contentOf(MODPROBE_FILE), COMMENT);
+    EXPECT_EQ(readFileContent(MODPROBE_FILE), COMMENT);
     free(lines);
 
     // The directory does not exist, so no file can be created.
@@ -214,16 +214,16 @@ TEST_F(ModprobeOptions, CanBeReadByAllUsersButOnlyChangedByRoot)
 TEST_F(ModprobeOptions, RemainUnchangedAfterAFailure)
 {
     // The file with the options is a mount point. The library cannot replace such a file.
-    const std::string before = contentOf(MODPROBE_FILE);
+    const std::string before = readFileContent(MODPROBE_FILE);
     ASSERT_EQ(mount(MODPROBE_FILE, MODPROBE_FILE, nullptr, MS_BIND, nullptr), 0);
     EXPECT_EQ(setPermanently("nodev-tmo=45"), RM_STATUS_ERROR_PARAM_FILE_WRITE);
-    EXPECT_EQ(contentOf(MODPROBE_FILE), before);
+    EXPECT_EQ(readFileContent(MODPROBE_FILE), before);
     umount(MODPROBE_FILE);
-    EXPECT_EQ(contentOf(MODPROBE_FILE), before);
+    EXPECT_EQ(readFileContent(MODPROBE_FILE), before);
 
     // The requested value is outside the limits of the parameter.
     EXPECT_EQ(setPermanently("nodev-tmo=256"), RM_STATUS_ERROR_PARAM_RANGE);
-    EXPECT_EQ(contentOf(MODPROBE_FILE), before);
+    EXPECT_EQ(readFileContent(MODPROBE_FILE), before);
 }
 
 TEST_F(ModprobeOptions, SimultaneousChangesAreAllKept)
@@ -254,7 +254,7 @@ TEST_F(ModprobeOptions, SimultaneousChangesAreAllKept)
     for (ChildProcess& process : processes)
         EXPECT_TRUE(process.waitForSuccess());
 
-    const std::string options = contentOf(MODPROBE_FILE);
+    const std::string options = readFileContent(MODPROBE_FILE);
     for (const auto& change : changes)
         EXPECT_NE(options.find(change.entry), std::string::npos) << change.entry << " in " << options;
 }

@@ -19,7 +19,7 @@ using namespace std::chrono_literals;
 // after each permanent change. The driver's script frfc-install.sh does this work, in a process of its own.
 class Ramdisk : public DriverParamsTest {
 protected:
-    Ramdisk() : script(std::string(FRFC_SCRIPTS_DIR) + "/frfc-install.sh"), original(contentOf(script))
+    Ramdisk() : script(std::string(FRFC_SCRIPTS_DIR) + "/frfc-install.sh"), original(readFileContent(script))
     {
         write(sim::STARTED_SCRIPTS_FILE, "");
         for (const char* file : {"/run/finish-script", "/run/builder"})
@@ -103,7 +103,7 @@ protected:
         std::string expected;
         for (int i = 0; i < times; ++i)
             expected += "frfc-install.sh --createramdisk\n";
-        return waitUntil([&] { return contentOf(sim::STARTED_SCRIPTS_FILE) == expected; });
+        return waitUntil([&] { return readFileContent(sim::STARTED_SCRIPTS_FILE) == expected; });
     }
 
     const std::string script, original;
@@ -125,12 +125,12 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
     setPermanently("nodev-tmo=45");
     for (int board = 0; board < static_cast<int>(RizGetDovoveBoardCount()); ++board)
         EXPECT_EQ(readCurrentValue(*simulatedAdapters().findPortByBoard(board), "nodev-tmo"), 45u) << board;
-    EXPECT_EQ(contentOf(MODPROBE_FILE),
+    EXPECT_EQ(readFileContent(MODPROBE_FILE),
               "# Parameters of the driver\n"
               "alias scsi_hostadapter frfc\n"
               "# Dovove frfc options\n"
               "options frfc frfc_log_verbose=0x0 frfc_nodev_tmo_long=7 frfc_nodev_tmo=45\n");
-    EXPECT_EQ(contentOf("/etc/riz-frfc.conf.old"), before);
+    EXPECT_EQ(readFileContent("/etc/riz-frfc.conf.old"), before);
 
     // Then the ramdisk is built, after a delay.
     EXPECT_TRUE(waitForExactRuns(1));

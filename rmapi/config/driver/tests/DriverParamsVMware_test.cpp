@@ -29,7 +29,7 @@ TEST_F(VMwareParams, OptionsOfTheHostReplaceTheValuesOfTheRunningDriver)
     write(MODPROBE_FILE, "options frfc frfc_log_verbose_console=1 frfc_scan_down=0 frfc_nodev_tmo=0x10\n");
 
     const auto values = readGlobalValues(name);
-    EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), "esxcfg-module -g frfc\n");
+    EXPECT_EQ(readFileContent(sim::STARTED_SCRIPTS_FILE), "esxcfg-module -g frfc\n");
     EXPECT_EQ(values.at("nodev-tmo"), 16u);
     EXPECT_EQ(values.at("scan-down"), 0u);
     EXPECT_EQ(values.at("topology"), 4u) << "the value of the running driver, because the host has no such option";

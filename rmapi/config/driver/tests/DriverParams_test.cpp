@@ -221,7 +221,7 @@ TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
     // Each row tests all parameters that the driver lists for this port.
     constexpr char BACKUP[] = "/etc/frfc/frfc.conf.old";
     const sim::Port &port = this->port(DIREZOV_G5), &oldestPort = this->port(PELLIX);
-    const std::string driverInstance = std::to_string(sim::driverInstanceOf(port));
+    const std::string driverInstance = std::to_string(sim::getDriverInstance(port));
     RM_DriverParam params[MAX_DRIVER_PARAMS];
     uint32_t count = 0;
     constexpr HBA_NAME UNUSED_NAME = {};  // the board already identifies the port
@@ -261,7 +261,7 @@ TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
                 EXPECT_EQ(readCurrentValue(port, param.name), newValue);
             } else {
                 EXPECT_EQ(readCurrentValue(port, param.name), param.defaultValue);
-                EXPECT_EQ(contentOf(FRFC_CONF_FILE), lines);
+                EXPECT_EQ(readFileContent(FRFC_CONF_FILE), lines);
                 EXPECT_FALSE(std::filesystem::exists(BACKUP)) << "a refused change must not write anything";
             }
             ++testedParams;
@@ -294,7 +294,7 @@ TEST_F(DriverParamsTest, QueueDepthIsSetForTheDisksOfAllPorts)
               RM_STATUS_OK);
 
     // The foreign disk keeps its value.
-    EXPECT_EQ(contentOf(foreignDepth), "30");
+    EXPECT_EQ(readFileContent(foreignDepth), "30");
     std::filesystem::remove_all(foreignDisk);
 
     // The disks of our ports have the new value, except for a port that the driver library does not list.
@@ -312,7 +312,7 @@ TEST_F(DriverParamsTest, QueueDepthIsSetForTheDisksOfAllPorts)
     EXPECT_GT(disks, simulatedAdapters().portCount()) << "each port must have a disk";
 
     // The driver will also use the new value when it is loaded again.
-    EXPECT_EQ(contentOf(MODPROBE_FILE), "# Dovove frfc options\noptions frfc frfc_lun_queue_depth=5\n");
+    EXPECT_EQ(readFileContent(MODPROBE_FILE), "# Dovove frfc options\noptions frfc frfc_lun_queue_depth=5\n");
 }
 
 TEST_F(DriverParamsTest, SettingTheQueueDepthFailsOnlyIfItFailsForAllDisks)

@@ -80,7 +80,7 @@ TEST_F(Encryption, LunsCanBeProvisionedAndRemoved)
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, "data", "vault"), RM_STATUS_OK);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, "", "logs"), RM_STATUS_OK);
     EXPECT_EQ(RM_ExportELunAssociation(HOST, PORT, "data", file.c_str()), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(file), "vault");
+    EXPECT_EQ(readFileContent(file), "vault");
     RM_ELunName names[2];
     ASSERT_EQ(RM_ListELuns(HOST, PORT, setCapacity(2), names), RM_STATUS_OK);
     EXPECT_STREQ(names[1], "logs");
@@ -182,14 +182,14 @@ TEST_F(Encryption, KeyManagersPoliciesAndKeysCanBeChanged)
     // The client is configured and started.
     EXPECT_EQ(RM_ConfigureKeyManagerClient(HOST, PORT, "server=1"), RM_STATUS_OK);
     EXPECT_EQ(RM_GetKeyManagerClientParamsFile(HOST, PORT, file.c_str()), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(file), "server=1");
+    EXPECT_EQ(readFileContent(file), "server=1");
     EXPECT_EQ(RM_InitializeKeyManagerClient(HOST, PORT), RM_STATUS_OK);
     EXPECT_TRUE(state.isClientStarted);
 
     // A policy is applied, and read back into a file.
     EXPECT_EQ(RM_ApplyPolicy(HOST, PORT, "all"), RM_STATUS_OK);
     EXPECT_EQ(RM_GetPolicyFile(HOST, PORT, file.c_str()), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(file), "all");
+    EXPECT_EQ(readFileContent(file), "all");
 
     // One key is created, and another key is installed. The list contains both keys. The library does not change the
     // field `unused` of an entry.

@@ -101,7 +101,7 @@ private:
             << "flash must contain either the old or the new names";
 
         // The port is in service again, and not busy.
-        EXPECT_EQ(sim::getStateAfterRestart(adapter), sim::AdapterState::Online);
+        EXPECT_EQ(sim::getAdapterStateAfterRestart(adapter), sim::AdapterState::Online);
         EXPECT_TRUE(AdapterLock(adapter->board)) << "the change must release the semaphore of the port";
 
         if (outcome.status != RM_STATUS_OK) {

@@ -152,7 +152,7 @@ protected:
     static WwnPair getFlashNames(const sim::Port& port)
     {
         const std::lock_guard lock(port);
-        return convertNames(sim::flashNames(port));
+        return convertNames(sim::readFlashNames(port));
     }
     static WwnPair getNamesAfterReboot(const sim::Port& port)
     {

@@ -38,5 +38,8 @@ protected:
         EXPECT_EQ(Dump_IsFFSDumpAvailable(port->board, &isAvailable), RM_STATUS_OK);
         return isAvailable;
     }
-    static bool isOnline(const sim::Port& port) { return sim::getStateAfterRestart(port) == sim::AdapterState::Online; }
+    static bool isOnline(const sim::Port& port)
+    {
+        return sim::getAdapterStateAfterRestart(port) == sim::AdapterState::Online;
+    }
 };

@@ -113,7 +113,7 @@ TEST_F(DumpFailures, LeaveOlderAdapterInService)
                     EXPECT_TRUE(isOnline(adapter));
                     expectSemaphoreIsFree(adapter);
                     if (hasChip) {
-                        EXPECT_FALSE(sim::fcoeChipOf(adapter).isInMaintenance);
+                        EXPECT_FALSE(sim::getFcoeChip(adapter).isInMaintenance);
                     }
                     if (outcome.status == RM_STATUS_OK) {
                         EXPECT_TRUE(hasEndMark(readSingleDumpFile(".dmp"))) << "a successful dump must be complete";
@@ -153,7 +153,7 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
             // A successful dump leaves the adapter ready for its driver. For a Pellix adapter, this happens before the
             // last steps of the dump, which can still fail. So a failed dump may leave it in this state, too.
             const bool mayBeReadyForDriver = isPellix || outcome.status == RM_STATUS_OK;
-            const bool isReadyForDriver = sim::getStateAfterRestart(adapter) == sim::AdapterState::WarmStart;
+            const bool isReadyForDriver = sim::getAdapterStateAfterRestart(adapter) == sim::AdapterState::WarmStart;
             EXPECT_TRUE(isOnline(adapter) || (isReadyForDriver && mayBeReadyForDriver))
                 << "the adapter is neither online nor left to its driver";
             expectSemaphoreIsFree(adapter);
@@ -181,8 +181,8 @@ TEST_F(DumpFailures, ResetFcoeChipAfterDumpForDriver)
     sim::injectFault({.call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR});
     EXPECT_EQ(generateDriverDump(adapter), RM_STATUS_ERROR);
 
-    EXPECT_FALSE(sim::fcoeChipOf(adapter).isInMaintenance);
-    EXPECT_EQ(sim::fcoeChipOf(adapter).resets, 1u);
+    EXPECT_FALSE(sim::getFcoeChip(adapter).isInMaintenance);
+    EXPECT_EQ(sim::getFcoeChip(adapter).resets, 1u);
 }
 
 TEST_F(DumpFailures, NeverLoseStoredDump)

@@ -34,7 +34,7 @@ protected:
 
     const sim::Port& firstPort = port(ADAPTER_WITH_FCOE_CHIP, 0);
     const sim::Port& secondPort = port(ADAPTER_WITH_FCOE_CHIP, 1);
-    const sim::FcoeChip& chip = sim::fcoeChipOf(firstPort);
+    const sim::FcoeChip& chip = sim::getFcoeChip(firstPort);
 };
 
 }  // namespace
@@ -46,7 +46,7 @@ TEST_F(KilledDump, LeavesFcoeChipInService)
     const sim::Port& adapter = port(ADAPTER_WITH_FCOE_CHIP);
     sim::testWithEachCallKilled({
         .operation = [&] { return Dump_DriverDumpEpt(adapter->board, nullptr, 0); },
-        .check = [&](const sim::Outcome&) { EXPECT_FALSE(sim::fcoeChipOf(adapter).isInMaintenance); },
+        .check = [&](const sim::Outcome&) { EXPECT_FALSE(sim::getFcoeChip(adapter).isInMaintenance); },
     });
 }
 

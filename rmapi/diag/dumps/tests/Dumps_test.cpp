@@ -144,7 +144,7 @@ TEST_F(Dumps, HaveFilesThatAdapterKindNeeds)
         clearDumps();
         EXPECT_EQ(generateDriverDump(adapter), RM_STATUS_OK);
         EXPECT_EQ(listExtensions(), row.expectedDriverFiles);
-        EXPECT_EQ(sim::getStateAfterRestart(adapter),
+        EXPECT_EQ(sim::getAdapterStateAfterRestart(adapter),
                   row.isNewer ? sim::AdapterState::Online : sim::AdapterState::WarmStart);
 
         // The dump of an older adapter has a record for each area of memory that the dump table of the adapter lists.
@@ -270,7 +270,7 @@ TEST_F(Dumps, ContainLogsOfFcoeChipAndLeaveItInService)
         SCOPED_TRACE(damage);
         adapter.changeSetting("fcoe-chip.damage", damage);
         EXPECT_EQ(generateDump(adapter), RM_STATUS_OK);
-        EXPECT_FALSE(sim::fcoeChipOf(adapter).isInMaintenance);
+        EXPECT_FALSE(sim::getFcoeChip(adapter).isInMaintenance);
     }
 }
 

@@ -290,7 +290,7 @@ TEST(Compatibility, ChecksIdAndRevisionOfPrograms)
     constexpr uint8_t ID_OF_OTHER_FAMILY = 0x2A, UNKNOWN_ID = 0x99, DWC_ID_OF_PELLIX = 0x73;
     constexpr char NO_OEM = 0;
     const auto check = [](auto function, int family, const sim::image::Program& program) {
-        uint32_t id = sim::image::programIdOf(program).first;
+        uint32_t id = sim::image::getProgramId(program).first;
         return function(family, reinterpret_cast<uint8_t*>(&id), NO_OEM);
     };
 

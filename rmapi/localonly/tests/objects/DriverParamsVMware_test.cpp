@@ -35,5 +35,5 @@ TEST_F(LocalVMwareParams, AreReadFromTheDriverLibraryWithoutAnotherProgram)
     ASSERT_TRUE(lock);
     auto value = std::async(std::launch::async, readGlobalDriverParam, wwpnOf(port), "nodev-tmo");
     EXPECT_EQ(value.get(), 30u);
-    EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), "") << "no other program must have run";
+    EXPECT_EQ(readFileContent(sim::STARTED_SCRIPTS_FILE), "") << "no other program must have run";
 }

@@ -189,7 +189,7 @@ TEST_F(CtRequest, ReportsWhyTheAgentRejectedTheRequest)
     const auto checkNextReply = [this](RM_STATUS byExplanation, RM_STATUS byVendorByte, RM_STATUS byStatusWord) {
         CtExchange exchange(READ_DRIVER_TYPE, REQUEST_SIZE, REPLY_CAPACITY);
         ASSERT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
-        EXPECT_EQ(exchange.checkStatus(exchange.explanation()), byExplanation);
+        EXPECT_EQ(exchange.checkAccepted(exchange.explanation()), byExplanation);
         EXPECT_EQ(exchange.checkVendorByte(), byVendorByte);
         EXPECT_EQ(exchange.checkStatusWord(), byStatusWord);
     };

@@ -21,7 +21,7 @@ namespace {
 // The opcode of a command that agents do not have. So the tests define the replies.
 constexpr char TEST_COMMAND[] = "7f0";  // in orders for the agent
 constexpr uint16_t OPCODE = 0x7F0;      // in requests
-constexpr RequestStyle STYLE = {.rule = rule::acceptedVendorByteOr<rule::vendorByteOrError>};
+constexpr RequestStyle STYLE = {.rule = rule::acceptedVendorByteOr<rule::getVendorByteOrError>};
 constexpr RequestFormat FORMAT = {STYLE, OPCODE};
 
 constexpr uint32_t HEADER_SIZE = 104;
@@ -131,22 +131,22 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
         RM_STATUS statuses[std::size(replies)];
     } rules[] = {
         // name, rule, and the expected status for each of the five replies above
-        {"okOrError", rule::okOrError, {ERROR, ERROR, ERROR, ERROR, ERROR}},
-        {"explanation", rule::explanationAsStatus, {ERROR, EXPLANATION, EXPLANATION, ERROR, EXPLANATION}},
-        {"explanationOrNotSupported",
-         rule::explanationOrNotSupported,
+        {"checkAccepted", rule::checkAccepted, {ERROR, ERROR, ERROR, ERROR, ERROR}},
+        {"explanation", rule::getExplanationAsStatus, {ERROR, EXPLANATION, EXPLANATION, ERROR, EXPLANATION}},
+        {"getExplanationOrNotSupported",
+         rule::getExplanationOrNotSupported,
          {UNSUPPORTED, UNSUPPORTED, EXPLANATION, ERROR, EXPLANATION}},
-        {"vendorByte", rule::vendorByteAsStatus, {ERROR, VENDOR_BYTE, VENDOR_BYTE, ERROR, VENDOR_BYTE}},
-        {"vendorByteOrNotSupported",
-         rule::vendorByteOrNotSupported,
+        {"vendorByte", rule::getVendorByteAsStatus, {ERROR, VENDOR_BYTE, VENDOR_BYTE, ERROR, VENDOR_BYTE}},
+        {"getVendorByteOrNotSupported",
+         rule::getVendorByteOrNotSupported,
          {UNSUPPORTED, VENDOR_BYTE, VENDOR_BYTE, ERROR, VENDOR_BYTE}},
-        {"vendorByteOrError", rule::vendorByteOrError, {ERROR, ERROR, ERROR, ERROR, VENDOR_BYTE}},
-        {"statusWord", rule::statusWord, {ERROR, ERROR, ERROR, ERROR, STATUS_WORD}},
-        {"statusWordOrNotSupported",
-         rule::statusWordOrNotSupported,
+        {"getVendorByteOrError", rule::getVendorByteOrError, {ERROR, ERROR, ERROR, ERROR, VENDOR_BYTE}},
+        {"statusWord", rule::getStatusWordOrError, {ERROR, ERROR, ERROR, ERROR, STATUS_WORD}},
+        {"getStatusWordOrNotSupported",
+         rule::getStatusWordOrNotSupported,
          {UNSUPPORTED, UNSUPPORTED, ERROR, ERROR, STATUS_WORD}},
-        {"statusWordOrReboot", rule::statusWordOrReboot, {UNSUPPORTED, UNSUPPORTED, ERROR, ERROR, STATUS_WORD}},
-        {"gs4StatusWord", rule::gs4StatusWord, {UNSUPPORTED, UNSUPPORTED, UNSUPPORTED, UNSUPPORTED, UNSUPPORTED}},
+        {"getStatusWordOrReboot", rule::getStatusWordOrReboot, {UNSUPPORTED, UNSUPPORTED, ERROR, ERROR, STATUS_WORD}},
+        {"getGs4StatusWord", rule::getGs4StatusWord, {UNSUPPORTED, UNSUPPORTED, UNSUPPORTED, UNSUPPORTED, UNSUPPORTED}},
     };
     for (size_t i = 0; i < std::size(replies); ++i) {
         agent.sendOrder(formatRefuseOrder(TEST_COMMAND, replies[i].refusal));
@@ -158,8 +158,8 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
     // The agent accepts the request, and its reply says that the remote host must be restarted.
     const std::string accept = "03000000 0a102400 80024000", rebootNeeded = "00ff0018";
     agent.sendOrder(std::string("reply ") + TEST_COMMAND + " " + formatHex(parseHex(accept + rebootNeeded)));
-    EXPECT_EQ(makeRequest({{rule::statusWordOrReboot}, OPCODE}).send(), RM_STATUS_ERROR_REBOOT_REQUIRED);
-    EXPECT_EQ(makeRequest({{rule::gs4StatusWord}, OPCODE}).send(), RM_STATUS_OK);
+    EXPECT_EQ(makeRequest({{rule::getStatusWordOrReboot}, OPCODE}).send(), RM_STATUS_ERROR_REBOOT_REQUIRED);
+    EXPECT_EQ(makeRequest({{rule::getGs4StatusWord}, OPCODE}).send(), RM_STATUS_OK);
     EXPECT_EQ(makeRequest().send(), 0x18u) << "the rule of FORMAT returns the vendor byte of an accepted request";
 }
 

@@ -3,7 +3,7 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestStyle DCB = {.rule = rule::vendorByteAsStatus};
+constexpr RequestStyle DCB = {.rule = rule::getVendorByteAsStatus};
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host, timeout in seconds.

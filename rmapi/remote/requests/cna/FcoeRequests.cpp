@@ -6,8 +6,8 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestStyle FCOE = {.rule = rule::vendorByteAsStatus};
-constexpr RequestStyle FCOE_WITH_STATUS = FCOE.withRule(rule::acceptedVendorByteOr<rule::vendorByteAsStatus>);
+constexpr RequestStyle FCOE = {.rule = rule::getVendorByteAsStatus};
+constexpr RequestStyle FCOE_WITH_STATUS = FCOE.withRule(rule::acceptedVendorByteOr<rule::getVendorByteAsStatus>);
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host. The size of SET_CONNECT_LIST does not include the list.

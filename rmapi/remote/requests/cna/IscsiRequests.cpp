@@ -16,8 +16,8 @@ static RM_STATUS checkReplyAndTrace(const CtExchange& exchange)
     // The width of 81 digits is probably a typing mistake (%081x instead of %08lx). But the texts in the log must not
     // change.
     if (!exchange.isAccepted() && exchange.reason() != CT_REASON_VENDOR)
-        trace(TRACE_DETAIL, "\nCmdRsp=%081x, status=%081x: ", exchange.preamble().command, exchange.vendorByte());
-    return rule::acceptedVendorByteOr<rule::vendorByteOrError>(exchange);
+        trace(TRACE_DETAIL, "\nCmdRsp=%081x, status=%081x: ", exchange.replyPreamble().command, exchange.vendorByte());
+    return rule::acceptedVendorByteOr<rule::getVendorByteOrError>(exchange);
 }
 
 // The style of requests whose reply can contain an error code even if the agent accepts the request.
@@ -30,7 +30,7 @@ constexpr RequestStyle PAGE = {
                      .after = ISCSI_LINES.after,
                      .accepted = ISCSI_LINES.accepted}};
 constexpr RequestStyle BOOT = {
-    .rule = rule::statusWord,
+    .rule = rule::getStatusWordOrError,
     .type = CT_GS4,
     .traceFormats = {
         .before = "%s: before call IssueMgmtCmd: rSize=%08x", .after = ISCSI_LINES.after, .failed = FAILED_LINE}};

@@ -6,7 +6,7 @@
 // The style of the requests for the ARP table and the routing table. The trace line `accepted` has always contained the
 // same name for both requests. "%.0s" skips the correct name, which is the first argument.
 constexpr RequestStyle TABLE = {
-    .rule = rule::acceptedVendorByteOr<rule::vendorByteOrError>,
+    .rule = rule::acceptedVendorByteOr<rule::getVendorByteOrError>,
     .otherHostStatus = ISCSI.otherHostStatus,
     .traceFormats = {
         .before = nullptr, .after = ISCSI_LINES.after, .accepted = "\n%.0sRRM_Ini_GetARPTable: rSize=%08x"}};
@@ -50,7 +50,7 @@ RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint
     // Send the request. If the reply is too short to contain the result, request.status() becomes an error.
     request.fetchBytes(RECEIVED_RECORD_OFFSET, sizeof(uint32_t));
     // The reply contains the result even if the agent has rejected the request.
-    *result = uint8_t(request.replyAt(RECEIVED_RECORD_OFFSET).u32be());
+    *result = uint8_t(request.readReplyPayloadFrom(RECEIVED_RECORD_OFFSET).u32be());
     return request.status();
 }
 
@@ -209,7 +209,7 @@ RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* t
     // is too small. In this case, the agent has accepted the request, and the reply contains the number.
     if (readNetworkTable(request, table, swap_RouteTableEntry) == RM_STATUS_ERROR_MORE_DATA && request.hasReply() &&
         request.exchange().isAccepted())
-        table->max_entries = request.replyAt(MAX_ENTRIES).u32be();
+        table->max_entries = request.readReplyPayloadFrom(MAX_ENTRIES).u32be();
     return request.status();
 }
 

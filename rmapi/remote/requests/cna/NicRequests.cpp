@@ -4,15 +4,15 @@
 #include "rmapi/remote/requests/cna/Styles.h"
 
 constexpr RequestStyle NIC = {
-    .rule = rule::statusWordOrNotSupported,
+    .rule = rule::getStatusWordOrNotSupported,
     .type = CT_GS4,
     .traceFormats = {.failed = FAILED_LINE, .unknown = "%s: Got a reject - not supported on remote host"}};
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host.
-constexpr RequestFormat SET_SPEED = {NIC.withRule(rule::statusWordOrReboot), 0x12D, 400, GS4_STATUS_REPLY_SIZE};
+constexpr RequestFormat SET_SPEED = {NIC.withRule(rule::getStatusWordOrReboot), 0x12D, 400, GS4_STATUS_REPLY_SIZE};
 constexpr RequestFormat GET_VIRTUAL_FUNCTION = {NIC, 0x502, 276, 296};
-constexpr RequestFormat GET_TARGET_STATISTICS = {{rule::vendorByteAsStatus}, 0x106, 136, CT_REPLY_SIZE, {16, 24}};
+constexpr RequestFormat GET_TARGET_STATISTICS = {{rule::getVendorByteAsStatus}, 0x106, 136, CT_REPLY_SIZE, {16, 24}};
 
 RM_STATUS RRM_SetPhyPortSpeedSettings(HBA_NAME host, HBA_NAME port, const char* speed, RM_PHY_SPEED_MODE mode,
                                       int32_t cableLength)

@@ -13,11 +13,11 @@
 static RM_STATUS checkAriReply(const CtExchange& exchange)
 {
     const bool hasStatus = exchange.isAccepted() || (exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR);
-    return hasStatus ? rule::vendorByteOrError(exchange) : RM_STATUS_ERROR_INTERNAL_CALL;
+    return hasStatus ? rule::getVendorByteOrError(exchange) : RM_STATUS_ERROR_INTERNAL_CALL;
 }
 
-constexpr RequestStyle PLAIN = {.rule = rule::statusWord, .type = CT_GS4};
-constexpr RequestStyle PAGE = {.rule = rule::gs4StatusWord, .type = CT_GS4, .traceFormats = {.entry = nullptr}};
+constexpr RequestStyle PLAIN = {.rule = rule::getStatusWordOrError, .type = CT_GS4};
+constexpr RequestStyle PAGE = {.rule = rule::getGs4StatusWord, .type = CT_GS4, .traceFormats = {.entry = nullptr}};
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host, timeout in seconds.
@@ -30,10 +30,10 @@ constexpr RequestFormat GET_LINK_CONFIGS  = {GS4_OF_NEWER_AGENTS, 0x741, GS4_REQ
 constexpr RequestFormat SET_LINK_CONFIG   = {GS4_OF_NEWER_AGENTS, 0x740, 272,              GS4_STATUS_REPLY_SIZE};
 constexpr RequestFormat GET_PROFILES      = {PLAIN,               0x706, GS4_REQUEST_SIZE, 2564};
 constexpr RequestFormat GET_PERSONALITIES = {PAGE,                0x455, 268};
-constexpr RequestFormat SET_PERSONALITY   = {PLAIN.withRule(rule::gs4StatusWord), 0x456, 269, GS4_STATUS_REPLY_SIZE};
-constexpr RequestFormat GET_PROTOCOLS     = {PLAIN.withRule(rule::vendorByteAsStatus), 0x701, GS4_REQUEST_SIZE};
+constexpr RequestFormat SET_PERSONALITY   = {PLAIN.withRule(rule::getGs4StatusWord), 0x456, 269, GS4_STATUS_REPLY_SIZE};
+constexpr RequestFormat GET_PROTOCOLS     = {PLAIN.withRule(rule::getVendorByteAsStatus), 0x701, GS4_REQUEST_SIZE};
 constexpr RequestFormat SET_PROTOCOLS     = {
-    PLAIN.withRule(rule::statusWordOrNotSupported), 0x702, 1360, CT_REPLY_SIZE, {}, 60};
+    PLAIN.withRule(rule::getStatusWordOrNotSupported), 0x702, 1360, CT_REPLY_SIZE, {}, 60};
 // clang-format on
 
 // ---- The configuration of ports and functions

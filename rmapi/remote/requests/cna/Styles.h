@@ -39,10 +39,11 @@ RM_STATUS readIscsiList(Request& request, ListOffsets offsets, List* list, uint3
 
 constexpr char FAILED_LINE[] = "%s failed. Status=%d\n";
 
-constexpr RequestStyle GS4 = {.rule = rule::statusWord, .type = CT_GS4, .traceFormats = {.failed = FAILED_LINE}};
+constexpr RequestStyle GS4 = {
+    .rule = rule::getStatusWordOrError, .type = CT_GS4, .traceFormats = {.failed = FAILED_LINE}};
 // The style of requests that older agents do not support. An older agent replies with a GS3 header.
 constexpr RequestStyle GS4_OF_NEWER_AGENTS = {
-    .rule = rule::gs4StatusWord,
+    .rule = rule::getGs4StatusWord,
     .type = CT_GS4,
     .traceFormats = {.succeeded = "%s returned OK.\n", .failed = FAILED_LINE}};
 

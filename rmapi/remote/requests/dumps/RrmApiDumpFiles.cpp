@@ -14,11 +14,11 @@
 #include "rmapi/remote/requests/dumps/RrmApiDumps.h"
 
 // Returns the status of the reply with the first page of file names. An agent that does not support the request rejects
-// the first page. Then checkStatus() returns RM_STATUS_ERROR_NOT_SUPPORTED.
+// the first page. Then checkAccepted() returns RM_STATUS_ERROR_NOT_SUPPORTED.
 static RM_STATUS checkFirstPageReply(const CtExchange& exchange)
 {
     const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
-    return isUnknownCommand ? exchange.checkStatus(CT_NO_ERROR_CODE) : rule::vendorByteOrError(exchange);
+    return isUnknownCommand ? exchange.checkAccepted(CT_NO_ERROR_CODE) : rule::getVendorByteOrError(exchange);
 }
 
 // Returns the status of a reply with a piece of a file. A refusal contains an error code only if its reason is
@@ -26,13 +26,13 @@ static RM_STATUS checkFirstPageReply(const CtExchange& exchange)
 static RM_STATUS checkPieceReply(const CtExchange& exchange)
 {
     const bool hasErrorCode = exchange.reason() == CT_REASON_UNABLE_TO_PERFORM && exchange.explanation() == 0;
-    return hasErrorCode ? rule::vendorByteAsStatus(exchange) : rule::okOrError(exchange);
+    return hasErrorCode ? rule::getVendorByteAsStatus(exchange) : rule::checkAccepted(exchange);
 }
 
-constexpr RequestStyle COUNT = {.rule = rule::okOrError}, DIRECTORY = {.rule = rule::vendorByteAsStatus};
+constexpr RequestStyle COUNT = {.rule = rule::checkAccepted}, DIRECTORY = {.rule = rule::getVendorByteAsStatus};
 // RRM_GetDumpFileNames() and RRM_GetDumpFile() send many requests, but must write the trace lines `entry` and `failed`
 // only once. So these styles do not contain the two lines, and the functions write them.
-constexpr RequestStyle PAGES = {.rule = rule::okOrError,
+constexpr RequestStyle PAGES = {.rule = rule::checkAccepted,
                                 .noReplyStatus = RM_STATUS_ERROR,
                                 .traceFormats = {.entry = nullptr, .succeeded = "%s returned OK.\n"}};
 constexpr RequestStyle PIECES = {.rule = checkPieceReply,
@@ -48,7 +48,7 @@ constexpr RequestFormat SET_RETENTION = {COUNT, 0x119, CT_REQUEST_SIZE, 108};
 constexpr RequestFormat GET_DIRECTORY = {DIRECTORY, 0x10C, CT_REQUEST_SIZE, 876};
 constexpr RequestFormat SET_DIRECTORY = {DIRECTORY, 0x11D, 380, 108, {260, 268}};
 constexpr RequestFormat DELETE_FILES = {
-    {.rule = rule::acceptedVendorByteOr<rule::vendorByteAsStatus>}, 0x11A, CT_REQUEST_SIZE, 108};
+    {.rule = rule::acceptedVendorByteOr<rule::getVendorByteAsStatus>}, 0x11A, CT_REQUEST_SIZE, 108};
 constexpr RequestFormat NAMES = {PAGES, 0x10F, 132, CT_REPLY_SIZE, {12, 20}, 4, "RRM_GetDumpFileNames"};
 constexpr RequestFormat PIECE = {PIECES, 0x110, 388, CT_REPLY_SIZE, {}, 4, "RRM_GetDumpFile"};
 
@@ -71,7 +71,7 @@ RM_STATUS RRM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, u
     // fetchBytes() sends the request, and fails if the reply does not contain the first byte of the path.
     if (!request.failUnless(directory).fetchBytes(PATH, 1))
         return request.status();
-    ByteReader reply = request.replyAt(PATH);
+    ByteReader reply = request.readReplyPayloadFrom(PATH);
     const std::string path = reply.text(reply.remaining());
     if (path.size() >= size)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;

@@ -8,7 +8,7 @@
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/remote/requests/dumps/RrmApiDumps.h"
 
-constexpr RequestStyle SETTING = {.rule = rule::statusWordOrReboot,
+constexpr RequestStyle SETTING = {.rule = rule::getStatusWordOrReboot,
                                   .type = CT_GS4,
                                   .traceFormats = {.unknown = "%s: Got a reject - not supported on remote host"}};
 constexpr RequestStyle LOGGING = {.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC};
@@ -18,7 +18,7 @@ constexpr RequestStyle LOGGING = {.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC
 // contains.
 constexpr RequestFormat ATTRIBUTE = {SETTING, 0x457, 272, 248};
 constexpr RequestFormat VNTAG = {SETTING, 0x458, 276, 248};
-constexpr RequestFormat GET_LOGGING = {{.rule = rule::vendorByteAsStatus}, 0x459};
+constexpr RequestFormat GET_LOGGING = {{.rule = rule::getVendorByteAsStatus}, 0x459};
 constexpr RequestFormat SET_MODULE = {LOGGING, 0x45A, 240, 112, {}, 30};
 constexpr RequestFormat SET_LEVEL = {LOGGING, 0x45B, 148, 112, {28, 36}, 30};
 constexpr RequestFormat SET_DEFAULTS = {LOGGING, 0x45C, CT_REQUEST_SIZE, 112, {}, 30};
@@ -53,7 +53,7 @@ RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo
     // Then send the name of the file to the agent, which uses this file from now on. In the repository, the file has no
     // path, and its name can differ from the original name.
     std::string name;
-    if (const RM_STATUS failed = buildNameInRepository(info->path, name))
+    if (const RM_STATUS failed = buildFileNameInRepository(info->path, name))
         return failed;
     const auto size = uint32_t(name.size() + 1);
     return Request(VNTAG.withSize(VNTAG.size + size), host, port)

@@ -3,11 +3,11 @@
 
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestStyle DUMPS = {.rule = rule::acceptedVendorByteOr<rule::vendorByteAsStatus>};
-constexpr RequestStyle LOG = {.rule = rule::acceptedVendorByteOr<rule::vendorByteOrError>,
+constexpr RequestStyle DUMPS = {.rule = rule::acceptedVendorByteOr<rule::getVendorByteAsStatus>};
+constexpr RequestStyle LOG = {.rule = rule::acceptedVendorByteOr<rule::getVendorByteOrError>,
                               .noReplyStatus = RM_STATUS_ERROR};
 constexpr RequestStyle LOG_FILE = {
-    .rule = rule::acceptedVendorByteOr<rule::statusWord>, .type = CT_GS4, .noReplyStatus = RM_STATUS_ERROR};
+    .rule = rule::acceptedVendorByteOr<rule::getStatusWordOrError>, .type = CT_GS4, .noReplyStatus = RM_STATUS_ERROR};
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host, timeout in seconds.
@@ -63,7 +63,7 @@ RM_STATUS RRM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8
     // This request has the same fields as the request of RRM_SetFWLog(). So it also contains the caller's values.
     const RM_STATUS status = request.writeBytes(LOG_STATE, state, 1).writeBytes(LOG_LEVEL, level, 1).send();
     const bool isAccepted = request.hasReply() && request.exchange().isAccepted();
-    const uint8_t* received = isAccepted ? request.replyAt(LOG_STATE).take(2) : nullptr;
+    const uint8_t* received = isAccepted ? request.readReplyPayloadFrom(LOG_STATE).take(2) : nullptr;
     if (!received)
         return status ? status : RM_STATUS_ERROR_BAD_DATA;
     *state = received[0];

@@ -5,8 +5,8 @@
 #include "rmapi/remote/ct/Pages.h"
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestStyle WITH_STATUS = {.rule = rule::vendorByteOrNotSupported};
-constexpr RequestStyle WITHOUT_STATUS = {.rule = rule::okOrError};
+constexpr RequestStyle WITH_STATUS = {.rule = rule::getVendorByteOrNotSupported};
+constexpr RequestStyle WITHOUT_STATUS = {.rule = rule::checkAccepted};
 // One trace line has always contained a misspelt name. "%.0s" skips the correct name, which is the first argument.
 constexpr RequestStyle WITH_MISSPELT_TRACE = {
     .rule = WITH_STATUS.rule,
@@ -54,7 +54,7 @@ RM_STATUS RRM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range
     if (const RM_STATUS failed = request.readWords(RECORD, range, EXTRA / sizeof(uint32_t)))
         return failed;
     // Older agents do not send this value. Then u32be() returns 0.
-    range->extra = request.replyAt(RECORD + EXTRA).u32be();
+    range->extra = request.readReplyPayloadFrom(RECORD + EXTRA).u32be();
     return RM_STATUS_OK;
 }
 

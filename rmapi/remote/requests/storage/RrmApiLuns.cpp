@@ -5,7 +5,7 @@
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/storage/Luns.h"
 
-constexpr RequestStyle LUNS = {.rule = rule::vendorByteOrError};
+constexpr RequestStyle LUNS = {.rule = rule::getVendorByteOrError};
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offset of
 // the port.
@@ -176,7 +176,7 @@ private:
     // Copies the entries of one page. Returns false if the page is empty.
     bool copyPage(const Request& request, uint32_t total)
     {
-        ByteReader page = request.replyAt(m_version.totalOffset + sizeof total);
+        ByteReader page = request.readReplyPayloadFrom(m_version.totalOffset + sizeof total);
         const uint32_t count = std::min(uint32_t(page.remaining() / m_version.entrySize), total - m_next);
         const size_t size = size_t(count) * m_version.entrySize;
         if (count)

@@ -109,7 +109,7 @@ RM_STATUS readListChunk(MultipathRequest& request, const MultipathFormat& format
 // Returns true if the reply contains the requested chunk, and not another one.
 bool hasRequestedChunk(const MultipathRequest& request, uint64_t offset)
 {
-    return request.replyAt(CHUNK_OFFSET).u32be() == offset;
+    return request.readReplyPayloadFrom(CHUNK_OFFSET).u32be() == offset;
 }
 
 // Reads all chunks after the first one. A chunk can end in the middle of an entry.
@@ -122,8 +122,9 @@ RM_STATUS readFurtherListChunks(const MultipathFormat& chunks, const HBA_NAME& h
         MultipathRequest request(format, host, port);
         if (const RM_STATUS failed = readListChunk(request, format, received))
             return failed;
-        const size_t size =
-            hasRequestedChunk(request, received) ? list.copyWords(request.replyAt(CHUNK_DATA), received) : 0;
+        const size_t size = hasRequestedChunk(request, received)
+                                ? list.copyWords(request.readReplyPayloadFrom(CHUNK_DATA), received)
+                                : 0;
         if (size == 0)
             return RM_STATUS_ERROR_BAD_DATA;
         received += size;
@@ -142,7 +143,7 @@ RM_STATUS readListInChunks(const MultipathFormat& chunks, const HBA_NAME& host, 
     // The header of the caller's list says what to read, for example the paths of which route.
     list.writeHeaderAndFirstEntry(request, CHUNK_DATA);
     const RM_STATUS failed = readListChunk(request, format, 0);
-    const ByteReader data = request.replyAt(CHUNK_DATA);
+    const ByteReader data = request.readReplyPayloadFrom(CHUNK_DATA);
     const bool hasHeader = data.remaining() >= list.getSizeForEntries(0);
     if (failed == MPL_BUFFER_TOO_SMALL && rejectionHasCount && hasHeader) {
         const auto sizeWithFirstEntry = size_t(list.getSizeForEntries(1));
@@ -225,7 +226,7 @@ static RM_STATUS readListInOneReply(const MultipathFormat& format, const HBA_NAM
     // The header contains the capacity of the list. Agents expect an entry after the header.
     list.writeHeaderAndFirstEntry(request, LIST);
     const RM_STATUS failed = request.sendAndReadStatus();
-    return failed ? failed : list.copyWholeList(request.replyAt(LIST));
+    return failed ? failed : list.copyWholeList(request.readReplyPayloadFrom(LIST));
 }
 
 // Lists the routes that are free. Only the documentation of the multipath driver says when a route is free.
@@ -287,5 +288,7 @@ RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONT
         return RM_STATUS_ERROR_BAD_DATA;
     }
     // The reply has space for MPL_MAX_CONTROL_TYPES entries. If the agent sends a larger count, copyWholeList() fails.
-    return failed ? failed : CallersList(*types, &_RM_MPL_CONTROL_TYPES::count).copyWholeList(request.replyAt(LIST));
+    return failed
+               ? failed
+               : CallersList(*types, &_RM_MPL_CONTROL_TYPES::count).copyWholeList(request.readReplyPayloadFrom(LIST));
 }

@@ -8,8 +8,8 @@
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host.
-constexpr RequestFormat SET_BOOT_BIOS = {{.rule = rule::vendorByteOrNotSupported}, 0x118, 128, 112};
-constexpr RequestFormat SET_NETBOOT = {{.rule = rule::vendorByteAsStatus}, 0x12E, 144, 108, {24, 32}};
+constexpr RequestFormat SET_BOOT_BIOS = {{.rule = rule::getVendorByteOrNotSupported}, 0x118, 128, 112};
+constexpr RequestFormat SET_NETBOOT = {{.rule = rule::getVendorByteAsStatus}, 0x12E, 144, 108, {24, 32}};
 
 RM_STATUS RRM_SetBootBiosState(HBA_NAME host, HBA_NAME port, uint32_t state)
 {
@@ -30,7 +30,7 @@ RM_STATUS RRM_SetNetbootParams(HBA_NAME host, HBA_NAME port, uint32_t method, co
 
 // ---- Priority levels
 
-constexpr RequestStyle LEVELS = {.rule = rule::gs4StatusWord, .type = CT_GS4};
+constexpr RequestStyle LEVELS = {.rule = rule::getGs4StatusWord, .type = CT_GS4};
 constexpr RequestFormat PRIORITY_LEVELS = {LEVELS, 0x750, 264, 272};
 constexpr uint32_t DRIVER_VALUE = 8, LEVEL_COUNT = 12, LEVEL_VALUES = 24;  // offsets in the payload of the reply
 
@@ -40,7 +40,7 @@ static RM_STATUS readPriorityLevels(Request& request, _RM_PRIORITY_LEVEL_LIST& l
     // These two errors mean that the switch does not support priority levels, or that the link is down. The reply still
     // contains the setting of the driver.
     if (status == RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH || status == RM_STATUS_ERROR_LINK_DOWN) {
-        ByteReader reply = request.replyAt(DRIVER_VALUE);
+        ByteReader reply = request.readReplyPayloadFrom(DRIVER_VALUE);
         if (const uint32_t value = reply.u32be(); reply.ok())
             list.driverValue = value;
     }

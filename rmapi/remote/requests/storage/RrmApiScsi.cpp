@@ -16,7 +16,7 @@ static RM_STATUS checkMappingReply(const CtExchange& exchange)
     const RM_STATUS status = exchange.vendorByte();
     const bool isExpected = status == RM_STATUS_ERROR_WWN_FORMAT || status == RM_STATUS_ERROR_TARGET_MODE ||
                             status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    return isExpected ? exchange.checkStatus(status) : rule::okOrError(exchange);
+    return isExpected ? exchange.checkAccepted(status) : rule::checkAccepted(exchange);
 }
 
 constexpr PagedListFormat MAPPING = {
@@ -44,8 +44,8 @@ RM_STATUS checkScsiReply(const CtExchange& exchange)
     if (exchange.replyLength() <= CT_GS3_REPLY_DATA)
         return RM_STATUS_ERROR_BAD_DATA;
     if (exchange.vendorByte() == CHECK_CONDITION)
-        return exchange.checkStatus(RM_STATUS_ERROR_CHECK_CONDITION);
-    return rule::okOrError(exchange);
+        return exchange.checkAccepted(RM_STATUS_ERROR_CHECK_CONDITION);
+    return rule::checkAccepted(exchange);
 }
 
 // Like checkScsiReply(), but returns RM_STATUS_ERROR_CHECK_CONDITION only if the reason in the header is
@@ -97,7 +97,7 @@ constexpr std::optional<uint64_t> ALL_LUNS;
 // received length is less than the whole length.
 ReceivedScsiData getReceivedScsiData(const Request& request)
 {
-    ByteReader data = request.replyAt(FIRST_FIELD);
+    ByteReader data = request.readReplyPayloadFrom(FIRST_FIELD);
     const size_t arrived = data.remaining();
     return {data.take(arrived), arrived, request.exchange().replyLength() - CT_GS3_REPLY_DATA};
 }

@@ -359,7 +359,7 @@ TEST_F(Config, BeaconIsOnAtOnlyOnePortOfAdapter)
     EXPECT_TRUE(isBeaconOn(second));
 
     // The beacon goes off when its time has ended. The test does not wait, but moves this time into the past.
-    sim::sharedStateOf(second).beaconEndNs = 1;
+    sim::getSharedAdapterState(second).beaconEndNs = 1;
     EXPECT_FALSE(isBeaconOn(second));
 }
 

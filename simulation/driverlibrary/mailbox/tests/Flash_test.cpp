@@ -38,7 +38,7 @@ protected:
     static int writeProgram(const sim::Port& port, const sim::image::Program& program, const std::string& bytes,
                             bool isErasedFirst = true)
     {
-        const sim::ProgramId id = sim::image::programIdOf(program);
+        const sim::ProgramId id = sim::image::getProgramId(program);
         if (isErasedFirst)
             TestMailbox(LOAD_PROGRAM)
                 .setByte(FLAGS, ERASE_PROGRAM)

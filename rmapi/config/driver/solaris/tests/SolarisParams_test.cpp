@@ -146,14 +146,14 @@ TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
         write(LEGACY, row.legacy);
 
         EXPECT_EQ(SetDriverParamSolaris(portName, row.request, row.flags), RM_STATUS_OK);
-        EXPECT_EQ(contentOf(PRIMARY), row.primaryAfter);
-        EXPECT_EQ(contentOf(LEGACY), row.legacyAfter);
+        EXPECT_EQ(readFileContent(PRIMARY), row.primaryAfter);
+        EXPECT_EQ(readFileContent(LEGACY), row.legacyAfter);
         // Each file that has changed has a backup.
         if (row.primaryAfter != row.primary) {
-            EXPECT_EQ(contentOf(std::string(PRIMARY) + ".old"), row.primary);
+            EXPECT_EQ(readFileContent(std::string(PRIMARY) + ".old"), row.primary);
         }
         if (row.legacyAfter != row.legacy) {
-            EXPECT_EQ(contentOf(std::string(LEGACY) + ".old"), row.legacy);
+            EXPECT_EQ(readFileContent(std::string(LEGACY) + ".old"), row.legacy);
         }
     }
 }
@@ -169,7 +169,7 @@ TEST_F(Solaris, ChecksRequestsAndChangesOnlyPortsWithTheSameDriver)
 
     // This option of the operating system is valid, although the driver has no such parameter.
     EXPECT_EQ(SdpSolarisPermGlobal(portName, "ddi-forceattach=7", UNUSED_FLAGS), RM_STATUS_OK);
-    EXPECT_EQ(contentOf(PRIMARY), "ddi-forceattach=7;\n");
+    EXPECT_EQ(readFileContent(PRIMARY), "ddi-forceattach=7;\n");
 
     // A global change affects only the ports that have the same driver. The port of the other driver keeps
     // the default value 30.
@@ -183,7 +183,7 @@ TEST_F(Solaris, ChecksRequestsAndChangesOnlyPortsWithTheSameDriver)
     EXPECT_EQ(SetDriverParamSolaris(otherName, "nodev-tmo=9", FOR_ALL_PERMANENTLY), RM_STATUS_ERROR_PARAM_FILE_OPEN);
     write("/kernel/drv/frfc.conf", "nodev-tmo=1;\n");
     EXPECT_EQ(SetDriverParamSolaris(otherName, "nodev-tmo=9", FOR_ALL_PERMANENTLY), RM_STATUS_OK);
-    EXPECT_EQ(contentOf("/kernel/drv/frfc.conf"), "nodev-tmo=9;\n");
+    EXPECT_EQ(readFileContent("/kernel/drv/frfc.conf"), "nodev-tmo=9;\n");
 }
 
 TEST_F(Solaris, ListsContainTheValuesOfTheDriverOrOfTheFiles)
@@ -228,8 +228,8 @@ TEST_F(Solaris, ConfigurationFilesAreNotDamagedIfTheDiskIsFull)
         write(LEGACY, "nodev-tmo=2;\n");
         EXPECT_EQ(SetDriverParamSolaris(portName, "nodev-tmo=3", FOR_ALL_PERMANENTLY),
                   RM_STATUS_ERROR_PARAM_FILE_WRITE);
-        EXPECT_EQ(contentOf(PRIMARY), "nodev-tmo=1;\n");
-        EXPECT_EQ(contentOf(LEGACY), row.expectedLegacyFile);
+        EXPECT_EQ(readFileContent(PRIMARY), "nodev-tmo=1;\n");
+        EXPECT_EQ(readFileContent(LEGACY), row.expectedLegacyFile);
         ASSERT_EQ(umount(row.fullFolder), 0);
     }
 }
@@ -241,7 +241,8 @@ TEST_F(Solaris, SimultaneousChangesAreAllKept)
         for (int value = 1; value <= 20; ++value) {
             const std::string entry = param + "=" + std::to_string(value);
             ASSERT_EQ(SdpSolarisPermGlobal(portName, entry.c_str(), UNUSED_FLAGS), RM_STATUS_OK);
-            ASSERT_NE(contentOf(PRIMARY).find(entry + ";"), std::string::npos) << "the file does not contain " << entry;
+            ASSERT_NE(readFileContent(PRIMARY).find(entry + ";"), std::string::npos)
+                << "the file does not contain " << entry;
         }
     };
     std::jthread otherThread(changeRepeatedly, "nodev-tmo");
@@ -302,7 +303,7 @@ TEST_F(Solaris, ConfigurationFilesCanBeChangedInSlots)
               RM_STATUS_OK);
     // Each new line stands beside the lines of the same parameter. The new line "B=4;" also replaces the old line
     // "b=2;", because upper and lower case do not matter, and both lines are for all instances.
-    EXPECT_EQ(contentOf(PRIMARY), "a=5;\ntrvxs0-a=1;\nB=4;\n");
+    EXPECT_EQ(readFileContent(PRIMARY), "a=5;\ntrvxs0-a=1;\nB=4;\n");
 
     // Without the slots and their marks, the file is not written.
     EXPECT_EQ(SolarisWriteConfFile(0, 0, 0, nullptr, nullptr, SOLARIS_INITIATOR, "trvxs"), RM_STATUS_ERROR_NULL_BUFFER);

@@ -183,8 +183,8 @@ TEST_F(LocalPorts, OfDeadControllersAreListed)
     RM_DEAD_NIC_PORT ports[2];
     uint32_t count = 2;
     EXPECT_EQ(CRM_ListDeadNicPorts(ports, &count), RM_STATUS_OK);
-    EXPECT_EQ(malMacText(ports[0].mac), "02-d0-f0-54-00-30");
-    EXPECT_EQ(malMacText(ports[1].mac), "02-d0-f0-54-00-31");
+    EXPECT_EQ(formatMacAddress(ports[0].mac), "02-d0-f0-54-00-30");
+    EXPECT_EQ(formatMacAddress(ports[1].mac), "02-d0-f0-54-00-31");
     EXPECT_STREQ(ports[1].serialNumber, "KZ50217004");
     EXPECT_STREQ(ports[1].modelNumber, "KZ10101");
 
