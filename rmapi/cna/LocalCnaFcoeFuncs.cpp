@@ -169,7 +169,8 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     if (status != KDL_OK)
         return convertDriverStatus(status);
 
-    // If the list has no entry, the port may log in at every fabric and switch. Return an entry that says this.
+    // If the list has no entry, the port may log in at every fabric and switch. Return an entry that says this. The
+    // flag FCF_CONNECT_SWITCH_NAME keeps the value that the driver library has returned.
     if (read.count == 0) {
         read.fabric = read.switchName = WILDCARD_NAME;
         read.flags &= ~FCF_CONNECT_FABRIC_NAME;
@@ -205,7 +206,7 @@ RM_STATUS RIZ_CNA_FCOE_SetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     int board = 0;
     if (const RM_STATUS failed = checkRecordAndFindFcoeBoard(port, list, board))
         return failed;
-    RM_FCF_CONNECT_ENTRY& entry = list->entries[0];
+    RM_FCF_CONNECT_ENTRY& entry = list->entries[0];  // the driver library supports only one entry
     updateNameFlag(entry.flags, FCF_CONNECT_SWITCH_NAME, entry.switch_name);
     updateNameFlag(entry.flags, FCF_CONNECT_FABRIC_NAME, entry.fabric_name);
     entry.flags |= ALWAYS_SET;

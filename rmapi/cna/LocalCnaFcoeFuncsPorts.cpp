@@ -28,8 +28,8 @@ static RM_STATUS readAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attribute
         outcome = toHbaName(attributes.PortWWN) == HBA_NAME{} ? HAS_NO_NAME : SUCCEEDED;
     else if (status != HBA_STATUS_OK)
         outcome = readCount == 1 ? FIRST_READ_FAILED : SECOND_READ_FAILED;
-    // This line announces the next step of the caller, RIZ_CNA_FCOE_GetPortAttributes(): it releases the semaphore. The
-    // number in parentheses is not an argument of this step, but shows how the reads above have ended.
+    // The text of this log line is fixed. It announces that the caller, RIZ_CNA_FCOE_GetPortAttributes(), releases the
+    // semaphore next. The number is not an argument of releaseHbaSemaphore: it is `outcome`, which no other line logs.
     trace(TRACE_SEMAPHORE, "RIZ_CNA_FCOE_GetPortAttributes: calling releaseHbaSemaphore(%d): ", outcome);
     return outcome == SUCCEEDED ? RM_STATUS_OK : status;
 }

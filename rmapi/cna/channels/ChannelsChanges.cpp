@@ -198,8 +198,9 @@ RM_STATUS ChannelChange::writeNicVlan(const Channel& channel) const
     const bool isNewId = (wantsLpvid && lpvid != presentId) || (wantsInnerId && innerId != presentId);
     if (!channel.isInUse() || !isNewId)
         return RM_STATUS_OK;
-    // The new id takes effect at once if the current mode of the adapter has this kind of id. The host must then
-    // restart its interface. Otherwise only make sure that the channel has a link.
+    // The new id takes effect at once if the current mode of the adapter has this kind of id: VNIC1 has an inner VLAN
+    // id, QEV and VNIC2 have an LPVID. The host must then restart its interface. Otherwise no restart is necessary, and
+    // the channel only needs an enabled link.
     const bool isInnerIdActive = m_currentMode == CHANNEL_MODE_VNIC1;
     const bool isLpvidActive = m_currentMode == CHANNEL_MODE_QEV || m_currentMode == CHANNEL_MODE_VNIC2;
     const bool takesEffectNow = (wantsInnerId && isInnerIdActive) || (wantsLpvid && isLpvidActive);
@@ -216,7 +217,7 @@ RM_STATUS readModeFromProfile(int32_t adapter, const char* profile, int32_t& mod
     const TagList ports(MAL_EnumeratePMPorts, adapter, profile);
     if (ports.empty())
         return ports.status ? ports.status : RM_STATUS_ERROR_MAL;
-    std::string name;
+    std::string name;  // begins with the name of the mode; other text can follow
     const RM_STATUS status = readProfileWord(MalNode(ports[0]), "MCType", name);
     mode = findModeAtStartOf(name).code;
     return status;

@@ -97,11 +97,13 @@ static RM_STATUS readProfile(const MalNode& node, MalProfilePorts& profile,
 
 RM_STATUS MAL_GetProfileInfo(int32_t controller, MalProfileInfo* info)
 {
-    constexpr uint32_t FIXED_VALUE = 4, YES_NO_SIZE = 5;  // the meaning of FIXED_VALUE is unknown
+    constexpr uint32_t FIXED_VALUE = 4, YES_NO_SIZE = 5;
     info->valid = 0;
     const MalNode management = findProfileManagementNode(controller);
     if (management.status())
         return management.status();
+    // This library does not use the member `fixed`. But other programs can call this exported function, and the record
+    // that they receive always contains this value.
     std::ranges::fill(info->fixed, FIXED_VALUE);
     if (const RM_STATUS failed = readProfileSummaries(management, *info))
         return failed;

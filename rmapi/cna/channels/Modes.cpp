@@ -110,6 +110,7 @@ RM_FunctionProtocol parseProtocolExactly(std::string_view text)
 
 const Protocol& findProtocolByChannelType(std::string_view type)
 {
+    // `type` can be only the start of a protocol's name. It then stands for the first protocol with this start.
     return findRowOrDefault(protocols(), NO_PROTOCOL, [=](const Protocol& protocol) {
         return !type.empty() && beginsWithIgnoringCase(protocol.name, type);
     });

@@ -24,14 +24,14 @@ static std::span<const ProtocolFunctionCount> functionCountsOf(const MalProfileS
 
 static RM_PROFILE_ENTRY convertToProfileEntry(const MalProfileSummary& profile, bool allowsRoce)
 {
-    // Each entry of a profile has a different protocol, and the number of functions that use it.
+    // An entry of a profile consists of a protocol, and the number of functions that use this protocol.
     const auto countProtocolEntries = [&](uint32_t protocol) {
         return uint32_t(std::ranges::count(functionCountsOf(profile), protocol, &ProtocolFunctionCount::protocol));
     };
     RM_PROFILE_ENTRY entry{.id = profile.ProfileId};
     copyText(entry.description, profile.ProfileDescription);
-    const bool areAllProtocolsNic = countProtocolEntries(PROTOCOL_NIC) == profile.protocolCount;
-    if (areAllProtocolsNic)
+    const bool hasOnlyNicEntries = countProtocolEntries(PROTOCOL_NIC) == profile.protocolCount;
+    if (hasOnlyNicEntries)
         entry.flags |= PROFILE_NIC_ONLY;
     if (countProtocolEntries(PROTOCOL_ROCE) && allowsRoce)
         entry.flags |= PROFILE_OFFERS_ROCE;
@@ -159,8 +159,9 @@ RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info
     const RM_STATUS status = MAL_GetPortLinkReconfigInfo(tags.adapter, &read);
     if (status == RM_STATUS_OK)
         fillLinkConfigs(*info, read);
-    // A count of 0 means that the adapter has no link configurations. If the read has failed, this is still the count
-    // that the caller has passed.
+    // After a successful read, a count of 0 means that the adapter has no link configurations. After a failed read,
+    // `info->count` is still the count that the caller has passed. The next line does not distinguish the two cases: so
+    // a caller that has passed 0 receives "not supported" instead of the failure (see Profiles.h).
     return info->count ? status : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 

@@ -14,9 +14,9 @@ RM_API RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port);
 // -1 for the default number. If the adapter will have fewer PCI functions, this call first disables the surplus ones.
 RM_API RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count);
 
-// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no link configurations. If `info->count` is 0 before
-// the call, the function also returns this status for a failed read. With any other value, it returns the status of the
-// failed read.
+// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no link configurations. To receive the status of a
+// failed read, set `info->count` to 1 before the call. If it is 0, a failed read has the status
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, too.
 RM_API RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info);
 RM_API RM_STATUS CRM_SetPortLinkReConfigInfo(HBA_NAME port, uint32_t id, uint8_t factoryDefaults);
 

@@ -36,7 +36,7 @@ private:
     RM_STATUS read(const char* name);
     RM_STATUS readPort(size_t index);
     RM_STATUS readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool isFirstOfPort);
-    RM_STATUS readAvailableProtocols(const MalNode& node, RM_FUNCTION_CONFIG& function, bool canBeDisabled);
+    RM_STATUS readStateAndAvailableProtocols(const MalNode& node, RM_FUNCTION_CONFIG& function, bool canBeDisabled);
     bool canDisableFunction(size_t portIndex, size_t functionIndex) const;
     void copyModeToAllPorts();
 
@@ -86,8 +86,8 @@ RM_STATUS ProfileReader::readPort(size_t index)
         RM_FUNCTION_CONFIG& function = port.funcConfig.Function[i];
         status = readFunction(MalNode(functions[i]), function, /* isFirstOfPort */ i == 0);
         if (status == RM_STATUS_OK && m_readsAvailableProtocols)
-            status = readAvailableProtocols(MalNode(functions[i]), function,
-                                            canDisableFunction(/* portIndex */ index, /* functionIndex */ i));
+            status = readStateAndAvailableProtocols(MalNode(functions[i]), function,
+                                                    canDisableFunction(/* portIndex */ index, /* functionIndex */ i));
     }
     port.functionCount = uint32_t(functions.size());
     return status;
@@ -115,7 +115,8 @@ RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& f
     return readProperties(node, {{MAL_MACS, {{"MACAddress", function.mac}}}});
 }
 
-RM_STATUS ProfileReader::readAvailableProtocols(const MalNode& node, RM_FUNCTION_CONFIG& function, bool canBeDisabled)
+RM_STATUS ProfileReader::readStateAndAvailableProtocols(const MalNode& node, RM_FUNCTION_CONFIG& function,
+                                                        bool canBeDisabled)
 {
     bool isDisabled = false;
     std::string available;
@@ -123,6 +124,8 @@ RM_STATUS ProfileReader::readAvailableProtocols(const MalNode& node, RM_FUNCTION
         return failed;
     if (const RM_STATUS failed = readProfileWord(node, "AvailableProtocols", available))
         return failed;
+    // The service can also report a protocol for a disabled function. But in the record, such a function has no
+    // protocol.
     if (isDisabled)
         function.protocol = PROTOCOL_NONE;
     const auto getFlagIfAvailable = [&](const Protocol& protocol) {
@@ -178,6 +181,8 @@ static RM_STATUS readFunctionLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_
     config.MaxiSCSIPFCount = uint32_t(iscsi);
     if (storage > 0)
         config.capabilities |= CONFIG_STORAGE | (storage >= fcoe + iscsi ? CONFIG_CONCURRENT_STORAGE : 0);
+    // This capability means that a port can have two functions of the same storage protocol, both for FCoE and for
+    // iSCSI. `storage` limits the sum of these functions.
     if (storage >= 2 && fcoe >= 2 && iscsi >= 2)
         config.capabilities |= CONFIG_TWO_STORAGE_FUNCTIONS;
     if (limits.MaxRoCEPFCount)
@@ -250,12 +255,13 @@ RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
     if (const RM_STATUS failed =
             readAndCompareWord(findProfileManagementNode(tags.adapter), "RebootRequired", "Yes", rebootRequired))
         return failed;
+    // The record contains this state twice: as a member, and as a flag.
     config->rebootRequired = rebootRequired;
     config->capabilities = rebootRequired ? CONFIG_REBOOT_REQUIRED : 0;
 
     TagList nodes(MAL_EnumerateHbas, tags.adapter, MAL_PORT_CONFIGURATIONS);
     nodes.truncate(ADAPTER_CONFIG_MAX_PORTS);
-    config->portNodes = config->portCount = uint32_t(nodes.size());
+    config->portNodes = config->portCount = uint32_t(nodes.size());  // both members contain the number of ports
     if (const RM_STATUS failed =
             nodes.status ? nodes.status : readProfiles(tags.adapter, modes.SupportedMCTypes, *config))
         return failed;

@@ -240,22 +240,22 @@ RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
     if (const RM_STATUS status = readWhetherFunctionCountCanBeSet(profile, settable); status || !settable)
         return status ? status : RM_STATUS_ERROR_NOT_SUPPORTED;
 
-    // The functions are numbered from 0. The service expects the number of the last function, and not their count. By
-    // default, an adapter has 8 functions.
+    // The functions are numbered from 0. The service does not work with the count of the functions, but with the number
+    // of the last function: for 8 functions, this is 7. By default, an adapter has 8 functions.
     const bool isDefault = count == DEFAULT_COUNT;
     const uint32_t wantedCount = isDefault ? FUNCTIONS_WITHOUT_ARI : uint32_t(count), wantedLast = wantedCount - 1;
     int32_t lastPossible = 0, presentLast = 0;
     if (const RM_STATUS failed = readNumberProperty(profile, "IPLMaxFunctionNumber", lastPossible))
         return failed;
-    // Only refuse a number that is too large. The other numbers are checked below, after the present number has been
-    // read: if the adapter already has the wanted number, the call succeeds without a check.
+    // First check: refuse a count that is too large.
     if (!isDefault && wantedLast > uint32_t(lastPossible))
         return RM_STATUS_ERROR_INVALID_ARG;
     if (const RM_STATUS status = readNumberProperty(profile, "MaxFunctionNumber", presentLast);
         status || wantedLast == uint32_t(presentLast))
         return status;  // RM_STATUS_OK if the adapter already has the wanted number of functions
 
-    // The adapter only accepts 8 functions, or the largest possible number.
+    // Second check: the adapter only accepts 8 functions, or the largest possible number. This check comes after the
+    // comparison above, because the call must succeed if the adapter already has the wanted number.
     if (wantedCount == FUNCTIONS_WITHOUT_ARI) {
         if (const RM_STATUS failed = disableAriFunctions(port))
             return failed;

@@ -51,7 +51,7 @@ bool isSelected(int32_t selector, uint32_t index)
     return selector == ALL_ENTRIES || uint32_t(selector) == index;
 }
 
-RM_STATUS checkSelector(int32_t selector, uint32_t count)
+RM_STATUS checkEntrySelector(int32_t selector, uint32_t count)
 {
     return selector == ALL_ENTRIES || uint32_t(selector) < count ? RM_STATUS_OK : RM_STATUS_ERROR_ILLEGAL_INDEX;
 }

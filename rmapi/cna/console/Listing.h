@@ -54,7 +54,7 @@ private:
 // A selector chooses the entries that a command prints. It is the index of one entry, or -1 for all entries.
 bool isSelected(int32_t selector, uint32_t index);
 // Returns RM_STATUS_ERROR_ILLEGAL_INDEX if `selector` is neither -1 nor the index of one of `count` entries.
-RM_STATUS checkSelector(int32_t selector, uint32_t count);
+RM_STATUS checkEntrySelector(int32_t selector, uint32_t count);
 
 // ---- Setting members by their names
 

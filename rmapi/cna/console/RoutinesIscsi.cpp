@@ -174,7 +174,7 @@ RM_STATUS MALTST_GetSTP(int32_t tag, int32_t selector)
     uint32_t count = MAL_MAX_SEND_TARGET_PORTALS;
     if (const RM_STATUS failed = MAL_GetSendTargetPortals(tag, &count, portals))
         return failed;
-    if (const RM_STATUS refused = checkSelector(selector, count))
+    if (const RM_STATUS refused = checkEntrySelector(selector, count))
         return refused;
     Listing listing("SendTarget Portals\n");
     for (uint32_t i = 0; i < count; ++i)

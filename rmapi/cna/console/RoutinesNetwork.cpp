@@ -23,7 +23,9 @@ RM_STATUS MALTST_GetTcpIpConfig(int32_t tag)
 
 RM_STATUS MALTST_SetTcpIpConfig(int32_t tag, const char* name, const char* value)
 {
-    MAL_TcpIpConfig config{.DefaultGateway = {0xFF, 0xFF, 0xFF, 0xFF},  // "keep the gateway"; zeros would delete it
+    // Request no change, except for the member that is set below. InitiatorIPAddress and InitiatorSubnetMask are zeros,
+    // which means "no change". But in DefaultGateway, zeros would delete the gateway, and 0xFF means "no change".
+    MAL_TcpIpConfig config{.DefaultGateway = {0xFF, 0xFF, 0xFF, 0xFF},
                            .VLANEnabled = MAL_UNCHANGED,
                            .VLANId = MAL_UNCHANGED,
                            .Priority = MAL_UNCHANGED,
@@ -81,7 +83,7 @@ static RM_STATUS printTable(const char* title, RM_STATUS (*read)(int32_t, uint32
     uint32_t count = 0;
     if (const RM_STATUS failed = read(tag, &count, entries))
         return failed;
-    if (const RM_STATUS refused = checkSelector(selector, count))
+    if (const RM_STATUS refused = checkEntrySelector(selector, count))
         return refused;
     rm_printf("%s", title);
     for (uint32_t i = 0; i < count; ++i) {

@@ -102,11 +102,11 @@ RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t select
                               /* unknownSelectorStatus */ RM_STATUS_ERROR_PARAM_VALUE);
 }
 
-// The first generation of adapters always works with two groups, whatever was negotiated. One group has the priorities
+// Adapters of the second generation always work with two groups, whatever was negotiated. One group has the priorities
 // of the first application, and the other group has all other priorities. This function fills these two groups.
 // `priorities` contains the priorities of the first application. If the service reports no group with exactly these
 // priorities, the function returns false and changes nothing.
-static bool fillGroupsOfFirstGeneration(const PresentGroups& present, int32_t priorities, CnaCeePgSettings& groups)
+static bool fillGroupsOfSecondGeneration(const PresentGroups& present, int32_t priorities, CnaCeePgSettings& groups)
 {
     constexpr uint32_t ALL_PRIORITIES = 0xFF, ALL_BANDWIDTH = 100;  // 8 priorities, 100 percent
     bool found = false;
@@ -116,13 +116,13 @@ static bool fillGroupsOfFirstGeneration(const PresentGroups& present, int32_t pr
         if (priorities == 0 || group.PriorityMembership != priorities)
             continue;
         found = true;
-        // The group with all other priorities is reported directly before this group, or as group 1 if this is group 0.
+        // The other group receives the number before this group. There is no number before 0, so it receives 1 then.
         const uint32_t otherGroup = i == 0 ? 1 : i - 1;
         groups.PriorityMembership[i] = priorities;
         groups.Bandwidth[i] = group.Bandwidth;
         groups.PriorityMembership[otherGroup] = priorities ^ ALL_PRIORITIES;
         groups.Bandwidth[otherGroup] = ALL_BANDWIDTH - group.Bandwidth;
-        i = std::max(i, otherGroup);  // after group 0, skip group 1, which is already filled
+        i = std::max(i, otherGroup);  // if groups 0 and 1 have just been filled, continue with group 2
     }
     return found;
 }
@@ -138,7 +138,7 @@ static void fillFlagsCountAndGroup15(CnaCeePgSettings& groups, const Settings& s
 
 RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t selector)
 {
-    constexpr int FIRST_GENERATION_GROUPS = 2;  // see fillGroupsOfFirstGeneration()
+    constexpr int SECOND_GENERATION_GROUPS = 2;  // see fillGroupsOfSecondGeneration()
     if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (!groups)
@@ -158,14 +158,14 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
     if (selector == CEE_ADMINISTERED) {
         // This does not overwrite `bError` and `bSync`.
         fillFlagsCountAndGroup15(*groups, present.admin);
-    } else if (usesDcbx && usedGroupCount != FIRST_GENERATION_GROUPS && RizIsBC2(port)) {
-        // RizIsBC2() returns 1 for the first generation of adapters, which always works with two groups. One group has
-        // the priorities of the first application, and the other group has all other priorities.
+    } else if (usesDcbx && usedGroupCount != SECOND_GENERATION_GROUPS && RizIsBC2(port)) {
+        // RizIsBC2() returns 1 for an adapter of the second generation ("Bandcore 2"). Such an adapter always works
+        // with two groups. If the service reports any other number of groups, fill the two real groups instead.
         MalAppTlvProps applications;
         if (const RM_STATUS failed = readAndLogApplications(present.tag, applications))
             return failed;
         const int32_t firstPriorities = applications.operational.entries[0].PriorityBitMap;
-        if (fillGroupsOfFirstGeneration(present, firstPriorities, *groups))
+        if (fillGroupsOfSecondGeneration(present, firstPriorities, *groups))
             return RM_STATUS_OK;
     }
     copyFieldOfEachGroup(groups->Bandwidth, BANDWIDTH, selectedGroups);
@@ -174,6 +174,10 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
 }
 
 // ---- Writing
+
+// The functions that write only the priorities or only the bandwidths first read the present groups. The log shows this
+// title for the read in both cases.
+static constexpr char READ_BEFORE_WRITE_TITLE[] = "Get PGBandwidth";
 
 // Returns the priorities that must be written for group 15, the group without a bandwidth limit. Returns MAL_UNCHANGED
 // if the port does not have this group.
@@ -186,15 +190,16 @@ static int32_t chooseGroup15Priorities(HBA_NAME port, uint32_t wanted)
 // the priorities of group 15. Otherwise group 15 keeps its priorities.
 static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bool setsGroup15)
 {
-    // "Get PGBandwidth" is only the title in the log. The constructor reads the priorities, too.
-    const PresentGroups present(port, /* only checked for null */ bitmaps, "Get PGBandwidth");
+    const PresentGroups present(port, /* only checked for null */ bitmaps, READ_BEFORE_WRITE_TITLE);
     if (present.status)
         return present.status;
     MalPgAdminProps cleared{}, wanted = present.copyAdminSettings();
 
-    // First clear the priorities of all groups. Otherwise a priority could be in two groups while the groups are
-    // written. A failure is only logged. Only clear group 15 if the second part of this function writes its priorities
-    // again.
+    // First clear the priorities of the groups 0 to 7. Otherwise a priority could be in two groups while the groups are
+    // written. A failure is only logged.
+    //
+    // Also clear group 15, unless the caller does not set its priorities and the present ones are not known: they could
+    // not be written again below.
     const bool writesGroup15 = setsGroup15 || wanted.PG15PriorityMembership != MAL_UNCHANGED;
     cleared.PG15PriorityMembership = writesGroup15 ? 0 : MAL_UNCHANGED;
     setFieldOfAllGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
@@ -231,12 +236,12 @@ static RM_STATUS writeBandwidths(int32_t tag, const MalPgAdminProps& wanted)
 
 RM_STATUS RIZ_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
 {
-    const PresentGroups present(port, /* only checked for null */ shares, "Get PGBandwidth");
+    const PresentGroups present(port, /* only checked for null */ shares, READ_BEFORE_WRITE_TITLE);
     if (present.status)
         return present.status;
-    // First set all bandwidths to 0. Otherwise their sum could exceed 100 percent while the groups are written. If this
-    // fails, and the new bandwidths conflict with the old ones, the second write fails, too. So ignore the first
-    // status.
+    // First set all bandwidths to 0. Otherwise their sum could exceed 100 percent while the groups are written. The
+    // status of this step is ignored: if the old bandwidths are still set and prevent the new ones, the second write
+    // returns a failure.
     MalPgAdminProps wanted = present.copyAdminSettings();
     setFieldOfAllGroups(wanted, BANDWIDTH, 0);
     writeBandwidths(present.tag, wanted);

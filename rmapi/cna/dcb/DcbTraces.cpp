@@ -19,10 +19,12 @@ static void logNumbers(std::initializer_list<MalFlag> numbers, const char* separ
         logLine("%s%s%d", number.name, separator, number.value);
 }
 
-// The log shows the flag "Advertise" directly below a heading. These two labels of the flag also contain this heading:
-// "Admin" for the settings of the administrator, or "Operational" for the operational settings.
-static constexpr char ADVERTISE_BELOW_ADMIN_HEADING[] = "Admin\n=====\nAdvertise",
-                      ADVERTISE_BELOW_OPERATIONAL_HEADING[] = "Operational\n===========\nAdvertise";
+// The settings of the administrator and the operational settings have a heading each. The flag "Advertise" is the first
+// flag below the heading, and one entry of the log contains the heading and this flag.
+static constexpr char ADMIN_HEADING_AND_ADVERTISE[] = "Admin\n=====\nAdvertise",
+                      OPERATIONAL_HEADING_AND_ADVERTISE[] = "Operational\n===========\nAdvertise";
+// The log calls the operational flag OperationalMode "Enabled", like the flag of the administrator.
+static constexpr char OPERATIONAL_MODE_LABEL[] = "Enabled";
 
 // Writes the LLDP settings of a port to the log.
 void printMALLLDP(const char* title, RM_STATUS status, const MalLldpProps* lldp)
@@ -39,29 +41,29 @@ void printMALDCBX(const char* title, RM_STATUS status, const MalDcbxPortVars* dc
         logNumbers({MEMBERS(dcbx, DCBXMode, DCBXState, MaxVersion, OperatingVersion)});
 }
 
-// Writes the settings of a port for priority flow control to the log.
+// Writes the settings of a port for priority flow control (PFC) to the log.
 void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFlowProps* pfc)
 {
     if (!logHeadingIfTracing(title, status))
         return;
     const MalDcbAdminFlags* adminFlags = &pfc->admin.flags;
-    logNumbers({{ADVERTISE_BELOW_ADMIN_HEADING, adminFlags->Advertise}, MEMBERS(adminFlags, Enabled)});
+    logNumbers({{ADMIN_HEADING_AND_ADVERTISE, adminFlags->Advertise}, MEMBERS(adminFlags, Enabled)});
     logLine("PriorityBitMap=0x%X", pfc->admin.PriorityBitMap);
     logNumbers({MEMBERS(adminFlags, Willing)});
 
     const MalDcbOperationalFlags* operationalFlags = &pfc->operational.flags;
-    logNumbers({{ADVERTISE_BELOW_OPERATIONAL_HEADING, operationalFlags->Advertise},
-                {"Enabled", operationalFlags->OperationalMode}});
+    logNumbers({{OPERATIONAL_HEADING_AND_ADVERTISE, operationalFlags->Advertise},
+                {OPERATIONAL_MODE_LABEL, operationalFlags->OperationalMode}});
     logLine("PriorityBitMap=0x%X", pfc->operational.PriorityBitMap);
     logNumbers({MEMBERS(operationalFlags, Willing, Error, Synced)});
 }
 
-// Writes the settings of a port for congestion notification to the log.
+// Writes the settings of the administrator for congestion notification (QCN) to the log, but not the operational ones.
 void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 {
     if (!logHeadingIfTracing(title, status))
         return;
-    logNumbers({{ADVERTISE_BELOW_ADMIN_HEADING, qcn->admin.Advertise}, MEMBERS(&qcn->admin, Enabled)});
+    logNumbers({{ADMIN_HEADING_AND_ADVERTISE, qcn->admin.Advertise}, MEMBERS(&qcn->admin, Enabled)});
     logLine("CNPVBitMap=0x%X", qcn->admin.CNPVBitMap);
     logLine("ReadyBitMap=0x%X", qcn->admin.ReadyBitMap);
     logNumbers({MEMBERS(&qcn->admin, Willing)});
@@ -71,13 +73,13 @@ void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 
 static void logFlags(const MalDcbAdminFlags& flags)
 {
-    logNumbers({{ADVERTISE_BELOW_ADMIN_HEADING, flags.Advertise}, MEMBERS(&flags, Enabled, Willing)}, " = ");
+    logNumbers({{ADMIN_HEADING_AND_ADVERTISE, flags.Advertise}, MEMBERS(&flags, Enabled, Willing)}, " = ");
 }
 
 static void logFlags(const MalDcbOperationalFlags& flags)
 {
-    logNumbers({{ADVERTISE_BELOW_OPERATIONAL_HEADING, flags.Advertise},
-                {"Enabled", flags.OperationalMode},
+    logNumbers({{OPERATIONAL_HEADING_AND_ADVERTISE, flags.Advertise},
+                {OPERATIONAL_MODE_LABEL, flags.OperationalMode},
                 MEMBERS(&flags, Willing, Error, Synced)},
                " = ");
 }

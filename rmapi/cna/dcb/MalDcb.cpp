@@ -264,8 +264,8 @@ struct QcnNodes : FeatureNodes {
     {
     }
 
-    // Returns a failure if the node `admin`, `operational` or `peer` is missing: if an earlier search has failed,
-    // `peer` has its status. The callers then read and write nothing.
+    // Returns a failure if the node `admin`, `operational` or `peer` is missing. It is sufficient to check `peer`: if
+    // an earlier node is missing, findNodeUnlessFailed() has copied the failure to `peer`.
     RM_STATUS status() const { return peer.status(); }
 
     const MalNode peer;

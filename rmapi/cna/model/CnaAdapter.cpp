@@ -67,9 +67,11 @@ void CnaAdapter::CopyNamesAndGeneration(const MAL_ControllerProperties& properti
         m_Description = copyFieldText(properties.Description);
     if (m_ModelNumber.empty())
         m_ModelNumber = copyFieldText(properties.ModelNumber);
+    // If a port has an FCoE function, the driver reports the board number and the model of this function. For all other
+    // ports, the board number is -1, and the model is empty.
     const auto portWithOtherModel = std::ranges::find_if(m_Ports, [&](const auto& port) {
-        return port->m_FCoECount > 0 && port->m_BoardNum != -1 && !port->m_ModelText.empty() &&
-               port->m_ModelText != m_ModelNumber;
+        const bool isReportedByDriver = port->m_FCoECount > 0 && port->m_BoardNum != -1;
+        return isReportedByDriver && !port->m_ModelText.empty() && port->m_ModelText != m_ModelNumber;
     });
     if (portWithOtherModel != m_Ports.end())
         m_ModelNumber = (*portWithOtherModel)->m_ModelText;

@@ -83,6 +83,8 @@ void CnaAdapter::AttachToPort(CnaFunction& function, uint32_t CnaPort::*counter)
     port.m_Functions.push_back(&function);
 }
 
+// Drussel is the second generation of adapters, Brondel the third, and Morvane the fourth. NIC, iSCSI and FCoE
+// functions have different device IDs, so the caller passes the three checks for its kind of function.
 void CnaAdapter::SetGenerationByDevice(const CnaFunction& function, FamilyCheck isDrussel, FamilyCheck isBrondel,
                                        FamilyCheck isMorvane)
 {

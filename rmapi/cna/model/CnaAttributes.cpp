@@ -243,8 +243,9 @@ std::string formatRate(float mbit, int maxDigits)
 
 // Formats the minimum or the maximum bandwidth of a vNIC. An FCoE function has no vNIC, so the text is "N/A".
 //
-// `bufferSize` is the size of the caller's buffer. If this buffer is too small for the longest possible text, the text
-// for an iSCSI function is "N/A". For a NIC function, the size is ignored here: copyValueIfFits() checks it.
+// `bufferSize` is the size of the caller's buffer. The effect of a small buffer depends on the kind of the function:
+// - For an iSCSI function, the text is "N/A" if the longest possible text would not fit into the buffer.
+// - For a NIC function, this function ignores the size. If the text does not fit, copyValueIfFits() returns a failure.
 std::string formatBandwidth(const Objects& objects, bool isMaximum, uint32_t bufferSize)
 {
     constexpr uint32_t MBIT_PER_UNIT = 10, MAX_TEXT_LENGTH = 20;
@@ -291,6 +292,9 @@ std::string readMaxBandwidthFromDriver(const FCoE& fcoe)
 
 // ---- Other values
 
+// These attributes belong to the interface of a port. Their names in RmAttributes.h only consist of a number.
+constexpr uint32_t CABLE_LENGTH = CnaPortAttr851, INTERFACE_TYPE = CnaPortAttr852;
+
 // Copies a value to the buffer of the caller. Returns RM_STATUS_ERROR if the buffer is too small. Most other attributes
 // are cut in this case.
 RM_STATUS copyValueIfFits(const void* value, size_t length, char* buffer, uint32_t bufferSize)
@@ -310,17 +314,19 @@ HBA_NAME getMacAddressOfFcoePort(const HbaPort& port)
     return address;
 }
 
-// Stores the type of the port's interface (CnaPortAttr852), or the length of its cable (CnaPortAttr851). If the type is
-// unknown, the length is not stored, but the function returns RM_STATUS_OK.
+// Reads one of two attributes, which `tag` selects:
+// - INTERFACE_TYPE: the type of the port's interface. Returns RM_STATUS_ERROR if the service has not reported a type.
+// - CABLE_LENGTH: the length of the port's cable. If the type of the interface is missing or unknown, the port does not
+//   have this attribute: `value` keeps its value, and the function returns RM_STATUS_OK (see GetCNAAttrInt32()).
 RM_STATUS getInterfaceTypeOrCableLength(const Objects& objects, uint32_t tag, uint32_t* value)
 {
     constexpr int UNKNOWN = 0, SFP = 3, SFP_PLUS = 4, QSFP = 11;
     const auto fields = lockFields(&objects.adapter);
     const int type = MapInterfaceType(objects.port.m_InterfaceType.c_str());
-    if (tag == CnaPortAttr852 && objects.port.m_InterfaceType.empty())
+    if (tag == INTERFACE_TYPE && objects.port.m_InterfaceType.empty())
         return RM_STATUS_ERROR;
     const bool hasCableLength = type == SFP || type == SFP_PLUS || type == QSFP;
-    if (tag == CnaPortAttr852)
+    if (tag == INTERFACE_TYPE)
         *value = uint32_t(type);
     else if (type != UNKNOWN)
         *value = hasCableLength ? objects.word(PORT_WORD_CABLE_LENGTH) : CNA_UNKNOWN;
@@ -329,6 +335,9 @@ RM_STATUS getInterfaceTypeOrCableLength(const Objects& objects, uint32_t tag, ui
 
 }  // namespace
 
+// If the buffer is too small, the result depends on the attribute:
+// - PortWWN, IeeeAddress and the bandwidths are never cut. copyValueIfFits() returns a failure instead.
+// - All other attributes are texts, which snprintf() cuts to the size of the buffer.
 RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text, uint32_t size)
 {
     // The names of these attributes do not say what the attributes contain.
@@ -364,7 +373,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
     if (tag == AdapterIdString && value->empty())
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     const bool isSpeedText = tag >= FIRST_SPEED_TEXT && tag <= LAST_SPEED_TEXT;
-    if (isSpeedText)  // only these attributes fill the whole buffer: zeros follow the text
+    if (isSpeedText)  // for these attributes, zeros fill the rest of the buffer after the text
         std::fill_n(text, size, '\0');
     if (value)
         snprintf(text, size, "%s", value->c_str());
@@ -374,7 +383,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
 // Returns the state of a port's link (CnaLinkStatus). The management service can report that the port has no link
 // although one of its functions has a link. In these cases, this method returns CNA_LINK_UP nevertheless:
 // 1. The port has several NIC functions, and any function of the port has a link.
-// 2. `function` is an FCoE function, and has a link.
+// 2. `function` is an FCoE function, and has a link itself.
 // 3. `function` is a NIC function without a link, its port also has an FCoE function, and another function of the port
 //    has a link.
 uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& function)
@@ -387,13 +396,13 @@ uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& functi
     const bool hasOwnLink = getLinkState(objects) == CNA_LINK_UP;
     fields.unlock();
 
-    // First check the cases in which the link of `function` itself is sufficient: case 1 and case 2.
+    // In case 1 and case 2, the link of `function` itself is sufficient.
     const bool hasSeveralNics = objects.port.m_NICCount > 1;
     if (reportedLink == CNA_LINK_UP || (hasOwnLink && (hasSeveralNics || objects.kind() == FCOES)))
         return CNA_LINK_UP;
-    // Then read the links of the other functions, but only if the port can be an example of case 1 or case 3.
-    const bool mustCheckAllFunctions =
-        hasSeveralNics || (objects.kind() == NICS && !hasOwnLink && objects.port.m_FCoECount > 0);
+    // In case 1 and case 3, the link of another function is sufficient, too. Only read these links if necessary.
+    const auto canBeCase3 = [&] { return objects.kind() == NICS && !hasOwnLink && objects.port.m_FCoECount > 0; };
+    const bool mustCheckAllFunctions = hasSeveralNics || canBeCase3();
     return mustCheckAllFunctions && isLinkUpOnAnySiblingPortFuncs(name) ? uint32_t(CNA_LINK_UP) : reportedLink;
 }
 
@@ -410,8 +419,8 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* va
         case PhysicalPortState:
             *value = ReadPortLinkState(name, objects->function);
             return RM_STATUS_OK;
-        case CnaPortAttr851:  // the length of the port's cable
-        case CnaPortAttr852:  // the type of the port's interface
+        case CABLE_LENGTH:
+        case INTERFACE_TYPE:
             return getInterfaceTypeOrCableLength(*objects, tag, value);
         case VNTagState:
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;

@@ -69,7 +69,7 @@ bool hasProductData(const FunctionInfo& info)
 
 // The meaning of the capability 417 is unknown. All functions have it, except on second-generation ports that only have
 // NIC functions.
-bool hasCapability417(const FunctionInfo& info)
+bool hasUnnamedCapability417(const FunctionInfo& info)
 {
     if (info.isDirezov())
         return true;
@@ -80,7 +80,7 @@ bool hasCapability417(const FunctionInfo& info)
 
 bool canSetSriov(const FunctionInfo& info)
 {
-    if (info.hasSimpleInterface())
+    if (info.hasSimpleInterface())  // an interface of the kind 19, which has no settings for SR-IOV
         return false;
     if (info.isOfFamily(isBrondelBoard))  // they only support SR-IOV while they work without channels
         return !info.model.IsMultiChannelConfigured(info.name);
@@ -88,7 +88,7 @@ bool canSetSriov(const FunctionInfo& info)
 }
 
 // The meaning of the capability 441 is unknown.
-bool hasCapability441(const FunctionInfo& info)
+bool hasUnnamedCapability441(const FunctionInfo& info)
 {
     if (info.isMorvane())
         return info.model.IsETSAvailable(info.name);
@@ -97,7 +97,7 @@ bool hasCapability441(const FunctionInfo& info)
 
 // The meaning of the capability 443 is unknown. In the second generation, functions do not have it if their port has
 // both NIC and iSCSI functions.
-bool hasCapability443(const FunctionInfo& info)
+bool hasUnnamedCapability443(const FunctionInfo& info)
 {
     return info.isDirezov() || info.isMorvane() || info.isAfterSecondGeneration() ||
            (info.adapter && !info.model.is_NIC_iSCSI_Combo(info.name));
@@ -146,7 +146,7 @@ constexpr struct {
     {{FEATURE_MDIO_TEST, FEATURE_TDR_TEST, TWISTED_PAIR_429}, VALUE(info.isTwistedPair())},
     {{FEATURE_CNA_NIC_FCOE_COMBO}, VALUE(info.model.is_NIC_FCoE_Combo(info.name))},
     {{FEATURE_CNA_NIC_ISCSI_COMBO}, VALUE(info.model.is_NIC_iSCSI_Combo(info.name))},
-    {{FEATURE_CNA_417}, VALUE(hasCapability417(info))},
+    {{FEATURE_CNA_417}, VALUE(hasUnnamedCapability417(info))},
 
     // These capabilities depend on the adapter.
     {{FEATURE_DIREZOV_CNA}, VALUE(info.isDirezov())},
@@ -156,7 +156,7 @@ constexpr struct {
     {{FEATURE_VPD}, VALUE(hasProductData(info))},
     {{FEATURE_CNA_DDRDMA_TEST}, VALUE(!info.isDirezov())},
     {{FEATURE_CNA_PERSONALITY}, VALUE(info.function && !info.isDirezov())},
-    {{FEATURE_CNA_443}, VALUE(hasCapability443(info))},
+    {{FEATURE_CNA_443}, VALUE(hasUnnamedCapability443(info))},
     {{HAS_LOOPBACK}, VALUE(info.adapter&& info.adapter->isLoopbackSupported())},
 
     // These capabilities have the same value for all functions of this host.
@@ -171,7 +171,7 @@ constexpr struct {
     {{SRIOV_ENABLED}, VALUE(info.model.IsAdapterSRIOVEnabled(info.name))},
     {{SRIOV_SETTABLE}, VALUE(canSetSriov(info))},
     {{HAS_DCB}, VALUE(info.model.IsDCBAvailable(info.name))},
-    {{FEATURE_CNA_441}, VALUE(hasCapability441(info))},
+    {{FEATURE_CNA_441}, VALUE(hasUnnamedCapability441(info))},
     {{FEATURE_CNA_445}, VALUE(info.model.IsQCNAvailable(info.name))},
     {{HAS_ZJFLEX}, VALUE(info.model.IsZJFLEXAvailable(info.name))},
     {{PORTS_REMOVABLE}, VALUE(info.model.IsPortRemoveAvailable(info.name))},

@@ -58,6 +58,9 @@ void CRizCNAMgmt::AddFunctionByBoard(uint32_t board, CnaFunction& function)
 
 // Creates a serial number for a controller that has none, from the MAC address of its first function. The serial number
 // must be unique, because controllers with the same serial number count as one card.
+//
+// Its fixed form is "TSN-", and then the hexadecimal digits of the address without leading zeros. For example, the
+// address 02-d0-f0-53-00-20 becomes "TSN-2D0F0530020".
 static void createSerialNumber(CnaAdapter& adapter)
 {
     if (adapter.m_NICFunctionCount == 0 && adapter.m_LogicalHBACount == 0)
@@ -260,14 +263,14 @@ static RM_STATUS findTagAndCountInitiators(const iSCSI& function, uint32_t* tag,
     return RM_STATUS_OK;
 }
 
-// Finds the tag of a function (`physical`), the tag of its adapter (`asic`), and the tag of one of its iSCSI initiators
-// (`logical`).
+// Finds the tag of a function (`physical`) and the tag of its adapter (`asic`). Only iSCSI functions have initiators:
+// for them, the function also uses `index`, and finds the tag of one initiator (`logical`).
 RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index)
 {
     const CnaFunction* function = GetCnaFunction(name);
     if (!getAdapter(function))
         return RM_STATUS_ERROR;
-    if (function->GetCNAType() == CNA_FCOE)
+    if (function->GetCNAType() == CNA_FCOE)  // an FCoE function has no tag of its own, only its port has one
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
     const auto* iscsi = dynamic_cast<const iSCSI*>(function);

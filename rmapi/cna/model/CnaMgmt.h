@@ -39,8 +39,8 @@ constexpr uint32_t PROFILE_TEXT_SIZE = 35;  // the maximum size of a text in a p
 
 class CRizCNAMgmt {
 public:
-    // `owner` is the inventory of this host, which owns the new CRizCNAMgmt. The constructor makes it read the local
-    // ports, and then creates the objects for the converged adapters. Writes no log if `logPath` is null.
+    // `owner` is the inventory of this host, which owns the new CRizCNAMgmt. The constructor first makes `owner` read
+    // the local ports, and then creates the objects for the converged adapters. Writes no log if `logPath` is null.
     CRizCNAMgmt(CRizFeatureList* owner, const char* logPath);
     ~CRizCNAMgmt();
     CRizCNAMgmt(const CRizCNAMgmt&) = delete;

@@ -77,6 +77,8 @@ RM_STATUS CRizCNAMgmt::RefreshCNAAttrs(HBA_NAME name, uint32_t group)
     const bool includesFunction = group == CNA_GROUP_PHYSICAL || group == CNA_GROUP_ALL;
     const bool isAdapterRead = includesAdapter && GetAdapterAttrs(name);
     const bool isFunctionRead = includesFunction && GetPhysicalAttrs(name);
+    // For CNA_GROUP_ALL, one successful read is sufficient. The attributes that could not be read keep their old
+    // values.
     if (!isAdapterRead && !isFunctionRead)
         return RM_STATUS_ERROR;
     std::lock_guard lock(m_Lock);

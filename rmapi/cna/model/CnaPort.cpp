@@ -9,7 +9,7 @@
 CnaPort::CnaPort(int tag, HBAFeatureLogFile* log) : m_PortTag(tag), m_pLog(log)
 {
     // Until the properties are read, these elements of m_Properties are 0, and all others are CNA_UNKNOWN. Element 5 is
-    // the attribute CnaPortStat825. No attribute uses the elements 4, 7 and 33.
+    // the attribute CnaPortStat825. No attribute uses the elements 4, 7 and 33, so their value has no effect.
     constexpr size_t INITIALLY_ZERO[] = {PORT_WORD_SPEED_MODE, PORT_WORD_CABLE_LENGTH, PORT_WORD_FLAGS, 4, 5, 7, 33};
     m_Properties.fill(CNA_UNKNOWN);
     for (const size_t word : INITIALLY_ZERO)
@@ -91,8 +91,8 @@ RM_STATUS CnaPort::EraseConfig()
     return eraseConfigAtReboot(m_PortTag, "ErasePortAndDiscoveryConfiguration");
 }
 
-// Adds the first `count` speeds of `list` to `speeds`, and sorts `speeds` from high to low. The speeds in `list` are
-// those that a port can choose by auto-negotiation ("AN").
+// Parses a list of the speeds that a port can choose by auto-negotiation ("AN"). Adds the first `count` speeds of
+// `list` to `speeds`, and sorts `speeds` from high to low.
 void CnaPort::ANspeedVals(uint32_t count, std::string unit, const std::string* list, std::vector<uint32_t>* speeds)
 {
     // `list` is a text such as "10gb,40gb,1gb". Each number stands between a comma and the unit.
@@ -106,6 +106,7 @@ void CnaPort::ANspeedVals(uint32_t count, std::string unit, const std::string* l
             break;
         const size_t comma = list->rfind(',', found);
         const size_t start = comma == std::string::npos ? position : comma + 1;
+        // This text can also contain a part of the unit. But atoi() only reads the digits before it.
         speeds->push_back(uint32_t(atoi(list->substr(start, found - position).c_str())));
         position = found + UNIT_AND_COMMA_LENGTH;  // the next number begins here
     }

@@ -86,9 +86,12 @@ public:
         }
     }
 
-    // Returns RM_STATUS_ERROR if a chunk has failed, or if no chunk has run. The first chunk sets m_control.RunTest to
-    // 1, and nothing sets it to 0 again: other threads cancel the test in m_results, and not in m_control.
-    RM_STATUS status() const { return m_control.RunTest && !m_hasFailed ? RM_STATUS_OK : RM_STATUS_ERROR; }
+    // Returns RM_STATUS_ERROR if a chunk has failed, or if no chunk has run.
+    RM_STATUS status() const
+    {
+        const bool hasRun = m_control.RunTest != 0;  // the first chunk sets RunTest to 1, and it remains 1
+        return hasRun && !m_hasFailed ? RM_STATUS_OK : RM_STATUS_ERROR;
+    }
 
     void log(HBAFeatureLogFile* log) const
     {
@@ -142,7 +145,8 @@ private:
     void countResults(uint32_t cycles)
     {
         const auto errors = atomicWord(m_results.CycleErrors);
-        const bool countsAllCycles = errors == 0 && !m_stopOnErrors;
+        const bool isFirstFailure = errors == 0;
+        const bool countsAllCycles = isFirstFailure && !m_stopOnErrors;
         if (m_lastStatus == RM_STATUS_OK)
             atomicWord(m_results.ComplCycles) += cycles;
         else

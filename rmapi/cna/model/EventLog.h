@@ -17,8 +17,8 @@ public:
     virtual ~EventLog() = default;
 
     virtual RM_STATUS GetEventLogEntries() { return RM_STATUS_OK; }
-    // Not supported: would replace the entries of this object by those that the adapter has now. But entries cannot be
-    // read from the adapter, so the function only removes the old ones, and returns RM_STATUS_ERROR_NOT_SUPPORTED.
+    // Removes all entries of this object. Then returns RM_STATUS_ERROR_NOT_SUPPORTED, because the present entries of
+    // the adapter cannot be read.
     virtual RM_STATUS RefreshEventLogs();
     virtual RM_STATUS ClearEventLogs();
     virtual uint32_t GetSize() const;

@@ -60,7 +60,9 @@ TEST_F(Attributes, AreTextsOfTheFunctionItsPortAndItsAdapter)
     // Each row contains a property of the management service, the attribute that must have the value of this property,
     // and the expected values for a NIC, an iSCSI and an FCoE function. If a row has fewer than three values, its last
     // value also counts for the remaining functions. UNCHANGED means that a function does not have the attribute.
-    // readAttributeText() has a third parameter, which checkAttributes() does not pass.
+    //
+    // Some attributes only have a number as their name, such as CnaHbaAttr596. The property in the same row says what
+    // they contain.
     const auto readText = [](HBA_NAME function, uint32_t tag) { return readAttributeText(function, tag); };
 
     // The attributes of an adapter. All functions of the adapter have them, except for the last three attributes, which
@@ -114,7 +116,7 @@ TEST_F(Attributes, AreTextsOfTheFunctionItsPortAndItsAdapter)
     EXPECT_EQ(readAttributeText(SRIOV_NIC, CnaPortText804), "02-d0-f0-53-00-21") << "the permanent MAC address";
     EXPECT_EQ(readAttributeText(SRIOV_NIC, MacAddressText), "06-aa-00-00-00-21") << "the current MAC address";
 
-    // The attributes of a port
+    // The attributes of a port. CnaPortText842 is always "Not Available", because no property contains its value.
     checkAttributes(readText, {{"no property", CnaPortText842, "Not Available"},
                                {"ANSpeedsSupported", CnaPortText847, "10Gb,1Gb,10Gb/1Gb"},
                                {"ForceSpeedsSupported", CnaPortText848, "10Gb,1Gb"},
@@ -141,7 +143,13 @@ TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
 {
     // Each row contains a property of the management service, the attribute that must have the value of this property,
     // and the expected values for a NIC, an iSCSI and an FCoE function. If a row has fewer than three values, its last
-    // value also counts for the remaining functions. UNCHANGED means that a function does not have the attribute.
+    // value also counts for the remaining functions.
+    //
+    // If a function does not have an attribute, the call usually succeeds without writing a value (UNCHANGED). Only a
+    // few attributes report a failure in this case, for example STATUS_ERROR.
+    //
+    // Some attributes only have a number as their name, such as CnaPortAttr784. The property in the same row says what
+    // they contain.
     constexpr uint32_t NOT_AVAILABLE = ~0u;
 
     // The attributes of an adapter. HBATemperature consists of three temperatures.
@@ -321,14 +329,15 @@ TEST_F(Attributes, ContainSpeedsWithUnits)
         EXPECT_EQ(readSpeed(THIRD_NIC, MinBandwidthText), row.minimum);
     }
 
-    // For an iSCSI function, the service reports the speed as a text. The library also converts this text to a code. An
-    // unknown text is not a speed.
+    // For an iSCSI function, the service reports the speed as a text. The library converts this text to another text,
+    // and to a code. Only speeds from 1 Gbit/s have a code. An unknown text is not a speed.
+    constexpr char CODE_OF_20_GBIT[] = "128", NO_CODE[] = "0";
     const struct {
         const char *serviceText, *text, *code;
     } speeds[] = {
-        {.serviceText = "100Mb", .text = "100 Mbit/sec", .code = "0"},
-        {.serviceText = "20Gb", .text = "20 Gbit/sec", .code = "128"},
-        {.serviceText = "fast", .text = "Not Available", .code = "0"},
+        {.serviceText = "100Mb", .text = "100 Mbit/sec", .code = NO_CODE},
+        {.serviceText = "20Gb", .text = "20 Gbit/sec", .code = CODE_OF_20_GBIT},
+        {.serviceText = "fast", .text = "Not Available", .code = NO_CODE},
     };
     for (const auto& row : speeds) {
         SCOPED_TRACE(row.serviceText);

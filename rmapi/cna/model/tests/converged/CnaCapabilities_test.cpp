@@ -217,7 +217,8 @@ TEST_F(Capabilities, DependOnTheFamilyOfTheAdapter)
     };
     EXPECT_EQ(readValues(THIRD_NIC), expected);
 
-    // The second port of this adapter also has an iSCSI function, which changes the capabilities 417 and 443.
+    // The second port of this adapter has a NIC and an iSCSI function. In the second generation, the functions of such
+    // a port have the capability 417, but not the capability 443.
     expected[FEATURE_CNA_417] = 1;
     expected[FEATURE_CNA_443] = 0;
     EXPECT_EQ(readValues(SECOND_NIC), expected);

@@ -152,7 +152,7 @@ TEST_F(Construction, FindsTheTagsOfFunctionsAndPorts)
     }
 }
 
-TEST_F(Construction, ReadsDataOnlyOfPciFunctionsThatHaveIt)
+TEST_F(Construction, OnlyIscsiFunctionsHaveQosAndFcoeFunctionsHaveNoProductData)
 {
     // Only iSCSI functions have settings for the quality of service (QoS). Write a limit for ISCSI_FUNCTION, and read
     // the limit again.
@@ -185,7 +185,7 @@ TEST_F(Construction, ReadsDataOnlyOfPciFunctionsThatHaveIt)
     }
 }
 
-TEST_F(Construction, FindsTheOtherFunctionsOfAnAdapter)
+TEST_F(Construction, FindsRelatedFunctionsAndReadsTheirPciIds)
 {
     // List the three functions that are on the same port as the FCoE function. `count` says that the list has space for
     // two names, so the first call fails. It stores the required number in `count`, which the second call uses.
@@ -284,8 +284,9 @@ TEST_F(Construction, DeviceIdsDetermineTheFamily)
         {ISCSI_2, NIC_3, OLD_VENDOR, "E2 B2", "VTe74745", OTHER_FAMILY, LATER_GENERATION},
         {ISCSI_4, NIC_3, OLD_VENDOR, "E4 B2", "VTe79744", MORVANE, LATER_GENERATION},
 
-        // If the NIC function has the new vendor ID, two device IDs have priority over the device ID of the iSCSI
-        // function. But the model is chosen before, so it is still that of the third generation.
+        // The NIC function is created after the iSCSI function. If it has the new vendor ID and one of these two device
+        // IDs, it replaces the generation of the adapter. The library has already chosen the model at this time, so the
+        // model is still that of the third generation.
         {ISCSI_3, NIC_4, NEW_VENDOR, "E4 B2", "VTe77745", OTHER_FAMILY, LATER_GENERATION},
         {ISCSI_3, NIC_DIREZOV, NEW_VENDOR, "0x12", "VTe77745", DIREZOV, LATER_GENERATION},
         {ISCSI_3, NIC_DIREZOV, OLD_VENDOR, "E3 B2", "VTe77745", OTHER_FAMILY, LATER_GENERATION},
@@ -415,6 +416,8 @@ TEST_F(Construction, WritesAllObjectsToTheLog)
     service.at(converged::NIC).set("PermanentMACAddress", "02-d0-f0-51-00-0f");
     rebuildModel();
 
+    // The expected values describe the simulated adapters (see simulation/scenarios/converged*.tree). In the log, some
+    // numbers are hexadecimal: for example, the time-out LDTO is 25, which the log shows as 19.
     const std::string log = readLog();
     const std::string newestAdapterTag = joinAsText(std::hex, service.tag(NEWEST_ADAPTER));
     const std::pair<const char*, std::string> parts[] = {

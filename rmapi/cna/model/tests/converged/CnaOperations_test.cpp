@@ -297,9 +297,10 @@ TEST_F(Operations, ReadingTheEventLogRemovesAllItsEntries)
 
 TEST_F(Operations, ReportEachFailedCall)
 {
-    // Runs each operation several times. Each time, a different call to the management service fails. If the operation
-    // has not changed its setting, it must report the failure. In the table, an empty value means that the operation
-    // deletes the property.
+    // Runs each operation several times. Each time, a different call to the management service fails. An operation can
+    // succeed nevertheless, for example if it does not need the result of this call. But if the setting has not
+    // changed, the operation must report a failure. In the table, an empty value means that the operation deletes the
+    // property.
     constexpr RM_STATUS AT_REBOOT = RM_STATUS_ERROR_REBOOT_REQUIRED;
     constexpr int NO_CABLE_LENGTH = -1;
     const struct {
@@ -338,6 +339,7 @@ TEST_F(Operations, ReportEachFailedCall)
                 EXPECT_NE(outcome.status, RM_STATUS_OK);
                 EXPECT_NE(outcome.status, row.success);
             }
+            // Now all calls to the service work again.
             EXPECT_EQ(row.operation(), row.success) << "the next call must succeed";
         };
         sim::testWithEachCallFailing({
@@ -362,8 +364,9 @@ TEST_F(Operations, SortsListsOfSpeeds)
 
 TEST_F(Operations, ReadsAndChangesThePersonality)
 {
-    // The adapter supports three personalities: "NIC", "iSCSI", and one with a long name. Select the second one for the
-    // next reboot. The current personality of the adapter is none of these three.
+    // FIRST_NIC and FCOE_FUNCTION belong to the same adapter, whose current personality is "NIC+FCoE". In this test,
+    // the adapter supports three other personalities: "NIC", "iSCSI", and one with a long name. Select "iSCSI" for the
+    // next reboot.
     const std::string longestName(20, 'x');
     service::Node& personality = service.at(OLDER_ADAPTER).at("Personality");
     personality.set("AvailablePersonalities", "NIC/iSCSI/" + longestName);

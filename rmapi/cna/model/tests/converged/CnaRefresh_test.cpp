@@ -60,6 +60,9 @@ TEST_F(Refresh, ReadsAttributesAgainAfterThreeSeconds)
 
     // A row contains the versions that the library has reported after a call: first the firmware version, which belongs
     // to the adapter, and then the driver version, which belongs to the function.
+    //
+    // The adapter has its own age: it is only read again after three seconds, even if a caller requests a refresh. So
+    // its version remains "a".
     EXPECT_EQ(versions,
               (std::vector<Versions>{
                   {"a", "a"},
