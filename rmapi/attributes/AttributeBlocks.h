@@ -78,6 +78,7 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
 RM_STATUS LocalSetAdapterAttribute(const HBA_NAME* port, uint32_t tag, const void* value, uint32_t size);
 // Returns the value of the first entry with the tag, or null if the block has no such entry. *status receives
 // RM_STATUS_OK if the entry was found, and otherwise RM_STATUS_ERROR_INVALID_ARG. status can be null.
+// Both functions do the same. They are exported for programs that call one or the other.
 RM_API void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
 RM_API void* GetAttributeValue(const void* block, uint16_t tag, uint16_t* length, uint32_t* status);
 // Resets the counters of a port's PHY. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port has no PHY.

@@ -100,7 +100,9 @@ static bool appendSli3Firmware(AttributeWriter& block, const HBA_NAME& port, con
     return true;
 }
 
-static void appendBootImages(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+// Appends the versions of the boot images, which are the programs on the adapter that let the host boot from it. Also
+// appends whether booting is enabled (BootBiosState), and the IPL file name.
+static void appendBootVersionsAndState(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     static constexpr RecordField<ControllerBootAttributes> VERSIONS[] = {
         {BootBiosVersion, appendMember<&ControllerBootAttributes::universalVersion>},
@@ -130,7 +132,8 @@ static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const 
 
 // Appends whether the adapter only runs secure firmware. Adapters of the latest generation have two bits for this in
 // their PCI configuration space. If one of these bits is set, the value is 1. Otherwise, and for all other adapters,
-// the value is `reportedState`, which the firmware has reported.
+// the value is `reportedState`, which the firmware has reported. If the bits cannot be read, the block does not contain
+// the attribute, as for all values that cannot be read (see AttributeBlocks.h).
 static void appendSecureFirmwareState(AttributeWriter& block, const HBA_NAME& port, uint32_t type,
                                       int32_t reportedState)
 {
@@ -182,7 +185,7 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
     appendFields(block, firmware, PROCESSORS);
     if (isFc) {
         appendFields(block, firmware, VERSIONS);
-        appendBootImages(block, port, fc);
+        appendBootVersionsAndState(block, port, fc);
     } else if (type == FUNCTION_TYPE_DIREZOV_FCOE) {
         appendBootState(block, port, fc);
     } else {
@@ -238,9 +241,11 @@ static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, 
     return RM_STATUS_OK;
 }
 
-// Appends the second part of the block: the type of the port, the firmware versions, and the state of the adapter. If
-// the adapter is too hot, or if the firmware versions of an SLI-3 adapter cannot be read, the last attributes are
-// missing. The block is still valid.
+// Appends the second part of the block that buildHbaAttributes() builds: the type of the port, the firmware versions,
+// and the state of the adapter. The last attributes are missing in two cases:
+// - If the adapter is too hot, the function returns RM_STATUS_ERROR_HBA_OVERHEAT, to warn the caller.
+// - If the firmware versions of an SLI-3 adapter cannot be read, the function returns RM_STATUS_OK. Missing values are
+//   not a failure (see AttributeBlocks.h).
 static RM_STATUS appendFirmwareAndState(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
 {
     const uint32_t type = appendAndReturnFunctionType(block, port);

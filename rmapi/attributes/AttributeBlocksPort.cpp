@@ -50,7 +50,7 @@ static void appendFecState(AttributeWriter& block, const HBA_NAME& port, HBA_HAN
 static void appendSupportedAndForcedSpeed(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle,
                                           uint32_t supportedSpeeds)
 {
-    constexpr uint32_t NOT_NEGOTIATED = 0x8000;
+    constexpr uint32_t NOT_NEGOTIATED = 0x8000;  // a value of the attribute PortSupportedSpeed (see RmAttributes.h)
     if (!block.ok())
         return;
     int32_t capabilities = 0;
@@ -58,8 +58,8 @@ static void appendSupportedAndForcedSpeed(AttributeWriter& block, const HBA_NAME
     const bool isRead = getFCLinkSpeedAttrs(&port, handle, &capabilities, text, sizeof text) == RM_STATUS_OK;
     // The port has not negotiated its speed if the HBA API reports no supported speeds, and the adapter reports exactly
     // the value NOT_NEGOTIATED.
-    const bool isNegotiated = !isRead || supportedSpeeds != 0 || capabilities != NOT_NEGOTIATED;
-    block.addNumber32(PortSupportedSpeed, isNegotiated ? supportedSpeeds : NOT_NEGOTIATED);
+    const bool hasNotNegotiated = isRead && supportedSpeeds == 0 && capabilities == NOT_NEGOTIATED;
+    block.addNumber32(PortSupportedSpeed, hasNotNegotiated ? NOT_NEGOTIATED : supportedSpeeds);
     if (isRead && *text)
         block.addText(ForcedLinkSpeed, text);
 }
@@ -126,9 +126,9 @@ static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& po
 
 // ---- The complete block
 
-// Appends additional counters of converged adapters, in the order of the block. Only the management
-// service knows what most of them count. CnaPortText845 and CnaPortText846 are the versions of the PHY's configuration
-// and firmware.
+// Appends additional counters of 10GBASE-T ports, for example the temperature of the PHY (CnaPortStat827) and its CRC
+// errors (CnaPortStat838). CnaPortText845 and CnaPortText846 are the versions of the PHY's configuration and firmware.
+// Keep the order, because it is a part of the block's format.
 static void appendExtendedCounters(AttributeWriter& block, const HBA_NAME& port)
 {
     appendAvailableAttributes(

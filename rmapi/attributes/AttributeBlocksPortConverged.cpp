@@ -10,7 +10,8 @@
 // - CnaPortAttr785, CnaPortAttr786 and CnaPortAttr801 are the iSCSI properties LDTO, DefaultETO and MaxCDBLength.
 // - NicPortText803 is the name of the network interface. CnaPortText804 is the permanent MAC address.
 // - CnaPortText819 to CnaPortText822 are the name, the outer VLAN, and the minimum and maximum bandwidth of a vNIC.
-// - The other NicPortText attributes are always empty.
+// - The other NicPortText attributes are the addresses and capabilities of the network interface. They are empty on
+//   Linux, but the block contains them nevertheless.
 static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
     appendAvailableAttributes(block, function, CONVERGED_MODEL,
@@ -43,16 +44,19 @@ static void appendLinkAttributes(AttributeWriter& block, const HBA_NAME& functio
 {
     appendAvailableAttributes(block, function, CONVERGED_MODEL,
                               {PortState, PhysicalPortState, CnaPortText842, CnaPortAttr852, CnaPortAttr866});
-    char forcedSpeed[256] = "";
-    if (RizGetCNAAttrString(function, ForcedLinkSpeed, forcedSpeed, sizeof forcedSpeed) != RM_STATUS_OK ||
-        !*forcedSpeed)
+    // The management service reports the configured speed together with the cable length and the lists of speeds. If it
+    // has not reported the configured speed, the other values are unknown, too.
+    char configuredSpeed[256] = "";
+    if (RizGetCNAAttrString(function, ForcedLinkSpeed, configuredSpeed, sizeof configuredSpeed) != RM_STATUS_OK ||
+        !*configuredSpeed)
         return;
-    appendValue(block, ForcedLinkSpeed, forcedSpeed);
+    appendValue(block, ForcedLinkSpeed, configuredSpeed);
     appendAvailableAttributes(block, function, CONVERGED_MODEL,
                               {CnaPortAttr850, CnaPortAttr851, CnaPortText847, CnaPortText848});
 }
 
-// Reads the speed or bandwidth with the tag `sourceTag`, and appends it with the tag `tag`.
+// Reads the speed or bandwidth with the tag `sourceTag`, and appends it with the tag `tag`. These tags differ only if
+// one attribute gets the value of another.
 static void readAndAppendSpeed(AttributeWriter& block, const HBA_NAME& function, uint16_t tag, uint16_t sourceTag)
 {
     char text[256] = "";
@@ -63,7 +67,8 @@ static void readAndAppendSpeed(AttributeWriter& block, const HBA_NAME& function,
 
 static void appendSpeedOrBandwidth(AttributeWriter& block, const HBA_NAME& function, uint16_t tag)
 {
-    readAndAppendSpeed(block, function, tag, tag);
+    const uint16_t sourceTag = tag;  // the attribute gets its own value, and not that of another attribute
+    readAndAppendSpeed(block, function, tag, sourceTag);
 }
 
 static void appendBandwidth(AttributeWriter& block, uint16_t tag, uint16_t value)

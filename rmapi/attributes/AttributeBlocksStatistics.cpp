@@ -7,9 +7,11 @@
 #include "rmapi/cna/model/CnaMgmt.h"
 
 namespace {
+constexpr uint16_t NO_TAG = 0;
+
 template <typename Record>
 struct Counter {
-    // The tags in versions 1 and 2 of the block. The tag is 0 if a version does not have the counter.
+    // The tags in versions 1 and 2 of the block. The tag is NO_TAG if a version does not have the counter.
     uint16_t tags[2];
     uint64_t (*value)(const Record& record);
     // A member of the record that is true if the record contains the counter. Null if it always contains the counter.
@@ -34,60 +36,63 @@ static uint64_t convertWordsToKilobytes(const HBA_PORTSTATISTICS& record)
     return uint64_t(words < 0 ? words : words / WORDS_PER_KILOBYTE);
 }
 
-using Port = HBA_PORTSTATISTICS;
-using Adapter = AddlHbaStatistics;
+using PortCounters = HBA_PORTSTATISTICS;
+using AdapterCounters = AddlHbaStatistics;
 
-static constexpr Counter<Port> PORT_COUNTERS[] = {
-    {{SecondsSinceLastReset, 1}, getCounter<&Port::SecondsSinceLastReset>},
-    {{TxFrames, 6}, getCounter<&Port::TxFrames>},
-    {{RxFrames, 7}, getCounter<&Port::RxFrames>},
-    {{TxWords, 8}, getCounter<&Port::TxWords>},
-    {{RxWords, 9}, getCounter<&Port::RxWords>},
-    {{LIPCount, 12}, getCounter<&Port::LIPCount>},
-    {{NOSCount, 13}, getCounter<&Port::NOSCount>},
-    {{ErrorFrames, 14}, getCounter<&Port::ErrorFrames>},
-    {{DumpedFrames, 15}, getCounter<&Port::DumpedFrames>},
-    {{LinkFailures, 16}, getCounter<&Port::LinkFailureCount>},
-    {{LossOfSync, 17}, getCounter<&Port::LossOfSyncCount>},
-    {{LossOfSignal, 18}, getCounter<&Port::LossOfSignalCount>},
-    {{PrimSeqProtErrs, 19}, getCounter<&Port::PrimitiveSeqProtocolErrCount>},
-    {{InvalidTxWords, 20}, getCounter<&Port::InvalidTxWordCount>},
-    {{InvalidCRCs, 21}, getCounter<&Port::InvalidCRCCount>},
+static constexpr Counter<PortCounters> PORT_COUNTERS[] = {
+    {{SecondsSinceLastReset, 1}, getCounter<&PortCounters::SecondsSinceLastReset>},
+    {{TxFrames, 6}, getCounter<&PortCounters::TxFrames>},
+    {{RxFrames, 7}, getCounter<&PortCounters::RxFrames>},
+    {{TxWords, 8}, getCounter<&PortCounters::TxWords>},
+    {{RxWords, 9}, getCounter<&PortCounters::RxWords>},
+    {{LIPCount, 12}, getCounter<&PortCounters::LIPCount>},
+    {{NOSCount, 13}, getCounter<&PortCounters::NOSCount>},
+    {{ErrorFrames, 14}, getCounter<&PortCounters::ErrorFrames>},
+    {{DumpedFrames, 15}, getCounter<&PortCounters::DumpedFrames>},
+    {{LinkFailures, 16}, getCounter<&PortCounters::LinkFailureCount>},
+    {{LossOfSync, 17}, getCounter<&PortCounters::LossOfSyncCount>},
+    {{LossOfSignal, 18}, getCounter<&PortCounters::LossOfSignalCount>},
+    {{PrimSeqProtErrs, 19}, getCounter<&PortCounters::PrimitiveSeqProtocolErrCount>},
+    {{InvalidTxWords, 20}, getCounter<&PortCounters::InvalidTxWordCount>},
+    {{InvalidCRCs, 21}, getCounter<&PortCounters::InvalidCRCCount>},
 };
 
-static constexpr Counter<Adapter> EXCHANGE_COUNTERS[] = {
-    {{ExCountOrig, 2}, getCounter<&Adapter::exchangesOriginated>, &Adapter::hasCounters},
-    {{ExCountResp, 3}, getCounter<&Adapter::exchangesResponded>, &Adapter::hasCounters},
-    {{TxSequences, 4}, getCounter<&Adapter::sequencesSent>, &Adapter::hasCounters},
-    {{RxSequences, 5}, getCounter<&Adapter::sequencesReceived>, &Adapter::hasCounters},
-    {{LinkStatusCount84, 0}, getCounter<&Adapter::linkStatusCount84>, &Adapter::hasLinkCounters},
-    {{LinkStatusCount88, 0}, getCounter<&Adapter::linkStatusCount88>, &Adapter::hasLinkCounters},
+static constexpr Counter<AdapterCounters> EXCHANGE_COUNTERS[] = {
+    {{ExCountOrig, 2}, getCounter<&AdapterCounters::exchangesOriginated>, &AdapterCounters::hasCounters},
+    {{ExCountResp, 3}, getCounter<&AdapterCounters::exchangesResponded>, &AdapterCounters::hasCounters},
+    {{TxSequences, 4}, getCounter<&AdapterCounters::sequencesSent>, &AdapterCounters::hasCounters},
+    {{RxSequences, 5}, getCounter<&AdapterCounters::sequencesReceived>, &AdapterCounters::hasCounters},
+    {{LinkStatusCount84, NO_TAG}, getCounter<&AdapterCounters::linkStatusCount84>, &AdapterCounters::hasLinkCounters},
+    {{LinkStatusCount88, NO_TAG}, getCounter<&AdapterCounters::linkStatusCount88>, &AdapterCounters::hasLinkCounters},
 };
 
-static constexpr Counter<Port> KILOBYTES[] = {
-    {{TxKBCount, 10}, convertWordsToKilobytes<&Port::TxWords>},
-    {{RxKBCount, 11}, convertWordsToKilobytes<&Port::RxWords>},
+// These counters count the same data as TxWords and RxWords, but in kilobytes.
+static constexpr Counter<PortCounters> KILOBYTE_COUNTERS[] = {
+    {{TxKBCount, 10}, convertWordsToKilobytes<&PortCounters::TxWords>},
+    {{RxKBCount, 11}, convertWordsToKilobytes<&PortCounters::RxWords>},
 };
 
-static constexpr Counter<Adapter> EXTENDED_COUNTERS[] = {
-    {{LinkTransitions, 22}, getCounter<&Adapter::linkTransitions>, &Adapter::hasLinkTransitions},
-    {{ActiveRPIs, 23}, getCounter<&Adapter::activeRpis>, &Adapter::hasCounters},
-    {{ActiveXRIs, 24}, getCounter<&Adapter::activeXris>, &Adapter::hasCounters},
-    {{ReceiveP_BSY, 25}, getCounter<&Adapter::pBsyReceived>, &Adapter::hasCounters},
-    {{ReceiveF_BSY, 26}, getCounter<&Adapter::fBsyReceived>, &Adapter::hasCounters},
-    {{PrimitiveSeqTimeouts, 27}, getCounter<&Adapter::primitiveSeqTimeouts>, &Adapter::hasLinkCounters},
-    {{ElasticBufOverruns, 28}, getCounter<&Adapter::elasticBufOverruns>, &Adapter::hasLinkCounters},
-    {{ArbitrationTimeouts, 29}, getCounter<&Adapter::arbitrationTimeouts>, &Adapter::hasLinkCounters},
+static constexpr Counter<AdapterCounters> EXTENDED_COUNTERS[] = {
+    {{LinkTransitions, 22}, getCounter<&AdapterCounters::linkTransitions>, &AdapterCounters::hasLinkTransitions},
+    {{ActiveRPIs, 23}, getCounter<&AdapterCounters::activeRpis>, &AdapterCounters::hasCounters},
+    {{ActiveXRIs, 24}, getCounter<&AdapterCounters::activeXris>, &AdapterCounters::hasCounters},
+    {{ReceiveP_BSY, 25}, getCounter<&AdapterCounters::pBsyReceived>, &AdapterCounters::hasCounters},
+    {{ReceiveF_BSY, 26}, getCounter<&AdapterCounters::fBsyReceived>, &AdapterCounters::hasCounters},
+    {{PrimitiveSeqTimeouts, 27}, getCounter<&AdapterCounters::primitiveSeqTimeouts>, &AdapterCounters::hasLinkCounters},
+    {{ElasticBufOverruns, 28}, getCounter<&AdapterCounters::elasticBufOverruns>, &AdapterCounters::hasLinkCounters},
+    {{ArbitrationTimeouts, 29}, getCounter<&AdapterCounters::arbitrationTimeouts>, &AdapterCounters::hasLinkCounters},
 };
 
+// Appends the counters of a table. Leaves out the counter with the tag `excludedTag`: buildPortStatistics() excludes
+// ErrorFrames for some ports.
 template <typename Record, size_t N>
 static void appendCounters(AttributeWriter& block, const Record& record, Version version,
-                           const Counter<Record> (&counters)[N], uint16_t excludedTag = 0)
+                           const Counter<Record> (&counters)[N], uint16_t excludedTag = NO_TAG)
 {
     for (const Counter<Record>& counter : counters) {
         const uint16_t tag = counter.tags[version];
         const bool isValid = !counter.validFlag || record.*counter.validFlag;
-        if (tag != 0 && tag != excludedTag && isValid)
+        if (tag != NO_TAG && tag != excludedTag && isValid)
             block.addNumber64(tag, counter.value(record));
     }
 }
@@ -95,7 +100,7 @@ static void appendCounters(AttributeWriter& block, const Record& record, Version
 // Reads the counters of the HBA API. `handle` receives its handle for the port. `caller` and `separator` appear only in
 // traces (see PortSemaphore).
 static RM_STATUS readPortCounters(const HBA_NAME& port, const char* caller, const char* separator, HBA_HANDLE& handle,
-                                  Port& counters)
+                                  PortCounters& counters)
 {
     HbaApiPort api(port, caller, separator);
     if (const RM_STATUS failed = api.status())
@@ -104,18 +109,18 @@ static RM_STATUS readPortCounters(const HBA_NAME& port, const char* caller, cons
     return api.read(counters);
 }
 
-// Appends the counters that follow PORT_COUNTERS in the block: EXCHANGE_COUNTERS, KILOBYTES, and EXTENDED_COUNTERS if
-// the caller needs them.
-static void appendCountersAfterPortCounters(AttributeWriter& block, const Port& counters,
-                                            const Adapter& adapterCounters, Version version, bool extended)
+// Appends the counters that follow PORT_COUNTERS in the block: EXCHANGE_COUNTERS, KILOBYTE_COUNTERS, and
+// EXTENDED_COUNTERS if the caller needs them.
+static void appendCountersAfterPortCounters(AttributeWriter& block, const PortCounters& counters,
+                                            const AdapterCounters& adapterCounters, Version version, bool extended)
 {
     appendCounters(block, adapterCounters, version, EXCHANGE_COUNTERS);
-    appendCounters(block, counters, version, KILOBYTES);
+    appendCounters(block, counters, version, KILOBYTE_COUNTERS);
     if (extended)
         appendCounters(block, adapterCounters, version, EXTENDED_COUNTERS);
 }
 
-void appendStatistics(AttributeWriter& block, const Port& counters, const Adapter& adapterCounters)
+void appendStatistics(AttributeWriter& block, const PortCounters& counters, const AdapterCounters& adapterCounters)
 {
     constexpr bool EXTENDED = true;
     appendCounters(block, counters, VERSION_1, PORT_COUNTERS);
@@ -124,11 +129,11 @@ void appendStatistics(AttributeWriter& block, const Port& counters, const Adapte
 
 // Appends the counters that the HBA API does not report. Reads these counters from the adapter. Returns false if this
 // fails: then the block ends with the counters of the HBA API.
-static bool appendAdapterCounters(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle, const Port& counters,
-                                  Version version, bool extended)
+static bool appendAdapterCounters(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle,
+                                  const PortCounters& counters, Version version, bool extended)
 {
     constexpr int MUST_ACQUIRE_SEMAPHORE = 0;
-    Adapter adapterCounters;
+    AdapterCounters adapterCounters;
     if (!block.ok() || getAddlHbaStatistics(&port, handle, &adapterCounters, MUST_ACQUIRE_SEMAPHORE) != RM_STATUS_OK)
         return false;
     appendCountersAfterPortCounters(block, counters, adapterCounters, version, extended);
@@ -179,13 +184,12 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
 
     CallerBlockWriter block(entries, count, used, size);
     if (!isNicOrIscsi(kind)) {
-        Port counters{};
+        PortCounters counters{};
         HBA_HANDLE handle = 0;
         constexpr char TRACE_SEPARATOR[] = " ";  // appears only in the trace, before a number in brackets
         if (const RM_STATUS failed = readPortCounters(*port, __func__, TRACE_SEPARATOR, handle, counters))
             return failed;
         // The block of a port with converged counters does not contain ErrorFrames.
-        constexpr uint16_t NO_TAG = 0;
         appendCounters(block, counters, VERSION_1, PORT_COUNTERS,
                        hasConvergedCounters ? uint16_t{ErrorFrames} : NO_TAG);
         const bool hasExtendedCounters = extended == 1;
@@ -203,7 +207,7 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
 RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size,
                                int extended)
 {
-    Port counters{};
+    PortCounters counters{};
     HBA_HANDLE handle = 0;
     constexpr char NO_TRACE_SEPARATOR[] = "";  // only for the trace: "(5)", where buildPortStatistics() writes " (5)"
     if (const RM_STATUS failed = readPortCounters(*port, __func__, NO_TRACE_SEPARATOR, handle, counters))

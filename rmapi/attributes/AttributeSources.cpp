@@ -76,7 +76,7 @@ void appendMacAddress(AttributeWriter& block, const HBA_NAME& function)
     if (RizGetCNAAttrString(function, MacAddressText, text, sizeof text) != RM_STATUS_OK ||
         strnlen(text, sizeof text) < TEXT_LENGTH || text[2] != '-')
         return;
-    uint8_t address[8] = {};
+    uint8_t address[8] = {};  // the attribute has 8 bytes: the MAC address, and two zeros
     for (size_t i = 0; i * PAIR_WIDTH < TEXT_LENGTH; ++i) {
         const char pair[PAIR_WIDTH] = {text[i * PAIR_WIDTH], text[i * PAIR_WIDTH + 1]};
         address[i] = uint8_t(strtoul(pair, nullptr, 16));

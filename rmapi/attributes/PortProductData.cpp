@@ -35,7 +35,8 @@ static RM_STATUS readFruImage(const HBA_NAME& port, int board, uint8_t (&image)[
 {
     uint32_t length = sizeof image;
     // Board numbers from MAX_BOARDS on are NIC and iSCSI functions. The management service reads the data of their
-    // adapters.
+    // adapters, which are Bandcore boards. Any other function with such a number fails below, because it has no SLI
+    // mode.
     if (board >= MAX_BOARDS && isBandcoreBoard(AdapterFamily(board))) {
         trace(TRACE_ADAPTER, "[CRM_GetFRUVPD] Calling MAL_GetFRUVPD\n");
         uint32_t adapterTag = 0, portTag = 0;

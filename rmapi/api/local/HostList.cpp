@@ -79,14 +79,16 @@ RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, ui
         line[length] = 0;
     }
 
-    // If a line contains only a comment or an incomplete address, the status depends on its length: for up to 6
-    // characters it is RM_STATUS_ERROR_INVALID_ARG, and for a longer line it is RM_STATUS_OK. Other programs also call
-    // this function, so both results must stay.
+    // findAddress() also returns an empty IPv4 address for a comment line, because the text before the "#" is empty. If
+    // a line contains only a comment or an incomplete IPv4 address, the status depends on the length of the line: for
+    // up to 6 characters it is RM_STATUS_ERROR_INVALID_ARG, and for a longer line it is RM_STATUS_OK. Other programs
+    // also call this function, so both results must stay.
     const Address found = findAddress(skipBlanks(line));
     if (!found.end || !*found.begin || (found.isIpv4 && length < SHORTEST_IPV4_LENGTH))
         return RM_STATUS_ERROR_INVALID_ARG;
     *address = found.begin;
-    if (found.isIpv4 && std::count(found.begin, found.end, '.') != 3)
+    const bool isCommentOrIncomplete = found.isIpv4 && std::count(found.begin, found.end, '.') != 3;
+    if (isCommentOrIncomplete)
         return RM_STATUS_OK;  // `address` contains the whole line (see HostList.h)
     parsePortAndComment(*found.end == ']' ? found.end + 1 : found.end, hostName, port);
     *found.end = 0;

@@ -1,8 +1,9 @@
-// The public functions that convert the address of a host into a text.
+// The public functions that return texts about a host: its address, and the name of its CIM server.
 #include "RmCim.h"
 #include "RmHost.h"
 #include "common/HostAddress.h"
 
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME, char*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

@@ -9,10 +9,11 @@
 // this mutex while it starts or stops the library.
 extern std::mutex gUseCountLock;
 
-// Create an object of this class while the library is being started or stopped. It prepares the library for fork().
+// The functions that start or stop the library create an object of this class, which exists until they have finished.
 //
 // Normally, a forked child can continue to use the library. But if the process forks while the object exists, the
-// library of the child is incomplete. Then its use count is 0, and the child must start the library again.
+// library of the child is incomplete. Then the use count of the child is set to 0, so that the child must start the
+// library again.
 class LibraryChange {
 public:
     explicit LibraryChange(int32_t& useCount);
@@ -21,7 +22,7 @@ public:
     LibraryChange& operator=(const LibraryChange&) = delete;
 };
 
-// The functions below return false if they fail.
+// The steps that return a bool return false if they fail.
 
 // Reads the installation directories from the settings, and sets the paths of all files in these directories.
 bool readInstallDirectories(const char* callerName);

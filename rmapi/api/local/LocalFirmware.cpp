@@ -20,8 +20,9 @@
 
 RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path)
 {
-    // verifyFirmware() reads the properties of the port with these functions (see PortQueries). It writes
-    // sraFailureTrace to the log if GetSra() cannot read what the firmware file contains.
+    // verifyFirmware() reads the properties of the port with these functions (see PortQueries). For older adapters, it
+    // also calls GetSra(), which reads a description of the firmware file: an Sra (see RmFirmware.h). If this fails, it
+    // writes sraFailureTrace to the log.
     return verifyFirmware(port, path,
                           {.readFeature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
                            .readAttributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },

@@ -67,6 +67,7 @@ RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
     return list ? GetAllNodeAddr(host, list) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
+// Not supported: ignores the list, whose format is not known, and always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list)
 {
     trace(TRACE_ENTRY, "LRM_GetAllFCTargetPorts:");
@@ -107,13 +108,14 @@ static RM_STATUS readLocalPort(InfoVersion version, int board, RM_LocalPort& por
     uint32_t size = sizeof bytes;
     const RM_STATUS status = LRM_GetDiscoveryAttributes(info.wwpn, reinterpret_cast<RM_AttributeBlock*>(bytes), &size);
     if (status == RM_STATUS_ERROR_HBA_OVERHEAT)
-        port.overheated = PORT_OVERHEATED;
+        port.overheated = PORT_OVERHEATED;  // the block is complete nevertheless
     else if (status != RM_STATUS_OK)
         return status;
     const AttributeValues block(bytes, size);
     fillLocalPortInfo(block, version, port, info);
-    if (!block.findNumber32(FamilyCode))
-        return RM_STATUS_ERROR;
+    const bool isFamilyKnown = block.findNumber32(FamilyCode).has_value();
+    if (!isFamilyKnown)
+        return RM_STATUS_ERROR;  // without its family, the description lacks the type of the adapter
     // Versions 1 and 2 have no flags, and only Fibre Channel ports can have the flag for NVMe.
     if (version < INFO_V3 || info.functionFlags & FUNCTION_CNA)
         return RM_STATUS_OK;

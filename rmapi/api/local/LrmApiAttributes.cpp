@@ -31,7 +31,7 @@ static RM_STATUS fillAttributeBlock(RM_AttributeBlock* block, uint32_t* size, Bu
 // Returns only the lowest byte of a status: 351 becomes 95, and 256 becomes 0, which means success. For a remote port,
 // the agent sends only this byte of some status codes. The functions below call this function, so that callers get the
 // same status for a local port.
-static RM_STATUS truncateStatusLikeAgent(RM_STATUS status)
+static RM_STATUS keepLowestByteOfStatus(RM_STATUS status)
 {
     return uint8_t(status);
 }
@@ -40,7 +40,7 @@ static RM_STATUS truncateStatusLikeAgent(RM_STATUS status)
 // status whose lowest byte is 0 counts as success, as it does for a remote port.
 static RM_STATUS convertStatusToOkOrError(RM_STATUS status)
 {
-    return truncateStatusLikeAgent(status) ? RM_STATUS_ERROR : RM_STATUS_OK;
+    return keepLowestByteOfStatus(status) ? RM_STATUS_ERROR : RM_STATUS_OK;
 }
 
 RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -69,7 +69,9 @@ RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_
 {
     constexpr int EXTENDED = 1;  // also reads the counters that only diagnostics need
     return fillAttributeBlock(block, size, [&](auto... out) {
-        return truncateStatusLikeAgent(buildPortStatistics(&port, out..., EXTENDED));
+        // Agents send only the lowest byte of this status. So that the status does not depend on the host, shorten it
+        // for a local port, too.
+        return keepLowestByteOfStatus(buildPortStatistics(&port, out..., EXTENDED));
     });
 }
 

@@ -21,8 +21,8 @@ RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* registe
     constexpr uint32_t CONVENTIONAL_ONLY = 2;  // a value of FEATURE_PCIREGS
     if (!registers)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    // In spite of its name, this function returns the kind of bus (BusKind). The kinds are numbered by the generation
-    // of the adapters, so the number also says which registers an adapter has (RM_PCI_REGISTERS_V2::expressKind).
+    // In spite of its name, this function returns the kind of bus (BusKind): a number for each family of adapters,
+    // which also says which registers the adapter has (see RM_PCI_REGISTERS_V2::expressKind).
     const int bus = IsPCIExpressUsingHbaName(port);
     if (bus == BUS_UNKNOWN)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
@@ -34,8 +34,8 @@ RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* registe
     const RM_STATUS status =
         _IntDiagReadPCIRegistersV2(port, FIRST_REGISTER, registers->words, getRegistersSize(registers->expressKind));
 
-    // If the read has failed, readOlderRegistersOnFailure() reads the first version of the record instead, except for
-    // NIC and iSCSI functions. The lambdas are the calls that it needs.
+    // If the read has failed, readOlderRegistersOnFailure() reads the first version of the record instead. For NIC and
+    // iSCSI functions, it does not try this, because it would fail, too. The lambdas are the calls that it needs.
     const auto isNicOrIscsi = [&] { return hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI); };
     const auto readFirstVersion = [&](RM_PCI_REGISTERS* older) { return LRM_DiagReadPCIRegisters(port, older); };
     return readOlderRegistersOnFailure(status, registers, isNicOrIscsi, readFirstVersion);

@@ -175,6 +175,7 @@ RM_STATUS LRM_DiagSetNVP(HBA_NAME port, uint32_t nvp)
     return CRM_DiagSetNVP(port, int(nvp));
 }
 
+// Not supported: ignores the rate, and only checks whether the port belongs to a converged adapter.
 RM_STATUS LRM_SetAdvertisedLineRate(HBA_NAME port, uint64_t rate)
 {
     return CRM_SetAdvertisedLineRate(port, rate);

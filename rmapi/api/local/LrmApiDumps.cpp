@@ -57,6 +57,7 @@ RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list)
 
 // ---- Dumps
 
+// Writes a dump of the port's adapter. `host` has no effect.
 RM_STATUS LRM_GenerateDump(HBA_NAME host, HBA_NAME port)
 {
     return CRM_GenerateDump(host, port);
@@ -66,8 +67,8 @@ RM_STATUS LRM_GenerateDump(HBA_NAME host, HBA_NAME port)
 RM_STATUS LRM_RetrieveFATDump()
 {
     trace(TRACE_ENTRY, "LRM_RetrieveFATDump");
-    Dump_Drussels();
-    return RM_STATUS_OK;
+    Dump_Drussels();      // Drussel is the name of a family of converged adapters
+    return RM_STATUS_OK;  // even if a dump could not be written, as RmDiag.h says
 }
 
 // Writes the failure data (FAT) of one converged adapter into the dump directory.
@@ -77,7 +78,8 @@ RM_STATUS LRM_RetrieveFATDump2(HBA_NAME port)
     return Dump_GenerateFATDump(port);
 }
 
-// Writes the log of a converged adapter's processor into the dump directory.
+// Writes the log of a converged adapter's processor into the dump directory (EFD: extended firmware dump). `mode` is
+// the memory from which the log is read: 0 for "FLASH", 1 for "RAM", 2 for "DDR".
 RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unused)
 {
     return CRM_GenerateEfdDump(port, int32_t(mode), int32_t(unused));
@@ -106,6 +108,7 @@ RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* level)
     return CRM_GetFWLogConfig(port, state, level);
 }
 
+// Writes the firmware log to a new file in the dump directory.
 RM_STATUS LRM_GetFWLog(HBA_NAME port)
 {
     trace(TRACE_ENTRY, "LRM_GetFWLog:");
@@ -119,8 +122,10 @@ RM_STATUS LRM_SetAdapterAttribute(HBA_NAME port, uint32_t tag, const void* value
     return LocalSetAdapterAttribute(&port, tag, value, size);
 }
 
+// Loads the configuration file info->path into a converged adapter. VN-Tags mark the frames of virtual interfaces.
 RM_STATUS LRM_SetVNTagConfigInfo(HBA_NAME port, rmvntagconfigInfo* info)
 {
+    // Refuse a file that cannot be opened, or whose size is wrong.
     const RM_STATUS refused = checkVNTagFile(info);
     return refused ? refused : RizCNASetVNTagConfigInfo(port, info);
 }
@@ -137,7 +142,9 @@ RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE*
     return CRM_Set_BC_EventLogConfigDataModule(port, module);
 }
 
-// Sets the trace level for all modules of a converged adapter's firmware.
+// Sets the trace level for all modules of a converged adapter's firmware. "BC" stands for Bandcore, the converged
+// adapters. The firmware can write its log to four destinations: `uart`, `ram`, `nvram` and `tftp` are 1 if the level
+// is set for this destination, and otherwise 0.
 RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram, uint32_t nvram,
                                         uint32_t tftp)
 {

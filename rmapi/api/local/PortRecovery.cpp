@@ -42,7 +42,7 @@ RM_STATUS doPendingReset(int board)
 // the table can end as well.
 constexpr struct {
     uint8_t mark;
-    bool resetsPort;  // true if the function resets the port
+    bool resetsPort;
     RM_STATUS (*end)(int board);
 } STATES[] = {
     {IN_EXCLUSIVE_ACCESS, false, [](int board) { return ExclusiveAccess(board, ONE_ATTEMPT).end(); }},

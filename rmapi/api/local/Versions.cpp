@@ -37,12 +37,17 @@ static std::string readDriverLibraryVersion()
     return version;
 }
 
-static std::string readManagementServiceVersion()
+// Returns the version of Diza, the management service of converged adapters. It is empty, because Linux does not have
+// this service.
+static std::string getManagementServiceVersion()
 {
-    return Feature_GetDizaVersion(nullptr);
+    constexpr void* UNUSED = nullptr;
+    return Feature_GetDizaVersion(UNUSED);
 }
 
-static std::string getAutoConfigurationVersion()
+// Returns the version of the component that configures adapters automatically. This component has its own version
+// numbers, which do not follow PRODUCT_VERSION.
+static std::string getVersionOfAutomaticAdapterConfiguration()
 {
     return "2.1a0";
 }
@@ -52,10 +57,10 @@ static constexpr Component COMPONENTS[] = {
     {VERSION_API, "Management API", getProductVersion},
     {VERSION_DISCOVERY, "Discovery", getProductVersion},
     {VERSION_DRIVER_LIBRARY, "Driver library", readDriverLibraryVersion},
-    {VERSION_CNA_SERVICE, "CNA service", readManagementServiceVersion},
+    {VERSION_CNA_SERVICE, "CNA service", getManagementServiceVersion},
     {VERSION_CNA_LIBRARY, "CNA library", nullptr},
     {VERSION_AGENT, "Remote manager", nullptr},
-    {VERSION_AUTO_CONFIGURATION, "Auto-configuration", getAutoConfigurationVersion},
+    {VERSION_AUTO_CONFIGURATION, "Auto-configuration", getVersionOfAutomaticAdapterConfiguration},
 };
 
 // Copies the version into the caller's buffer. If the buffer is too small, returns RM_STATUS_ERROR_BUFFER_OVERFLOW, and
@@ -132,10 +137,10 @@ RM_STATUS RM_GetKdlLibVer(char* text)
     return RM_STATUS_OK;
 }
 
-// Returns the version of the management service.
+// Returns the version of Diza, the management service of converged adapters.
 RM_STATUS RM_DizaVersion(char* text, uint32_t size)
 {
-    return copyVersion(Feature_GetDizaVersion(nullptr), text, size);
+    return copyVersion(getManagementServiceVersion(), text, size);
 }
 
 // ---- Names and directories

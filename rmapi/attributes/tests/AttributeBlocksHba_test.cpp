@@ -240,6 +240,7 @@ TEST_F(HbaAttributes, BlockContainsTemperatureAndStateOfSecureFirmware)
     constexpr uint32_t DISABLED = 0, ENABLED = 1, NOT_SUPPORTED = 0xFFFFFFFF;  // states of secure firmware
     constexpr uint32_t CELSIUS = 57, CELSIUS_MASK = 0xFF;  // the other bits of the temperature are its thresholds
     constexpr bool NOT_OVERHEATED = false;
+    // The simulated ZEVUDE_PLUS adapter runs only secure firmware from the beginning.
     sim::Port& newest = port(ZEVUDE_PLUS);
     sim::setTemperature(newest, CELSIUS, NOT_OVERHEATED);
     const Block block = buildBlock(buildHbaAttributes, newest);

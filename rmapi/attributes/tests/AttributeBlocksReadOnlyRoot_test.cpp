@@ -15,7 +15,8 @@ __attribute__((noinline)) static void fillUnusedStack()
 
 TEST(AttributeBlocksReadOnlyRoot, HostHasNoRepository)
 {
-    // From now on, nobody can write to the root file system.
+    // From now on, this program cannot write to the root file system. The simulated host has its own mounts, so the
+    // real file system does not change. There is no need to undo this, because the program has no other test.
     ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
 
     // The library has no repository if the root file system cannot be written. So the path of the repository must be

@@ -39,7 +39,7 @@ struct LibraryTimer {
 
 // Calls the original function with this name, and measures the time of the call.
 template <auto Function, typename... Arguments>
-static auto callOriginalAndMeasure(const char* name, Arguments... arguments)
+static auto callOriginalAndMeasureTime(const char* name, Arguments... arguments)
 {
     static const auto original = reinterpret_cast<decltype(Function)>(dlsym(RTLD_NEXT, name));
     if (isInOtherLibrary)
@@ -48,64 +48,64 @@ static auto callOriginalAndMeasure(const char* name, Arguments... arguments)
     return original(arguments...);
 }
 
-#define CALL_AND_MEASURE_ORIGINAL(function, ...) callOriginalAndMeasure<function>(#function, __VA_ARGS__)
+#define CALL_ORIGINAL_AND_MEASURE_TIME(function, ...) callOriginalAndMeasureTime<function>(#function, __VA_ARGS__)
 
 int IssueMbox(int board, void* mailbox, uint32_t in, uint32_t out)
 {
-    return CALL_AND_MEASURE_ORIGINAL(IssueMbox, board, mailbox, in, out);
+    return CALL_ORIGINAL_AND_MEASURE_TIME(IssueMbox, board, mailbox, in, out);
 }
 int KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t in, uint32_t out, uint32_t retries, uint32_t delay)
 {
-    return CALL_AND_MEASURE_ORIGINAL(KDL_IssueMboxWithRetry, board, mailbox, in, out, retries, delay);
+    return CALL_ORIGINAL_AND_MEASURE_TIME(KDL_IssueMboxWithRetry, board, mailbox, in, out, retries, delay);
 }
 int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay)
 {
-    return CALL_AND_MEASURE_ORIGINAL(KDL_IssueMboxWithRetryV2, board, mailbox, words, retries, delay);
+    return CALL_ORIGINAL_AND_MEASURE_TIME(KDL_IssueMboxWithRetryV2, board, mailbox, words, retries, delay);
 }
 int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t port, uint32_t region, uint32_t offset, void* buffer,
                       uint32_t* length)
 {
-    return CALL_AND_MEASURE_ORIGINAL(KDL_IssueDumpMBox, board, type, port, region, offset, buffer, length);
+    return CALL_ORIGINAL_AND_MEASURE_TIME(KDL_IssueDumpMBox, board, type, port, region, offset, buffer, length);
 }
 int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
 {
-    return CALL_AND_MEASURE_ORIGINAL(KDL_GetDrvInfo, board, info);
+    return CALL_ORIGINAL_AND_MEASURE_TIME(KDL_GetDrvInfo, board, info);
 }
 int KDL_GetPersistLinkDown(int board, uint16_t* down)
 {
-    return CALL_AND_MEASURE_ORIGINAL(KDL_GetPersistLinkDown, board, down);
+    return CALL_ORIGINAL_AND_MEASURE_TIME(KDL_GetPersistLinkDown, board, down);
 }
 int GetCfgParam(int board, KdlParameter* parameters)
 {
-    return CALL_AND_MEASURE_ORIGINAL(GetCfgParam, board, parameters);
+    return CALL_ORIGINAL_AND_MEASURE_TIME(GetCfgParam, board, parameters);
 }
 int GetLinkInfo(int board, KdlLinkEvents* events)
 {
-    return CALL_AND_MEASURE_ORIGINAL(GetLinkInfo, board, events);
+    return CALL_ORIGINAL_AND_MEASURE_TIME(GetLinkInfo, board, events);
 }
 HBA_STATUS HBA_GetAdapterName(HBA_UINT32 index, char* name)
 {
-    return CALL_AND_MEASURE_ORIGINAL(HBA_GetAdapterName, index, name);
+    return CALL_ORIGINAL_AND_MEASURE_TIME(HBA_GetAdapterName, index, name);
 }
 HBA_HANDLE HBA_OpenAdapter(char* name)
 {
-    return CALL_AND_MEASURE_ORIGINAL(HBA_OpenAdapter, name);
+    return CALL_ORIGINAL_AND_MEASURE_TIME(HBA_OpenAdapter, name);
 }
 void HBA_CloseAdapter(HBA_HANDLE handle)
 {
-    CALL_AND_MEASURE_ORIGINAL(HBA_CloseAdapter, handle);
+    CALL_ORIGINAL_AND_MEASURE_TIME(HBA_CloseAdapter, handle);
 }
 HBA_STATUS HBA_GetAdapterAttributes(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES* attributes)
 {
-    return CALL_AND_MEASURE_ORIGINAL(HBA_GetAdapterAttributes, handle, attributes);
+    return CALL_ORIGINAL_AND_MEASURE_TIME(HBA_GetAdapterAttributes, handle, attributes);
 }
 HBA_STATUS HBA_GetAdapterPortAttributes(HBA_HANDLE handle, HBA_UINT32 port, HBA_PORTATTRIBUTES* attributes)
 {
-    return CALL_AND_MEASURE_ORIGINAL(HBA_GetAdapterPortAttributes, handle, port, attributes);
+    return CALL_ORIGINAL_AND_MEASURE_TIME(HBA_GetAdapterPortAttributes, handle, port, attributes);
 }
 HBA_STATUS HBA_GetPortStatistics(HBA_HANDLE handle, HBA_UINT32 port, HBA_PORTSTATISTICS* statistics)
 {
-    return CALL_AND_MEASURE_ORIGINAL(HBA_GetPortStatistics, handle, port, statistics);
+    return CALL_ORIGINAL_AND_MEASURE_TIME(HBA_GetPortStatistics, handle, port, statistics);
 }
 
 // ---- The blocks of one port

@@ -44,7 +44,8 @@ struct Vpd {
         return all;
     }
 
-    // Pass this value for a call of RM_GetVPD(), which has no parameter `kind`. -1 is not a valid kind.
+    // If the constructor receives this value as `kind`, it calls RM_GetVPD(), which has no such parameter. For all
+    // other values, it calls RM_GetVPDV2().
     static constexpr int32_t USE_RM_GET_VPD = -1;
     std::vector<uint8_t> data;
     uint32_t length;
@@ -183,6 +184,7 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
     const sim::TestAgent agent(NETWORK);
     for (const uint16_t deviceId : {PELLIX, DIREZOV_G6}) {
         const sim::Port& port = this->port(deviceId);
+        // USE_RM_GET_VPD stands for a call of RM_GetVPD(), and the two other kinds for calls of RM_GetVPDV2().
         for (const int32_t kind : {USE_RM_GET_VPD, int32_t{VPD_KIND_ADAPTER}, int32_t{VPD_KIND_FRU}}) {
             SCOPED_TRACE(testing::Message() << port->model << ", kind " << kind);
             const Vpd local(LOCAL_HOST, wwpnOf(port), kind), remote(agent.host(), remoteNameOf(port), kind);
@@ -216,7 +218,8 @@ TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
     const std::string entry = "PN\1A", incompleteEntry = "SN\377B";
     constexpr uint32_t TWO_ENTRIES = 8, LARGER_THAN_ENTRY = 9;  // sizes of the caller's buffer
 
-    // The second entry has only 1 of its 255 bytes. It must be ignored.
+    // The second entry has only 1 of its 255 bytes. The library replaces it by zeros, but includes its bytes in the
+    // length.
     const Vpd cut = readWithReply(formatAcceptedReply(entry + incompleteEntry), TWO_ENTRIES);
     EXPECT_EQ(cut.status, RM_STATUS_OK);
     EXPECT_EQ(cut.length, TWO_ENTRIES);
@@ -280,8 +283,8 @@ TEST_F(LunAttributes, AreTheSameOnBothHosts)
     }
     EXPECT_EQ(sizes[0], sizes[1]);
 
-    // The last request ends with the LUN, the port and the target.
-    constexpr size_t LUN_OFFSET = 112;
+    // The last request ends with the LUN, the port and the target. Before them, it has a header and 4 unused bytes.
+    constexpr size_t HEADER_SIZE = 108, LUN_OFFSET = HEADER_SIZE + 4;
     const std::string lun = parseHex("0001000000000000");  // the same LUN in the byte order of requests
     EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(LUN_OFFSET)),
               formatHex(lun) + formatHex(remoteNameOf(adapter)) + formatHex(TARGET));
@@ -295,7 +298,7 @@ TEST_F(LunAttributes, AreTheSameOnBothHosts)
                                   reinterpret_cast<RM_AttributeBlock*>(block), &size),
               RM_STATUS_ERROR_BAD_DATA);
 
-    // This call is never supported.
+    // RmLunAttributes.h also declares a function that mounts a LUN. It is never supported.
     constexpr uint32_t FIRST_TARGET = 0, MOUNT = 1;
     EXPECT_EQ(RM_MountRemoteLun(LOCAL_HOST, wwpnOf(adapter), FIRST_TARGET, LUN, MOUNT), RM_STATUS_ERROR_NOT_AVAILABLE);
 }

@@ -1,11 +1,13 @@
 // Functions for data center bridging (DCB) on local converged adapters.
+//
+// The parameter `selector` says which values a function reads: CEE_OPERATIONAL selects the values that are in force,
+// and CEE_ADMINISTERED those that are configured.
 #include "RmDcb.h"
 #include "common/Log.h"
 #include "rmapi/cna/dcb/Dcb.h"
 
-// Checks whether a port supports DCB, and then calls `call`. If the port does not support DCB, returns
-// RM_STATUS_ERROR_NO_DCB. If the check fails for another reason, the function calls `call` nevertheless, and returns
-// the status of `call`.
+// Calls `call`, unless the port reports that it does not support DCB. Then returns RM_STATUS_ERROR_NO_DCB. If this
+// cannot be checked, the function calls `call` nevertheless, so that the caller receives the status of `call`.
 template <typename Call, typename... Arguments>
 static RM_STATUS callIfDcbIsSupported(Call call, HBA_NAME port, Arguments... arguments)
 {
@@ -50,6 +52,7 @@ RM_STATUS LRM_CNA_SetDcbxPortVars(HBA_NAME port, const RM_CEE_DCBX* dcbx)
     return callIfDcbIsSupported(RIZ_CNA_SetDcbxPortVars, port, dcbx);
 }
 
+// Reads the priorities that have flow control (PFC). `selector` is CEE_OPERATIONAL or CEE_ADMINISTERED.
 RM_STATUS LRM_CNA_GetPFC(HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
@@ -62,6 +65,8 @@ RM_STATUS LRM_CNA_SetPFC(HBA_NAME port, const RM_CEE_PFC* pfc)
     return callIfDcbIsSupported(RIZ_CNA_SetPFC, port, pfc);
 }
 
+// Reads one bitmap of priorities for each of the priority groups (PG) 0 to 7. `selector` is CEE_OPERATIONAL or
+// CEE_ADMINISTERED.
 RM_STATUS LRM_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
@@ -81,21 +86,23 @@ RM_STATUS LRM_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* bitmaps
     return callIfDcbIsSupported(RIZ_CNA_SetPGPriorityBitmapsExt, port, bitmaps);
 }
 
-// Reads the share of the bandwidth of each priority group (PG).
+// Reads the share of the bandwidth of each priority group (PG), in percent. `selector` is CEE_OPERATIONAL or
+// CEE_ADMINISTERED.
 RM_STATUS LRM_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     return callIfDcbIsSupported(RIZ_CNA_GetPGBandwidth, port, shares, selector);
 }
 
-// Sets the share of the bandwidth of each priority group (PG).
+// Sets the share of the bandwidth of each priority group (PG), in percent.
 RM_STATUS LRM_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
     return callIfDcbIsSupported(RIZ_CNA_SetPGBandwidth, port, shares);
 }
 
-// Reads the priorities and the bandwidth of all priority groups (PG).
+// Reads the priorities and the bandwidth of all priority groups (PG). `selector` is CEE_OPERATIONAL or
+// CEE_ADMINISTERED.
 RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t selector)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
@@ -109,7 +116,8 @@ RM_STATUS LRM_CNA_SetPGSetting(HBA_NAME port, const RM_CEE_PG_SETTINGS* groups)
     return callIfDcbIsSupported(RIZ_CNA_SetPGSetting, port, groups);
 }
 
-// Reads the applications of a port: protocols such as FCoE, with their priorities.
+// Reads the applications of a port: protocols such as FCoE, with their priorities. Ports exchange this list in a data
+// element (TLV) of DCBX. `selector` is CEE_OPERATIONAL or CEE_ADMINISTERED.
 RM_STATUS LRM_CNA_GetTLV(HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector)
 {
     trace(TRACE_ENTRY, "%s:", __func__);

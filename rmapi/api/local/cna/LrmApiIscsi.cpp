@@ -148,6 +148,7 @@ RM_STATUS LRM_iSCSI_GetSessionInfo(HBA_NAME port, const char* target, const _RM_
     return CRM_iSCSI_GetSessionInfo(port, target, session, info);
 }
 
+// Sets whether the host boots from this session: `boots` is 1 if it does, and otherwise 0.
 RM_STATUS LRM_iSCSI_SetBootSession(HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session,
                                    uint32_t boots)
 {

@@ -21,7 +21,8 @@ RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param)
     return SetFwParam(port, param);
 }
 
-// Reads the statistics of congestion management.
+// Reads the counters of congestion management. RmParams.h describes the buffer. `mode` is 0: all other modes are
+// commands to the driver, which do not use the buffer.
 RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode)
 {
     return GetCongestStats(port, buffer, size, mode);
@@ -29,9 +30,9 @@ RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8
 
 // ---- Driver
 
-// Finds the type of the port's driver. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port has no driver
-// parameters.
-static RM_STATUS findDriverWithParams(const HBA_NAME& port, uint32_t& type)
+// Checks whether the port has driver parameters, and finds the type of its driver. Returns
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port has no driver parameters.
+static RM_STATUS checkDriverParamsAndFindDriverType(const HBA_NAME& port, uint32_t& type)
 {
     return lacksFeature(port, FEATURE_DRVPARAMS) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : findDriverType(port, &type);
 }
@@ -81,7 +82,7 @@ static void replaceByGlobalQueueDepth(const HBA_NAME& port, RM_DriverParam* para
 RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
     uint32_t driverType = 0;
-    if (const RM_STATUS failed = findDriverWithParams(port, driverType))
+    if (const RM_STATUS failed = checkDriverParamsAndFindDriverType(port, driverType))
         return failed;
     if (const RM_STATUS failed = readAndCopyParams(GetDriverParams, port, params, count))
         return failed;
@@ -93,11 +94,13 @@ RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* c
 RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
     uint32_t unusedType = 0;  // the call only checks whether the port has driver parameters
-    if (const RM_STATUS failed = findDriverWithParams(port, unusedType))
+    if (const RM_STATUS failed = checkDriverParamsAndFindDriverType(port, unusedType))
         return failed;
     return readAndCopyParams(GetDriverParamsGlobal, port, params, count);
 }
 
+// Changes a driver parameter. `request` looks like "lun-queue-depth=30". `flags` can contain SET_PARAM_GLOBAL, for all
+// ports of the host, and SET_PARAM_PERMANENT, for a change that remains when the driver is loaded again.
 RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flags)
 {
     return SetDriverParam(port, request, uint32_t(flags));

@@ -9,6 +9,8 @@ RM_STATUS LRM_ResetHBA(HBA_NAME port, int type)
     return RMDL_ResetHBA(&port, uint32_t(type));
 }
 
+// Takes a port out of service, or puts it back. `activation` receives what makes the change take effect, for example
+// PARAM_AFTER_RESET, or 0 if the port already had this setting.
 RM_STATUS LRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation)
 {
     trace(TRACE_ENTRY, "LRM_SetPortEnabled:");

@@ -30,7 +30,7 @@ const uint8_t* RM_GetNextVpdEntry(const uint8_t* position, char* key, uint32_t k
     return position && key && data ? GetNextVpdEntry(position, key, keySize, data, dataSize) : nullptr;
 }
 
-// ---- The management service of converged adapters
+// ---- The management service of converged adapters, which is called Diza. Linux does not have this service.
 
 RM_STATUS LRM_SetDebugTraces(uint32_t module, uint32_t level)
 {
@@ -55,26 +55,27 @@ RM_STATUS RM_DizaReport(uint32_t value, void* passed)
     return RM_STATUS_OK;
 }
 
-// Reads a property of the management service.
-RM_STATUS RM_GetDizaPropValFromPath(const char* path, char* value, uint32_t* size, int32_t* lastStatus)
+// Reads a property of Diza, the management service. If Diza refuses this, `serviceStatus` receives its status code.
+RM_STATUS RM_GetDizaPropValFromPath(const char* path, char* value, uint32_t* size, int32_t* serviceStatus)
 {
-    if (!path || !value || !size || !lastStatus)
+    if (!path || !value || !size || !serviceStatus)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return CRM_GetDizaPropValFromPath(path, value, size, lastStatus);
+    return CRM_GetDizaPropValFromPath(path, value, size, serviceStatus);
 }
 
-// Changes a property of the management service.
-RM_STATUS RM_SetDizaPropValFromPath(const char* path, const char* value, int32_t length, int32_t* lastStatus)
+// Changes a property of Diza, the management service. If Diza refuses this, `serviceStatus` receives its status code.
+RM_STATUS RM_SetDizaPropValFromPath(const char* path, const char* value, int32_t length, int32_t* serviceStatus)
 {
-    if (!path || !value || !lastStatus)
+    if (!path || !value || !serviceStatus)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return CRM_SetDizaPropValFromPath(path, value, length, lastStatus);
+    return CRM_SetDizaPropValFromPath(path, value, length, serviceStatus);
 }
 
-// Runs an action of the management service.
-RM_STATUS RM_DoDizaActionFromPath(const char* path, int32_t count, const char* const* parameters, int32_t* lastStatus)
+// Runs an action of Diza, the management service. If Diza refuses this, `serviceStatus` receives its status code.
+RM_STATUS RM_DoDizaActionFromPath(const char* path, int32_t count, const char* const* parameters,
+                                  int32_t* serviceStatus)
 {
-    if (!path || (count > 0 && !parameters) || !lastStatus)
+    if (!path || (count > 0 && !parameters) || !serviceStatus)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return CRM_DoDizaActionFromPath(path, count, parameters, lastStatus);
+    return CRM_DoDizaActionFromPath(path, count, parameters, serviceStatus);
 }

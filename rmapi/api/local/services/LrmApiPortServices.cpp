@@ -16,9 +16,10 @@ RM_STATUS LRM_SetBootBiosState(HBA_NAME port, uint32_t state)
     return IsTargetModeUsingWWN(&port) ? RM_STATUS_ERROR_TARGET_MODE : SetBootBiosState(port, state);
 }
 
-RM_STATUS LRM_SetNetbootParams(HBA_NAME port, uint32_t method, const char* parameter)
+// Enables (1) or disables (0) booting from the network. `method` is the name of a boot method, for example "PXE".
+RM_STATUS LRM_SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method)
 {
-    return SetNetbootParams(port, method, parameter);
+    return SetNetbootParams(port, enable, method);
 }
 
 // ---- Internal data of an adapter

@@ -34,14 +34,17 @@ RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* support)
     });
 }
 
+// Configures how the port binds targets to SCSI numbers: by their WWPN, WWNN or address, and with or without automatic
+// mapping. `support` consists of the bits of RM_BindingSupport.
 RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support)
 {
     return callWithHbaApiHandle(port, [&](HBA_HANDLE handle) -> RM_STATUS {
         uint32_t driverType = 0;
         if (GetDriverType(port, handle, &driverType) != RM_STATUS_OK)
             return RM_STATUS_ERROR_DRIVER_TYPE;
+        // Drivers for Linux have one of these two types. So this case does not happen, and its status does not matter.
         if (driverType != LINUX_UP_TO_7 && driverType != LINUX_FROM_8)
-            return RM_STATUS_OK;  // does not happen: drivers for Linux have one of these two types
+            return RM_STATUS_OK;
         return SetLinuxBindingSupport(handle, port, support);
     });
 }

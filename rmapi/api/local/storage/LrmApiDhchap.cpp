@@ -32,26 +32,26 @@ RM_STATUS convertDriverStatus(uint32_t driverStatus)
     return driverStatus;
 }
 
-// Replaces DHCHAP_STATUS_STORE_FAILED by DHCHAP_STATUS_CONFIGURATION_FAILED, because RmDhchap.h promises this code for
-// the functions for entries and secrets. These functions call replaceStoreFailure() before they return a status of the
-// driver.
-RM_STATUS replaceStoreFailure(RM_STATUS status)
+// Replaces the code DHCHAP_STATUS_STORE_FAILED of the driver by DHCHAP_STATUS_CONFIGURATION_FAILED. RmDhchap.h promises
+// this code if entries or secrets cannot be read or changed.
+RM_STATUS convertStoreFailedToConfigurationFailed(RM_STATUS status)
 {
     return status == DHCHAP_STATUS_STORE_FAILED ? RM_STATUS(DHCHAP_STATUS_CONFIGURATION_FAILED) : status;
 }
 
-// Says what a public function does if the adapter is not an SLI-4 Fibre Channel adapter.
-enum class BeforeSli4 {
-    ChangesOnlyDriver,  // The driver uses the new configuration, but the adapter cannot save it for the next restart.
-    NotSupported,       // The function returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
-    NotOffered          // The function returns DHCHAP_STATUS_NOT_OFFERED.
+// Says whether a public function supports older adapters: all that are not SLI-4 Fibre Channel adapters.
+enum class OlderAdapters {
+    SupportedUntilRestart,  // The driver uses the new configuration, but an older adapter cannot save it.
+    NotSupported,           // The function returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
+    NotOffered              // The function returns DHCHAP_STATUS_NOT_OFFERED.
 };
 
 // Says for which ports a function acquires the semaphores.
 enum class LockedPorts { OnlyThis, AllOfAdapter };
 
-// Converts the parameter `flag` of the functions that read entries and secrets. The driver defines its meaning. If it
-// is not 0, these functions acquire the semaphores of all ports of the adapter.
+// Converts the parameter `flag` of the functions that read DH-CHAP entries and DH-CHAP secrets. Callers normally pass
+// 0. The driver defines what other values mean. With such a value, these functions acquire the semaphores of all ports
+// of the adapter.
 LockedPorts findPortsToLock(uint8_t flag)
 {
     return flag ? LockedPorts::AllOfAdapter : LockedPorts::OnlyThis;
@@ -88,23 +88,23 @@ public:
         : m_name(name),
           m_port(port),
           m_board(RizGetBoardNumber(&port)),
-          m_isBeforeSli4(lacksFeature(port, FEATURE_IS_SLI4_FC_ADAPTER))
+          m_isOlderAdapter(lacksFeature(port, FEATURE_IS_SLI4_FC_ADAPTER))
     {
     }
 
     int board() const { return m_board; }
-    bool canSaveConfiguration() const { return !m_isBeforeSli4; }
+    bool canSaveConfiguration() const { return !m_isOlderAdapter; }
 
-    // Returns RM_STATUS_OK if the port supports the called public function. `beforeSli4` says what this public function
-    // does for adapters before SLI-4.
-    RM_STATUS checkDhchapSupport(BeforeSli4 beforeSli4) const
+    // Returns RM_STATUS_OK if the port supports the called public function. `olderAdapters` says whether this function
+    // supports older adapters.
+    RM_STATUS checkDhchapSupport(OlderAdapters olderAdapters) const
     {
-        if (m_isBeforeSli4 && beforeSli4 == BeforeSli4::NotOffered)
+        if (m_isOlderAdapter && olderAdapters == OlderAdapters::NotOffered)
             return DHCHAP_STATUS_NOT_OFFERED;
         if (m_board < 0)
             return RM_STATUS_ERROR_INVALID_HANDLE;
         const bool isUnsupported =
-            lacksFeature(m_port, FEATURE_DHCHAP) || (m_isBeforeSli4 && beforeSli4 == BeforeSli4::NotSupported);
+            lacksFeature(m_port, FEATURE_DHCHAP) || (m_isOlderAdapter && olderAdapters == OlderAdapters::NotSupported);
         return isUnsupported ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
     }
 
@@ -167,7 +167,7 @@ private:
     const char* const m_name;
     const HBA_NAME m_port;
     const int m_board;
-    const bool m_isBeforeSli4;  // true if the adapter is not an SLI-4 Fibre Channel adapter
+    const bool m_isOlderAdapter;  // true if the adapter is not an SLI-4 Fibre Channel adapter
 };
 
 // ---- Entries in the format of the driver
@@ -232,9 +232,9 @@ bool copyStatusesAndFindSuccess(_RM_DHCHAP_CONFIG_LIST& list, const DriverList& 
     return hasAccepted;
 }
 
-// Converts the caller's list into the format of the driver, with copy(to, from) for each entry. Then calls
-// change(entries), which passes the entries to the driver. If the driver has accepted at least one entry, saves the
-// configuration.
+// Changes entries of the DH-CHAP configuration. Converts the caller's list of entries into the format of the driver,
+// with copy(to, from) for each entry. Then calls change(entries), which passes the entries to the driver. If the driver
+// has accepted at least one entry, saves the configuration.
 template <typename Change>
 RM_STATUS changeAndSaveEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list, void (*copy)(Entry&, const Entry&),
                                Change change)
@@ -256,7 +256,7 @@ RM_STATUS changeAndSaveEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* l
             hasChanged = copyStatusesAndFindSuccess(*list, *entries);
         if (hasChanged)
             request.save();
-        return replaceStoreFailure(status);
+        return convertStoreFailedToConfigurationFailed(status);
     });
 }
 
@@ -347,7 +347,7 @@ try {
 RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::NotSupported))
         return refused;
     if (!list)
         return RM_STATUS_ERROR;
@@ -371,7 +371,7 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
                                        KDL_GetAuthConfigV2(request.board(), key, found->header(), flag));
     });
     if (failed)
-        return replaceStoreFailure(failed);
+        return convertStoreFailedToConfigurationFailed(failed);
     list->count = std::min(list->count, found->count);
     trace(TRACE_SECURITY, "LRM_GetAuthenticationConfigV2: # of entries returned=%d.", int(list->count));
     for (uint32_t i = 0; i < list->count; ++i)
@@ -379,10 +379,11 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
     return RM_STATUS_OK;
 }
 
+// Adds or changes entries of the DH-CHAP configuration.
 RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::ChangesOnlyDriver))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::SupportedUntilRestart))
         return refused;
     return changeAndSaveEntries(request, list, copyEntrySettings, [&](KdlAuthConfig* entries) {
         return request.traceAndConvert("KDL_SetAuthConfigV2", KDL_SetAuthConfigV2(request.board(), entries));
@@ -392,7 +393,7 @@ RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
 RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::ChangesOnlyDriver))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::SupportedUntilRestart))
         return refused;
     const auto deleteEntries = [&](KdlAuthConfig* entries) {
         return request.traceAndConvert("KDL_DeleteAuthConfigV2",
@@ -405,7 +406,7 @@ RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST
         const RM_STATUS status = deleteEntries(nullptr);  // the driver needs no list, because it deletes all entries
         if (status == RM_STATUS_OK)
             request.save();
-        return replaceStoreFailure(status);
+        return convertStoreFailedToConfigurationFailed(status);
     });
 }
 
@@ -413,7 +414,7 @@ RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST
 RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::NotSupported))
         return refused;
     return request.changeUnderSemaphores(
         [&] { return request.traceAndConvert("KDL_PersistAuthConfig", KDL_PersistAuthConfig(request.board())); });
@@ -423,7 +424,7 @@ RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port)
 RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::NotSupported))
         return refused;
     if (const RM_STATUS refused = checkDhchapIsOffOnAdapter(request.board()))
         return refused;
@@ -440,13 +441,13 @@ RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secr
     if (!secrets)
         return RM_STATUS_ERROR;
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::NotSupported))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::NotSupported))
         return refused;
     const RM_STATUS failed = request.readUnderSemaphores(findPortsToLock(flag), [&] {
         return request.traceAndConvert("KDL_GetAuthPasswordV2", KDL_GetAuthPasswordV2(request.board(), secrets, flag));
     });
     if (failed)
-        return replaceStoreFailure(failed);
+        return convertStoreFailedToConfigurationFailed(failed);
     const bool hasNone =
         secrets->localSecret.kind == DHCHAP_SECRET_NONE && secrets->remoteSecret.kind == DHCHAP_SECRET_NONE;
     return hasNone ? RM_STATUS(DHCHAP_STATUS_NOT_CONFIGURED) : RM_STATUS_OK;
@@ -457,14 +458,14 @@ RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2
     if (!secrets)
         return RM_STATUS_ERROR;
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::ChangesOnlyDriver))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::SupportedUntilRestart))
         return refused;
     return request.changeUnderSemaphores([&] {
         const RM_STATUS status =
             request.traceAndConvert("KDL_SetAuthPasswordV2", KDL_SetAuthPasswordV2(request.board(), secrets));
         if (status == RM_STATUS_OK && request.canSaveConfiguration())
             saveConfigurationIfSecretsAreUsed(request, *secrets);
-        return replaceStoreFailure(status);
+        return convertStoreFailedToConfigurationFailed(status);
     });
 }
 
@@ -473,7 +474,7 @@ RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2
 RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::NotOffered))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::NotOffered))
         return refused;
     // The authentication does not change the configuration, so the semaphore of this port is enough.
     return request.readUnderSemaphores(LockedPorts::OnlyThis, [&] {
@@ -485,7 +486,7 @@ RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity)
 RM_STATUS LRM_GetAuthenticationState(HBA_NAME port, _RM_DHCHAP_STATE* state)
 {
     const Request request(__func__, port);
-    if (const RM_STATUS refused = request.checkDhchapSupport(BeforeSli4::NotOffered))
+    if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::NotOffered))
         return refused;
     if (!state)
         return RM_STATUS_ERROR;

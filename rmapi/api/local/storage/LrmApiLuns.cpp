@@ -3,13 +3,16 @@
 #include "RmLuns.h"
 #include "rmapi/storage/Luns.h"
 
-// ---- Masks
+// ---- Masks. Only remote hosts support them. For ports of this host, these functions ignore their other arguments, and
+// return a failure.
 
+// Not supported for ports of this host.
 RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list)
 {
     return RIZ_GetLunList(port, target, int(selector), list);
 }
 
+// Not supported for ports of this host.
 RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, uint32_t firstLun, uint32_t count,
                          uint32_t operation)
 {
@@ -35,7 +38,7 @@ RM_STATUS LRM_RescanLuns(HBA_NAME port, HBA_NAME target)
 
 // ---- Priorities
 
-// Lists the LUNs of a target that have priority.
+// Lists the LUNs of a target that have priority. `selector` is OAS_CURRENT or OAS_CONFIGURED.
 RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                             RM_OAS_LUN_LIST* list)
 {
@@ -44,7 +47,8 @@ RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, 
     return RIZ_GetOASLunList(port, initiator, target, int(selector), list);
 }
 
-// Lists the LUNs of a target that have priority, and the level of each priority.
+// Lists the LUNs of a target that have priority, and the level of each priority. `selector` is OAS_CURRENT or
+// OAS_CONFIGURED.
 RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                               RM_OAS_LUN_LIST_V2* list)
 {
@@ -53,14 +57,16 @@ RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target
     return RIZ_GetOASLunListV2(port, initiator, target, int(selector), list);
 }
 
-// Gives priority to a LUN, or takes the priority away.
+// Gives priority to a LUN (`state` 1), or takes the priority away (`state` 0). `option` is an OasOption. It says
+// whether the change takes effect now, when the driver is loaded the next time, or both.
 RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, uint32_t state,
                              uint32_t option)
 {
     return RIZ_SetOASLunState(port, initiator, target, lun, int(state), int(option));
 }
 
-// Like LRM_SetOASLunState(), and sets the level of the priority.
+// Gives priority to a LUN and sets its level, or takes the priority away. `info` contains the LUN and the new values.
+// `option` is an OasOption, which says when the change takes effect.
 RM_STATUS LRM_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                             const RM_OAS_LUN_INFO* info)
 {

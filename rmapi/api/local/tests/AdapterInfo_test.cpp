@@ -436,7 +436,7 @@ TEST(AdapterInfoModel, IsTakenFromTheProductDataIfPossible)
 
 // ---- Descriptions from the HBA API
 
-TEST_F(AdapterInfo, DescribesAPortWithTheHbaApi)
+TEST_F(AdapterInfo, ReadsTheDescriptionOfAPortFromTheHbaApi)
 {
     sim::Port& port = this->port(SILVAR);
     RM_LocalPort request{.adapterIndex = uint32_t(port->hbaIndex), .word2 = REQUIRED_VALUE, .word3 = 9};

@@ -222,8 +222,8 @@ TEST_F(LocalAttributes, AreNotAvailableForAllHosts)
     for (const auto& [name, function] : READING_FUNCTIONS)
         EXPECT_EQ(readBlock(function, port, sizeof m_bytes, CIM_HOST), RM_STATUS_ERROR_NOT_SUPPORTED) << name;
 
-    // These functions cannot set attributes. For local ports, they fail. For remote ports, they do nothing, and return
-    // RM_STATUS_OK.
+    // These functions are not supported: they never set attributes. For local ports, they fail. For remote ports, they
+    // do nothing, and return RM_STATUS_OK, because RmAttributes.h documents this status.
     constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);  // this status has no name
     auto* block = reinterpret_cast<RM_AttributeBlock*>(m_bytes);
     for (const auto set : {RM_SetHBAAttributes, RM_SetPortAttributes, RM_SetServerAttributes}) {
@@ -231,7 +231,8 @@ TEST_F(LocalAttributes, AreNotAvailableForAllHosts)
         EXPECT_EQ(set(REMOTE_HOST, PORT_OF_ANOTHER_HOST, block), RM_STATUS_OK);
     }
 
-    // These functions have no parameter for the host, and are not supported.
+    // These functions have no parameter for the host, and are not supported. They are only for remote ports. So they
+    // refuse the name of a local port like an invalid name.
     for (const auto getWithoutHost : {RM_GetHBAAttributes2, RM_GetPortAttributes2, RM_GetPortStatistics2}) {
         EXPECT_EQ(getWithoutHost(port, block, &m_size), RM_STATUS_ERROR_INVALID_WWN);
         EXPECT_EQ(getWithoutHost(PORT_OF_ANOTHER_HOST, block, &m_size), RM_STATUS_ERROR_NOT_SUPPORTED);

@@ -60,8 +60,9 @@ TEST_F(KilledChange, ResetLeavesPortInService)
 
 TEST_F(KilledChange, EnablingOfPortCanBeRepeated)
 {
-    // At first, the port is disabled, and a reset has taken it out of service. Then the operation enables it, and
-    // testWithKills() kills its process at another step each time.
+    // At first, the port is disabled, and a reset has taken it out of service. Then the operation enables the port.
+    // testWithKills() kills the process of this operation at another step each time. After that, it calls the operation
+    // once more, and checks that the port is in service.
     const auto disablePermanently = [](sim::Port& port) {
         constexpr int KEEP_LINK_DOWN = 1;
         EXPECT_EQ(KDL_SetPersistLinkDown(port->board, KEEP_LINK_DOWN), KDL_OK);

@@ -119,7 +119,7 @@ protected:
 
 }  // namespace
 
-TEST_F(KilledHolder, LeavesAPortThatTheNextHolderBringsBack)
+TEST_F(KilledHolder, OfSemaphoreLeavesPortThatNextProcessBringsBackIntoService)
 {
     // Each row is an operation that takes the port out of service. The process is killed during the given call. At this
     // point, the port is out of service.
@@ -153,7 +153,7 @@ TEST_F(KilledHolder, LeavesAPortThatTheNextHolderBringsBack)
     }
 }
 
-TEST_F(KilledHolder, LeavesAPortThatComesBackEvenIfTheNextHolderIsKilled)
+TEST_F(KilledHolder, OfSemaphoreLeavesPortThatThirdProcessRepairsIfSecondIsKilled)
 {
     // The first process is killed during a test. The second process is killed while it ends this test. The third
     // process must bring the port back.
@@ -164,7 +164,7 @@ TEST_F(KilledHolder, LeavesAPortThatComesBackEvenIfTheNextHolderIsKilled)
     EXPECT_TRUE(isInService(port));
 }
 
-TEST_F(KilledHolder, DoesNotAffectAPortThatAnotherProgramHasBroughtBack)
+TEST_F(KilledHolder, OfSemaphoreCausesNoRecoveryIfPortIsAlreadyBackInService)
 {
     // A process is killed during a loopback test.
     const sim::Port& port = this->port(DIREZOV_G6);
@@ -181,11 +181,12 @@ TEST_F(KilledHolder, DoesNotAffectAPortThatAnotherProgramHasBroughtBack)
     EXPECT_EQ(sim::callCount(port->board, "KDL_EndLoopback"), 0u);
 }
 
-TEST_F(KilledHolder, DoesNotCauseAResetIfThePortDoesNotComeBack)
+TEST_F(KilledHolder, OfSemaphoreCausesOneRecoveryAttemptAndNoAdditionalReset)
 {
     // Two ports are out of service after a test: a port of an SLI-3 adapter in its dump environment, and a port of an
-    // SLI-4 adapter in loopback mode. The faults let each attempt to end these states fail. The next holder must not
-    // reset the ports.
+    // SLI-4 adapter in loopback mode. The faults let each attempt to end these states fail: KDL_SetDumpEnv() returns
+    // the state that the adapter has reached, and KDL_ENV_WARM_START is not the state "online". The next holder must
+    // not reset the ports.
     killDuring(port(PELLIX), runSelfTest, {.command = RUN_SELF_TEST});
     killDuring(port(DIREZOV_G6), runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
     sim::injectFault({.call = "KDL_SetDumpEnv", .times = sim::ALL_CALLS, .result = KDL_ENV_WARM_START});
@@ -207,8 +208,9 @@ TEST_F(KilledHolder, DoesNotCauseAResetIfThePortDoesNotComeBack)
     runNextHolder(port);
     EXPECT_EQ(sim::callCount(port->board, "SetBrdEnv"), 1u);
 
-    // Another process should have reset this adapter. The next holder tries this, but the reset fails. It makes only
-    // one attempt, which consists of two calls: one takes the adapter offline, and the other brings it online.
+    // The killed process had to reset this adapter (RESET_DUE). Only in this case, the next holder resets the adapter.
+    // But the reset fails. The next holder makes only one attempt, which consists of two calls: one takes the adapter
+    // offline, and the other brings it online.
     sim::removeAllFaults();
     sim::requestAdapterState(port, sim::AdapterState::Online);
     setMarks(port, RESET_DUE);
@@ -218,7 +220,7 @@ TEST_F(KilledHolder, DoesNotCauseAResetIfThePortDoesNotComeBack)
     EXPECT_EQ(sim::callCount(port->board, "SetBrdEnv"), 2u);
 }
 
-TEST_F(KilledHolder, CausesNoCallsIfThePortWasInService)
+TEST_F(KilledHolder, OfSemaphoreCausesNoCallsToAdapterIfPortWasInService)
 {
     // The first process is killed during a test, so the port is out of service. The second process brings the port back
     // when it acquires the port. After that, it is killed while it reads counters.
@@ -232,7 +234,7 @@ TEST_F(KilledHolder, CausesNoCallsIfThePortWasInService)
     EXPECT_EQ(sim::callCount(port->board), 0u);
 }
 
-TEST_F(KilledHolder, CausesAResetOnlyIfThePortHasNoLink)
+TEST_F(KilledHolder, OfSemaphoreCausesResetOnlyIfPortHasNoLink)
 {
     using enum sim::LinkState;
     using enum sim::AdapterState;
@@ -267,6 +269,8 @@ TEST_F(KilledHolder, CausesAResetOnlyIfThePortHasNoLink)
          .marks = RESET_DUE,
          .remainingMarks = RESET_DUE,
          .adapter = Offline},
+        // The end of exclusive access restarts the adapter, and brings its link up. So no reset is necessary after
+        // that.
         {.title = "adapter offline because of exclusive access",
          .marks = IN_EXCLUSIVE_ACCESS | RESET_DUE,
          .adapter = Offline},
@@ -289,7 +293,7 @@ TEST_F(KilledHolder, CausesAResetOnlyIfThePortHasNoLink)
     }
 }
 
-TEST_F(KilledHolder, DoesNotEndALinkTestOfARunningProcess)
+TEST_F(KilledHolder, OfSemaphoreCausesNoRecoveryWhileAnotherProcessTestsTheLink)
 {
     const sim::Port& port = this->port(DIREZOV_G6);
     setMarks(port, IN_LINK_TEST);
@@ -309,7 +313,7 @@ TEST_F(KilledHolder, DoesNotEndALinkTestOfARunningProcess)
     EXPECT_TRUE(isInService(port));
 }
 
-TEST_F(KilledHolder, LeavesAPortThatIsTriedAgainAfterTenSeconds)
+TEST_F(KilledHolder, OfSemaphoreCausesSecondRecoveryAttemptAfterTenSeconds)
 {
     using Clock = std::chrono::steady_clock;
     const sim::Port& port = this->port(DIREZOV_G6);

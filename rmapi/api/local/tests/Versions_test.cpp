@@ -95,7 +95,8 @@ TEST(Versions, AreNotCopiedIfTheBufferIsTooSmall)
     EXPECT_STREQ(text, CURRENT_VERSION);
     EXPECT_EQ(RM_GetVersion(VERSION_SUITE, nullptr, &size), RM_STATUS_ERROR_INVALID_ARG);
 
-    // The version of the management service is empty, and needs only a byte for the terminating NUL.
+    // Linux does not have the management service for converged adapters. So its version is empty, and needs only a byte
+    // for the terminating NUL.
     EXPECT_EQ(RM_DizaVersion(text, 0), RM_STATUS_ERROR_BUFFER_OVERFLOW);
     EXPECT_EQ(RM_DizaVersion(text, 1), RM_STATUS_OK);
     EXPECT_STREQ(text, "");
@@ -110,7 +111,7 @@ TEST(Versions, AreAlsoReportedAsNumbers)
     EXPECT_EQ(std::to_string(major) + '.' + std::to_string(minor) + letter + std::to_string(build), "14.0F24");
 }
 
-TEST(AdapterTypes, HaveAModelIfTheyAreKnown)
+TEST(AdapterTypes, HaveAShortModelNameExceptTheNewest)
 {
     // The flag ADAPTER_TYPE_LOCAL does not matter for the model.
     char model[16] = "?";

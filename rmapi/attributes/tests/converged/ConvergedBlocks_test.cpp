@@ -17,10 +17,10 @@ using converged::INITIATOR, converged::ISCSI, converged::PORT, converged::SECOND
 
 // The state of the host, which tests change. Each test begins with these values.
 static struct {
-    uint32_t unreadableFeature = 0;  // the feature that cannot be read
-    bool isVirtual = false;          // true if the host is a virtual machine
-    uint16_t speedParamFlags = 0;    // the flags of the driver parameter for the link speed; 0 if there is none
-    uint32_t bootBios = 0;           // the last value passed to CRM_iSCSI_SetBootBiosEnabled()
+    uint32_t unreadableFeature = 0;  // 0 means that all features can be read
+    bool isVirtualMachine = false;
+    uint16_t speedParamFlags = 0;  // 0 means that the driver has no parameter for the link speed
+    uint32_t bootBios = 0;         // the last value passed to CRM_iSCSI_SetBootBiosEnabled()
 } host;
 
 extern "C" decltype(_IntGetHBAFeature) __real__IntGetHBAFeature;
@@ -33,7 +33,7 @@ extern "C" RM_STATUS __wrap__IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint3
 // Replaces the function of the library, so that a test can say that the host is a virtual machine.
 int RizIsRunningInVM()
 {
-    return host.isVirtual;
+    return host.isVirtualMachine;
 }
 
 // Replaces the function of the library that lists the driver parameters. Lists only the one for the link speed.
@@ -87,12 +87,16 @@ class ConvergedBlocks : public ModelTest {
 protected:
     using Builder = PortAttributeBlock::Builder;
 
-    // Adds an FCoE function, a second adapter on the same card, and a vNIC for iSCSI. So no attribute is missing.
+    // Changes the simulated adapters, so that their blocks contain all possible attributes.
     ConvergedBlocks()
     {
         host = {};
+        // The first port gets an FCoE function.
         service.at(PORT).set("FCoEWWPN", hexText(fcoe.wwn, sizeof fcoe.wwn, ":"));
+        // The newest adapter gets the serial number of the older adapter. So both count as parts of one card, and have
+        // the attribute AdapterIdString.
         service.at(converged::NEWEST_ADAPTER).set("SerialNumber", "KZ50217001");
+        // The iSCSI function becomes a virtual NIC, and gets the attributes of the group VNIC.
         service.at(ISCSI).set("Network/NICConfiguration/vNIC/vNICEnabled", "True");
         rebuildModel();
     }
@@ -125,27 +129,30 @@ TEST_F(ConvergedBlocks, BlocksOfNicFunctionAreComplete)
     // Constants such as CARD are groups of attributes that the blocks of several kinds of functions contain. Comments
     // in AttributeBlocksHba.cpp and AttributeBlocksPortConverged.cpp explain names such as CnaPortAttr784.
     const Block adapter = buildBlock(THIRD_NIC, buildHbaAttributes);
+    const Tags networkBoot = {/* available types: */ NicHbaAttr592, /* selected type: */ NicHbaAttr593, BootBiosState};
+    const Tags controller = {NicHbaAttr567, NicHbaAttr568, NicHbaAttr569, NicHbaAttr570};  // its name, type and limits
     const Tags adapterTags = joinTags({{HostName, Manufacturer},
                                        MODEL_AND_FIRMWARE,
                                        DRIVER_AND_HARDWARE,
-                                       {NicHbaAttr592, NicHbaAttr593, BootBiosState},
+                                       networkBoot,
                                        BOOT_IMAGES,
                                        CARD,
                                        PCI_FUNCTION,
-                                       {NicHbaAttr567, NicHbaAttr568, NicHbaAttr569, NicHbaAttr570},
+                                       controller,
                                        {ExtendedAttrSupport}});
     EXPECT_EQ(toNames(adapter.tags()), toNames(adapterTags));
     EXPECT_EQ(adapter.bytes(MacAddress), std::vector(THIRD_NIC.wwn, std::end(THIRD_NIC.wwn)));
     EXPECT_EQ(adapter.text(SerialNumber), "KZ50217001");
     EXPECT_EQ(adapter.number(VendorId), CNA_PCI_VENDOR_ID);
 
-    const Tags nicSettings = {NicPortText803, NicPortAttr805, NicPortText806, NicPortText807, NicPortText808,
-                              NicPortText809, SriovState,     NicPortText810, NicPortText811, NicPortText812,
-                              NicPortText813, NicPortText814, NicPortText844, NicPortText857, NicPortText843};
+    // The name, the MTU, the addresses and the capabilities of the network interface
+    const Tags networkInterface = {NicPortText803, NicPortAttr805, NicPortText806, NicPortText807, NicPortText808,
+                                   NicPortText809, SriovState,     NicPortText810, NicPortText811, NicPortText812,
+                                   NicPortText813, NicPortText814, NicPortText844, NicPortText857, NicPortText843};
     const Tags portTags =
         joinTags({{PortWWN, CnaPortAttr784, CNAType, PortSupportedSpeed, CnaPortText804, MacAddressText},
                   VNIC,
-                  nicSettings,
+                  networkInterface,
                   LINK,
                   {MinBandwidthText, MaxBandwidthText, VepaState}});
     EXPECT_EQ(toNames(buildBlock(THIRD_NIC, buildPortAttributes).tags()), toNames(portTags));
@@ -163,10 +170,11 @@ TEST_F(ConvergedBlocks, BlocksOfRoceFunctionContainTheAttributesOfNicFunctions)
     const Block adapter = buildBlock(ROCE_NIC, buildHbaAttributes);
     EXPECT_EQ(toNames(adapter.tags()), toNames(buildBlock(THIRD_NIC, buildHbaAttributes).tags()));
     EXPECT_EQ(adapter.number(FunctionType), FUNCTION_TYPE_ROCE);
-    EXPECT_EQ(adapter.text(HardwareVersion), "E4 B2");
+    EXPECT_EQ(adapter.text(HardwareVersion), "E4 B2") << "the adapter has generation 4, and the function revision B2";
     const Block port = buildBlock(ROCE_NIC, buildPortAttributes);
-    EXPECT_EQ(port.text(NicPortText803), "enp66s0f0");
-    EXPECT_FALSE(port.hasTag(CnaPortText819)) << "only a vNIC has this attribute, and this function is not a vNIC";
+    constexpr uint16_t INTERFACE_NAME = NicPortText803, NAME_OF_VNIC = CnaPortText819;
+    EXPECT_EQ(port.text(INTERFACE_NAME), "enp66s0f0");
+    EXPECT_FALSE(port.hasTag(NAME_OF_VNIC)) << "this function is not a virtual NIC";
 }
 
 TEST_F(ConvergedBlocks, BlocksOfIscsiFunctionAreComplete)
@@ -182,6 +190,8 @@ TEST_F(ConvergedBlocks, BlocksOfIscsiFunctionAreComplete)
                                        {ExtendedAttrSupport}});
     EXPECT_EQ(toNames(buildBlock(ISCSI_FUNCTION, buildHbaAttributes).tags()), toNames(adapterTags));
 
+    // CnaPortAttr784 is the largest MTU. CnaPortAttr785, CnaPortAttr786 and CnaPortAttr801 are properties of iSCSI.
+    // CnaPortText804 is the permanent MAC address.
     const Tags portTags = joinTags({{PortWWN, CnaPortAttr784, CnaPortAttr785, CnaPortAttr786, CNAType},
                                     {PortSupportedSpeed, CnaPortAttr801, CnaPortText804, MacAddressText},
                                     VNIC,
@@ -197,7 +207,8 @@ TEST_F(ConvergedBlocks, BlocksOfIscsiFunctionAreComplete)
 TEST_F(ConvergedBlocks, BlocksOfFcoeFunctionAreComplete)
 {
     // The attributes come from two sources: from the management service, and from the Fibre Channel driver.
-    // OemIndicator and HBATemperature come from both sources, so the block contains them twice.
+    // OemIndicator and HBATemperature come from both sources, so the block contains them twice. CnaHbaAttr559 and
+    // CnaHbaAttr595 are two numbers of the physical port.
     const Tags fromService = joinTags({MODEL_AND_FIRMWARE,
                                        {IeeeAddress, FirmwareStatus, CnaHbaAttr559, CnaHbaAttr595, HardwareVersion},
                                        BOOT_IMAGES,
@@ -232,6 +243,7 @@ TEST_F(ConvergedBlocks, BlocksOfFcoeFunctionAreComplete)
                          PortSupportedSpeed,
                          PortMaxFrameSize,
                          NumberofDiscoveredPorts};
+    // The driver reports only a maximum bandwidth for FCoE functions, so the block has no minimum.
     EXPECT_EQ(toNames(buildBlock(fcoe, buildPortAttributes).tags()),
               toNames(joinTags({fcPort, LINK, {MaxBandwidthText}})));
 
@@ -359,7 +371,7 @@ TEST_F(ConvergedBlocks, DiscoveryBlockShowsThatTheHostIsAVirtualMachine)
     // At first, the host is a real machine, and the block does not contain the attribute. Then the host is a virtual
     // machine, and the block ends with the attribute.
     EXPECT_FALSE(buildBlock(fcoe, buildDiscoveryAttributes).hasTag(DiscoveryInVirtualMachine));
-    host.isVirtual = true;
+    host.isVirtualMachine = true;
     const Block block = buildBlock(fcoe, buildDiscoveryAttributes);
     EXPECT_EQ(block.tags().back(), DiscoveryInVirtualMachine);
     EXPECT_EQ(block.number(DiscoveryInVirtualMachine), 1u);

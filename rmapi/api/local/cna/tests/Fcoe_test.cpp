@@ -94,13 +94,15 @@ TEST_F(LocalFcoe, ReturnsAWildcardInPlaceOfAMissingName)
               bytesOf(ConnectList{.count = 0, .entry = {.fabric_name = ANY_NAME, .switch_name = ANY_NAME}}));
 
     // The connect list contains only the name of a switch. So the switch may belong to any fabric.
-    ConnectList list = {.entry = {.flags = FCF_CONNECT_SWITCH_NAME, .switch_name = UNKNOWN_PORT}};
+    constexpr HBA_NAME OTHER_SWITCH = {{0x40, 1}};
+    ConnectList list = {.entry = {.flags = FCF_CONNECT_SWITCH_NAME, .switch_name = OTHER_SWITCH}};
     EXPECT_EQ(RIZ_CNA_FCOE_SetFCFConnectList(fcoe, list), RM_STATUS_OK);
     EXPECT_EQ(list.entry.flags, FLAGS_FOR_SWITCH_NAME);
     const RM_FCF_CONNECT_ENTRY stored = readConnectList(fcoe).entry;
     EXPECT_EQ(stored.fabric_name, ANY_NAME);
-    EXPECT_EQ(stored.switch_name, UNKNOWN_PORT);
+    EXPECT_EQ(stored.switch_name, OTHER_SWITCH);
 
+    // A list without entries is also valid: it removes the old entry.
     const RM_FCF_CONNECT_LIST emptyList = {.version = 1};
     EXPECT_EQ(RM_CNA_FCOE_SetFCFConnectList(LOCAL_HOST, fcoe, &emptyList), RM_STATUS_OK);
 }
@@ -162,7 +164,8 @@ TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
 {
     // This host has no management service. Each row at the end of this test is a function with its expected statuses:
     // for a Fibre Channel port, an FCoE port and a port that does not exist, and for a null pointer in place of the
-    // record.
+    // record. The statuses follow no common rule: each group of functions reports the same failure in its own way. But
+    // programs may depend on these statuses, so they must not change.
     struct Statuses {
         RM_STATUS fcPort, fcoePort, unknownPort, nullRecord;
     };
@@ -256,13 +259,14 @@ TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
     }
 }
 
-TEST_F(LocalFcoe, FunctionsWithoutARecordAlsoFailWithoutTheManagementService)
+TEST_F(LocalFcoe, OtherFunctionsAlsoFailWithoutTheManagementService)
 {
-    // These functions fail for each port, although their arguments are valid. Most of them have no parameter that is a
-    // pointer to a record, so they need a test of their own.
+    // A simulated host has no management service. So these functions fail for each port, although their arguments are
+    // valid. They do not fit into the table of the test above, because most of them have no pointer to a record.
     constexpr uint32_t UNUSED = 0, LINK_CONFIGURATION = 5;
     constexpr uint8_t USE_ID = 0;  // selects the link configuration by its id
     constexpr int32_t FUNCTION_COUNT = 8, CABLE_LENGTH = 0;
+    constexpr HBA_NAME VIRTUAL_FUNCTION = SWITCH_NAME;  // any name, because there are no virtual functions
     const std::pair<const char*, HBA_NAME> PORTS[] = {
         {"FC port", fc}, {"FCoE port", fcoe}, {"unknown port", UNKNOWN_PORT}};
     for (const auto& [title, port] : PORTS) {
@@ -275,7 +279,7 @@ TEST_F(LocalFcoe, FunctionsWithoutARecordAlsoFailWithoutTheManagementService)
                   RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
         EXPECT_EQ(LRM_EraseAdapterConfig(port, ERASE_FUNCTION_CONFIG, UNUSED), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
         RM_VF_PROPERTIES properties{.version = 1};
-        EXPECT_EQ(LRM_GetVirtualFunctionProperties(port, SWITCH_NAME, &properties),
+        EXPECT_EQ(LRM_GetVirtualFunctionProperties(port, VIRTUAL_FUNCTION, &properties),
                   RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     }
 }

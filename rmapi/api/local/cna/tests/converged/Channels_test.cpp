@@ -109,7 +109,8 @@ TEST_F(LocalChannels, ReportTheirModes)
             << text;
     }
 
-    // The newest adapter stores the configured mode in its profile.
+    // The newest adapter stores the configured mode in its profile. In the simulation, it supports the modes QEV and
+    // NPAR (and ZJFlex, which does not count).
     service.at("Bandcore3/ProfileManagement/ConfiguredProfile/Port0").set("MCType", "NPAR");
     EXPECT_EQ(readModes(ROCE_NIC), (Modes{.current = CHANNEL_MODE_NONE,
                                           .configured = CHANNEL_MODE_NPAR,
@@ -244,9 +245,11 @@ TEST_F(LocalChannels, CanExchangeBandwidthWhenTheyUseAllOfIt)
 
 TEST_F(LocalChannels, AreDisabledWithoutBandwidth)
 {
-    // The link of the first channel is disabled. First, the library reduces only the minimum bandwidth, and keeps the
-    // maximum of 100 %. Then it enables the link for a moment, to set the whole bandwidth to 0 (see
-    // switchChannelOff()).
+    // The link of the first channel is disabled. The library removes the bandwidth of a channel in two steps:
+    // 1. It reduces the minimum, and keeps the maximum of 100 %. It does this for all channels before the second step,
+    //    because the adapter refuses minimums that are more than 100 % together.
+    // 2. It sets the maximum to 0. The adapter accepts this only while the link is enabled. So the library enables the
+    //    link for a moment.
     service.at(converged::PORT).set("ChannelManagement/Channel0/LogicalLinkState", "Disabled");
     EXPECT_EQ(writeChannels(makeBandwidths({{0, 0}})), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
@@ -266,7 +269,7 @@ TEST_F(LocalChannels, AreDisabledWithoutBandwidth)
     EXPECT_EQ(readBandwidths(ROCE_NIC), "0-0 (0-0) (0-0) (0-0) ");
 }
 
-TEST_F(LocalChannels, KeepTheProtocolOfTwoChannelsInModeNpar)
+TEST_F(LocalChannels, KeepProtocolsThatCannotBeChanged)
 {
     // The record has more channels than the port. Only the four channels of the port are written. The third channel
     // keeps its protocol, because RoCE cannot be written.
@@ -289,8 +292,10 @@ TEST_F(LocalChannels, KeepTheProtocolOfTwoChannelsInModeNpar)
 
 TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
 {
-    // The third channel belongs to the network interface "backup-network0". Its VLAN is changed. The library also
-    // writes the VLANs of the other NIC channels again, for example 101 for the first channel.
+    // The third channel belongs to the network interface "backup-network0". Its VLAN is changed. The request contains
+    // the VLANs of all channels, so the library also writes the old VLANs of the other NIC channels: 101 for the first
+    // one, and 0 for the last one, which has no VLAN. The second channel is not a NIC. The library only enables its
+    // link.
     RM_CHANNEL_PORT_INFO info = readChannels();
     info.parameterMask = CHANNEL_LPVID;
     info.channels[2].lpvid = 300;
@@ -299,7 +304,8 @@ TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
     EXPECT_THAT(service.takeChanges(), testing::StartsWith("LPVID=101 LogicalLinkState=Enabled LPVID=300 "));
     EXPECT_EQ(takeStartedScripts(), "ifdown backup-network0\nifup backup-network0\n");
 
-    // In mode NPAR, the VLAN of the channel does not concern the interface.
+    // In mode NPAR, the VLAN of the channel does not concern the interface. So the interface is not restarted.
+    // "LPVID=0" belongs to the last channel.
     setCurrentMode("NPAR");
     info.channels[2].lpvid = 301;
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);

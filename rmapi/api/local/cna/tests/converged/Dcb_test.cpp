@@ -76,7 +76,10 @@ TEST_F(LocalDcb, ReadsAllSettings)
 {
     // One call reads all settings. The expected values are those of the simulated port. Priorities are bitmaps: 0x18
     // stands for the priorities 3 and 4.
-    constexpr uint32_t OLD_VALUE = 77;  // in a part of the record that the call does not fill
+    //
+    // The record has three parts for each feature: the configured values, the operational values, and those of the link
+    // partner (pfcThird). The call does not fill the third part.
+    constexpr uint32_t OLD_VALUE = 77;
     RM_CEE_PARAMS all{.pfcThird = {.PriorityBitMap = OLD_VALUE}};
     ASSERT_EQ(RM_CNA_GetCEE_Params(LOCAL_HOST, FCOE_FUNCTION, &all), RM_STATUS_OK);
 
@@ -123,8 +126,9 @@ TEST_F(LocalDcb, ReadsAllSettings)
     EXPECT_EQ(RIZ_CNA_GetPGPriorityBitmaps(FIRST_NIC, values.data(), UNKNOWN_SELECTOR), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(values, priorities);
 
-    // The selector CEE_THIRD exists only for congestion notification. So these functions refuse it. The first two
-    // functions also clear the caller's values.
+    // CEE_THIRD selects the values of the link partner, which exist only for congestion notification. So these
+    // functions refuse it. The first two return zeros and RM_STATUS_ERROR_INVALID_ARG. The last two have another
+    // status, and return no values.
     EXPECT_EQ(RM_CNA_GetPGBandwidth(LOCAL_HOST, FIRST_NIC, values.data(), CEE_THIRD), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(values, GroupValues{});
     EXPECT_EQ(RM_CNA_GetPFC(LOCAL_HOST, FIRST_NIC, &all.pfcThird, CEE_THIRD), RM_STATUS_ERROR_INVALID_ARG);
@@ -245,7 +249,9 @@ TEST_F(LocalDcb, SetsTheUnlimitedGroupOnlyForPortsWithRoce)
 TEST_F(LocalDcb, ReportsTwoGroupsForAnOldAdapter)
 {
     // An old adapter always works with two groups, whatever it has negotiated: one group for the priorities of the
-    // first application, and one group for all other priorities.
+    // first application, and one group for all other priorities. The library reports the group of the application with
+    // its negotiated number, and the other group directly before it. If the application has group 0, the other group
+    // becomes group 1.
     service.at(converged::OLDER_ADAPTER).set("Description", "Bandcore 2 2-port 10Gb Converged Network Adapter");
     service.at(converged::ISCSI).set("PCI/DeviceID", "0x0702");
     rebuildModel();
@@ -266,11 +272,11 @@ TEST_F(LocalDcb, ReportsTwoGroupsForAnOldAdapter)
     };
     const Groups negotiated = {.priorities = {0xD7, 0x08, 0x20}, .bandwidths = {15, 60, 25}};
 
-    // The application has the priority of the third group. The second group receives all other priorities.
+    // The application has the priority of the third group. So the second group receives all other priorities.
     application.set("PriorityBitMap", "0x20");
     EXPECT_EQ(readGroups(), (Groups{.priorities = {0, 0xDF, 0x20}, .bandwidths = {OLD, 75, 25, OLD}}));
 
-    // The application has the priorities of the first group. The second group receives all other priorities.
+    // The application has the priorities of the first group. So the second group receives all other priorities.
     application.set("PriorityBitMap", "0xd7");
     EXPECT_EQ(readGroups(), (Groups{.priorities = {0xD7, 0x28}, .bandwidths = {15, 85, OLD, OLD}}));
 
@@ -317,6 +323,10 @@ TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
 {
     // The library can propose settings for a port. The proposal depends on the applications of the port. Priorities are
     // bitmaps: 0x18 stands for the priorities 3 and 4. The arrays have one element for each priority group.
+    //
+    // The first group has all priorities that no application uses. iSCSI and FCoE get a group of their own, with the
+    // same or twice the bandwidth of the first group. RoCE gets the unlimited group, but only if the port has neither
+    // iSCSI nor FCoE. Otherwise its priority remains in the first group.
     const struct {
         std::vector<RM_CEE_APP_ENTRY> configured;  // the applications of the port
         const char* applications;     // this and all members below are the proposal; see formatApplications()

@@ -64,7 +64,7 @@ TEST_F(LocalPorts, CanBeEnabledAndDisabledAfterAFailure)
     EXPECT_EQ(takeChanges(), "");
 }
 
-TEST_F(LocalPorts, HaveTags)
+TEST_F(LocalPorts, HaveTagsOfTheirNodesInTheManagementService)
 {
     // The management service describes each adapter and each port by a node. RIZ_CNA_GetTags() returns the numbers
     // ("tags") of the nodes to which a port belongs.

@@ -31,8 +31,9 @@ std::string formatProtocols(const RM_PROFILE_CONFIG& profile)
 class LocalProfiles : public LocalConverged {
 protected:
     static constexpr uint8_t USE_ID = 0, USE_DEFAULTS = 1;  // select a link configuration by its id, or the default
-    // In place of the id of a profile: the library itself finds the profile that supports the protocols in the request.
-    static constexpr uint32_t FIND_PROFILE = 0;
+    // RM_SetPortProtocols() ignores the id of a profile if the caller also passes protocols. It then searches for a
+    // profile that has these protocols.
+    static constexpr uint32_t IGNORED_ID = 0;
     static constexpr int NIC_AND_ISCSI = 17, NIC_AND_FCOE = 18, UNKNOWN_PROFILE = 99;  // ids of profiles
 
     static RM_ADAPTER_CONFIG_INFO readConfig()
@@ -94,8 +95,9 @@ TEST_F(LocalProfiles, DescribeThePortsAndFunctionsOfTheAdapter)
     EXPECT_EQ(config.Active.PortList.Port[1].portNumber, 2);
     EXPECT_EQ(getConfiguredFunction(config, 1, 4).functionNumber, 11u);
 
-    // The flags of a function say which protocols it can have, and whether it can be switched off. The arguments of
-    // getConfiguredFunction() are the index of the port and the index of the function.
+    // The flags of a function say which protocols it can have, and whether it can be switched off. The first function
+    // of the first port can never be switched off. In the simulated profile, only the first function of the second port
+    // uses SR-IOV. The arguments of getConfiguredFunction() are the index of the port and the index of the function.
     constexpr int NIC = FUNCTION_NIC_AVAILABLE, ROCE = FUNCTION_ROCE_AVAILABLE, ISCSI = FUNCTION_ISCSI_AVAILABLE,
                   FCOE = FUNCTION_FCOE_AVAILABLE, OFF = FUNCTION_MAY_BE_OFF;
     EXPECT_EQ(getConfiguredFunction(config, 0, 0).flags, NIC | ROCE);
@@ -210,11 +212,13 @@ TEST_F(LocalProfiles, AreNotSavedIfTheyContainAnInvalidValue)
 
 TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
 {
-    // A port can have 8 or 16 functions. The value -1 leaves this number unchanged. All other numbers are refused.
-    constexpr int32_t UNCHANGED = -1;
+    // The functions of both ports have the numbers 0 to 7, or 0 to 15. So there are 8 or 16 numbers. But the simulated
+    // adapter uses only ten of them: five for each port. DEFAULT_COUNT stands for 8 functions, which the adapter
+    // already has. So nothing is written for it. All other values are refused.
+    constexpr int32_t DEFAULT_COUNT = -1;
     for (const int32_t invalidCount : {0, 12, 17, -2, INT32_MIN})
         EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, invalidCount), RM_STATUS_ERROR_INVALID_ARG) << invalidCount;
-    EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, UNCHANGED), RM_STATUS_OK);
+    EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, DEFAULT_COUNT), RM_STATUS_OK);
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 16), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "SetMaxFunctionNumber(15)") << "the functions have the numbers 0 to 15";
 
@@ -280,17 +284,17 @@ TEST_F(LocalProfiles, AreSelectedByTheProtocolsOfThePorts)
                   {.functionCount = 3, .protocols = {PROTOCOL_NIC, PROTOCOL_NONE, PROTOCOL_FCOE}},
                   {.functionCount = INVALID_COUNT}}};
     static_assert(NIC_AND_FCOE == 18);
-    EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, FIND_PROFILE), RM_STATUS_OK);
+    EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, IGNORED_ID), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "SetProfileId(18) SetPortProtocols(,NIC,FCoE,NIC,,FCoE)");
 
     // No profile has FCoE and iSCSI.
     protocols.ports[1].protocols[2] = PROTOCOL_ISCSI;
-    EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, FIND_PROFILE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, IGNORED_ID), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
     // The record contains more ports than the adapter has, or than the record can hold.
     for (const uint32_t tooManyPorts : {3, ADAPTER_CONFIG_MAX_PORTS + 1}) {
         protocols.portCount = tooManyPorts;
-        EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, FIND_PROFILE), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, IGNORED_ID), RM_STATUS_ERROR_INVALID_ARG);
     }
 
     // The caller selects a profile by its id, and passes no protocols.
@@ -394,7 +398,7 @@ TEST_F(LocalProfiles, ReportEachFailureOfTheManagementService)
             .portCount = 2,
             .ports = {{.functionCount = 3, .protocols = {PROTOCOL_NIC, PROTOCOL_NIC, PROTOCOL_FCOE}},
                       {.functionCount = 3, .protocols = {PROTOCOL_NIC, PROTOCOL_NONE, PROTOCOL_FCOE}}}};
-        return RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, FIND_PROFILE);
+        return RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, IGNORED_ID);
     };
     const auto restoreDefaults = [] { return RM_SetAdapterPortConfigDefaults(LOCAL_HOST, ROCE_NIC); };
     const auto setLinkConfiguration = [] {
