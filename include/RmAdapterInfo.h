@@ -171,14 +171,17 @@ RM_API RM_STATUS RM_IsDovoveNodeName(HBA_NAME host, HBA_NAME node);
  */
 RM_API RM_STATUS RM_GetBoardNumber(HBA_NAME host, HBA_NAME port, uint32_t* board);
 
-/** Like RM_GetBoardNumber(), without a host. For an unknown port, it returns RM_STATUS_ERROR_INVALID_HANDLE. */
+/**
+ * Finds the board number of a port of this host, like RM_GetBoardNumber(). For an unknown port, it returns
+ * RM_STATUS_ERROR_INVALID_HANDLE.
+ */
 RM_API RM_STATUS LRM_GetBoardNumber(HBA_NAME port, uint32_t* board);
 
-/** Returns the number of ports in the HBA API of this host. They can include ports of other manufacturers. */
+/** Returns the number of ports that the SNIA HBA API of this host has, including those of other manufacturers. */
 RM_API uint32_t RM_GetNumberOfLocalAdapters(void);
 
 /**
- * Lists the board numbers of the ports of this host.
+ * Lists the board numbers of the ports of this host. These are the numbers that the driver has given the ports.
  *
  * @param count Before the call, the capacity of `boards`. After the call, the number of ports.
  * @param boards Receives the board numbers. It cannot be null, even if the capacity is 0. If a port of a converged
@@ -207,8 +210,8 @@ RM_API RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
 RM_API RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info);
 
 /**
- * Like RM_GetLocalHBAInfo(), but `info` also contains the serial number of the adapter, and the number that the port
- * has on its adapter (`vpdPortNumber`, a text).
+ * Reads the description and the state of a port of this host, like RM_GetLocalHBAInfo(). But `info` also contains the
+ * serial number of the adapter, and the number that the port has on its adapter (`vpdPortNumber`, a text).
  *
  * @param port Before the call, set `adapterIndex` to the index of the port in the HBA API, from 0 to
  *        RM_GetNumberOfLocalAdapters() - 1, and `word2` to 1, a fixed value without a meaning. After the call, the
@@ -237,8 +240,8 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info);
 RM_API RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info);
 
 /**
- * Like RM_GetLocalHBAInfoV3(), but `info` also contains the number of the PCI bus, and `adapterId`, which distinguishes
- * the controllers of a card that has several.
+ * Reads the description and the state of a port of this host, like RM_GetLocalHBAInfoV3(). But `info` also contains the
+ * number of the PCI bus, and `adapterId`, which distinguishes the controllers of a card that has several.
  *
  * @param port Before the call, set `adapterIndex` to the board number of the port (see RM_GetAllLocalHBAInstances()),
  *        and `word2` to 1, a fixed value without a meaning. After the call, the record contains the state of the port.
@@ -298,8 +301,8 @@ RM_API RM_STATUS RM_CloseAdapter(void);
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_info* info);
 
 /**
- * Like RM_GetDiscoveredAdapterInfo(), but `info` also contains the serial number of the adapter, and the number that
- * the port has on its adapter (`vpdPortNumber`, a text).
+ * Reads the description of a port in the fabric, like RM_GetDiscoveredAdapterInfo(). But `info` also contains the
+ * serial number of the adapter, and the number that the port has on its adapter (`vpdPortNumber`, a text).
  *
  * @param port Selects both ports. Set these fields:
  *        - `adapterIndex`: the index of the port of this host in the HBA API, from 0 to RM_GetNumberOfLocalAdapters() -
@@ -345,8 +348,8 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HB
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HBA_info_v3* info);
 
 /**
- * Like RM_GetDiscoveredAdapterInfoV3(), but `info` also contains the number of the PCI bus, and `adapterId`, which
- * distinguishes the controllers of a card that has several.
+ * Reads the description of a port in the fabric, like RM_GetDiscoveredAdapterInfoV3(). But `info` also contains the
+ * number of the PCI bus, and `adapterId`, which distinguishes the controllers of a card that has several.
  *
  * @param port Selects both ports. Set these fields:
  *        - `adapterIndex`: the board number of the port of this host (see RM_GetAllLocalHBAInstances()).

@@ -530,7 +530,7 @@ RM_API void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* len
  * them.
  *
  * @param port Has no effect.
- * @param block Receives the attributes. 4096 bytes are usually enough.
+ * @param block Receives the attributes. RM_GetAttributeValue() finds one of them. 4096 bytes are usually enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR if the block is too small for the attributes of this host. `size` is then unchanged: try a
@@ -541,14 +541,14 @@ RM_API void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* len
  */
 RM_API RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-/** Like RM_GetServerAttributes(), for this host. */
+/** Reads the attributes of this host, like RM_GetServerAttributes(). */
 RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
  * Reads the attributes of a port's adapter, for example its serial number and its firmware version. RM_HBA_ATTRIBUTES
  * lists all of them.
  *
- * @param block Receives the attributes. 4096 bytes are usually enough.
+ * @param block Receives the attributes. RM_GetAttributeValue() finds one of them. 4096 bytes are usually enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. The block contains the
@@ -559,13 +559,13 @@ RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block
  */
 RM_API RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-/** Like RM_GetHBAAttributes(), for a port of this host. */
+/** Reads the attributes of an adapter of this host, like RM_GetHBAAttributes(). */
 RM_API RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
  * Reads the attributes of a port, for example the state and the speed of its link (PortState, PortSpeed).
  *
- * @param block Receives the attributes.
+ * @param block Receives the attributes. RM_GetAttributeValue() finds one of them.
  * @param size Before the call, the size of `block` in bytes, at least 4096. After the call, the number of bytes that
  *        are used.
  * @return RM_STATUS_OK if the attributes have been read;
@@ -578,7 +578,7 @@ RM_API RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, u
 RM_API RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
- * Like RM_GetPortAttributes(), for a port of this host.
+ * Reads the attributes of a port of this host, like RM_GetPortAttributes().
  *
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_INVALID_ARG if `block` or `size` is null;
@@ -589,8 +589,8 @@ RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, 
 /**
  * Reads the statistics of a port, which are counters. RM_STATISTICS_ATTRIBUTES lists all of them.
  *
- * @param block Receives the counters. 4096 bytes are usually enough. A counter that the driver does not support is
- *        missing, or has the value 0xFFFFFFFFFFFFFFFF.
+ * @param block Receives the counters. RM_GetAttributeValue() finds one of them. 4096 bytes are usually enough. A
+ *        counter that the driver does not support is missing, or has the value 0xFFFFFFFFFFFFFFFF.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used. For a
  *        remote port, it is unchanged.
  * @return RM_STATUS_OK if the counters have been read;
@@ -601,14 +601,14 @@ RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, 
  */
 RM_API RM_STATUS RM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-/** Like RM_GetPortStatistics(), for a port of this host. */
+/** Reads the counters of a port of this host, like RM_GetPortStatistics(). */
 RM_API RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
  * Reads the attributes that identify a port and its adapter. They are only a part of what RM_GetHBAAttributes() and
  * RM_GetPortAttributes() read.
  *
- * @param block Receives the attributes. 4096 bytes are usually enough.
+ * @param block Receives the attributes. RM_GetAttributeValue() finds one of them. 4096 bytes are usually enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. The block is complete
@@ -621,7 +621,7 @@ RM_API RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, 
  */
 RM_API RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-/** Like RM_GetDiscoveryAttributes(), for a port of this host. */
+/** Reads the attributes that identify a port of this host and its adapter, like RM_GetDiscoveryAttributes(). */
 RM_API RM_STATUS LRM_GetDiscoveryAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
@@ -662,7 +662,7 @@ RM_API RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, 
  */
 RM_API RM_STATUS RM_ResetPortStatistics(HBA_NAME host, HBA_NAME port);
 
-/** Like RM_ResetPortStatistics(), without the parameter `host`. */
+/** Resets the statistics of a port of this host to 0, like RM_ResetPortStatistics(). */
 RM_API RM_STATUS LRM_ResetPortStatistics(HBA_NAME port);
 
 /**
@@ -676,7 +676,7 @@ RM_API RM_STATUS LRM_ResetPortStatistics(HBA_NAME port);
  */
 RM_API RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port);
 
-/** Like RM_Clear10GBaseTCounter(), for a port of this host. */
+/** Resets the counters of a 10GBASE-T interface of this host to 0, like RM_Clear10GBaseTCounter(). */
 RM_API RM_STATUS LRM_Clear10GBaseTCounter(HBA_NAME port);
 
 /**
@@ -688,7 +688,7 @@ RM_API RM_STATUS LRM_Clear10GBaseTCounter(HBA_NAME port);
  */
 RM_API RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type);
 
-/** Like RM_GetDriverType(), for a port of this host. */
+/** Finds the type of the driver of a port of this host, like RM_GetDriverType(). */
 RM_API RM_STATUS LRM_GetDriverType(HBA_NAME port, uint32_t* type);
 
 /** Does nothing: always returns RM_STATUS_OK. */
@@ -701,14 +701,14 @@ RM_API RM_STATUS CreateSoftwareResource(void);
  *
  * @param tag The capability, a value of RM_Capability.
  * @param value Receives 1 if the port has the capability, or else 0. Some capabilities have other values: see
- *        RM_CAPABILITIES. For a host with a CIM server, the value is unchanged.
+ *        RM_CAPABILITIES. For a host with a CIM server (see RmCim.h), the value is unchanged.
  * @return RM_STATUS_OK if the capability has been read, and always for a host with a CIM server;
  *         RM_STATUS_ERROR_INVALID_ARG if `tag` is FEATURE_COUNT or larger;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t* value);
 
-/** Like RM_GetHBAFeature(), for a port of this host. */
+/** Reads one capability of a port of this host, like RM_GetHBAFeature(). */
 RM_API RM_STATUS LRM_GetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
 
 /**
@@ -720,14 +720,14 @@ RM_API RM_STATUS LRM_GetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
  *
  * @param count Number of bytes in `values`, at most FEATURE_COUNT.
  * @param values Receives one byte for each capability: `values[FEATURE_RESET]` is the value of FEATURE_RESET. For a
- *        host with a CIM server, the bytes are unchanged.
+ *        host with a CIM server (see RmCim.h), the bytes are unchanged.
  * @return RM_STATUS_OK if the capabilities have been read, and always for a host with a CIM server;
  *         RM_STATUS_ERROR_INVALID_ARG if `count` is larger than FEATURE_COUNT;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uint8_t* values);
 
-/** Like RM_GetHBAFeatureList(), for a port of this host. */
+/** Reads all capabilities of a port of this host, like RM_GetHBAFeatureList(). */
 RM_API RM_STATUS LRM_GetHBAFeatureList(HBA_NAME port, uint32_t count, uint8_t* values);
 
 #endif

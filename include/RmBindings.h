@@ -61,7 +61,9 @@ enum RM_BindingSource { BINDINGS_CONFIGURED = 0, BINDINGS_CURRENT = 1 };
  */
 RM_API RM_STATUS RM_GetBindingCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability);
 
-/** Like RM_GetBindingCapability(), for a port of this host. */
+/**
+ * Reads by which methods a port of this host can bind targets to SCSI target numbers, like RM_GetBindingCapability().
+ */
 RM_API RM_STATUS LRM_GetBindingCapability(HBA_NAME port, uint32_t* capability);
 
 /**
@@ -70,7 +72,7 @@ RM_API RM_STATUS LRM_GetBindingCapability(HBA_NAME port, uint32_t* capability);
  * @param source Pass BINDINGS_CURRENT. Ports of this host do not support BINDINGS_CONFIGURED, but some remote hosts do.
  * @param support Receives the method, which is BIND_TO_WWPN, BIND_TO_WWNN, BIND_TO_D_ID or BIND_TO_AL_PA (see
  *        RM_BindingSupport), and also the bit BIND_AUTOMAP if automatic mapping is enabled: targets without a binding
- *        then get a free SCSI target number. For a CIM host, receives -1.
+ *        then get a free SCSI target number. For a CIM host (see RmCim.h), receives -1.
  * @return RM_STATUS_OK if the method has been read, and always for a CIM host;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `source` is BINDINGS_CONFIGURED, but the host of the port does not support
  *         it;
@@ -80,7 +82,7 @@ RM_API RM_STATUS LRM_GetBindingCapability(HBA_NAME port, uint32_t* capability);
  */
 RM_API RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support);
 
-/** Like RM_GetBindingSupport(), for a port of this host. */
+/** Reads by which method a port of this host binds targets to SCSI target numbers, like RM_GetBindingSupport(). */
 RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* support);
 
 /**
@@ -99,7 +101,7 @@ RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* suppo
  */
 RM_API RM_STATUS RM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support);
 
-/** Like RM_SetBindingSupport(), for a port of this host. */
+/** Configures by which method a port of this host binds targets to SCSI target numbers, like RM_SetBindingSupport(). */
 RM_API RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support);
 
 /**
@@ -112,7 +114,7 @@ RM_API RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support);
  */
 RM_API RM_STATUS RM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range);
 
-/** Like RM_GetRangeValue(), for a port of this host. */
+/** Reads the SCSI addresses that the bindings of a port of this host can use, like RM_GetRangeValue(). */
 RM_API RM_STATUS LRM_GetRangeValue(HBA_NAME port, RM_BindingRange* range);
 
 /**
@@ -123,7 +125,7 @@ RM_API RM_STATUS LRM_GetRangeValue(HBA_NAME port, RM_BindingRange* range);
  *        - 4: the driver does not support this. Each port of this host has this state.
  *        - Any other number: the driver could create such bindings, but this is switched off.
  *
- *        For a CIM host, `state` stays unchanged.
+ *        For a CIM host (see RmCim.h), `state` stays unchanged.
  * @return RM_STATUS_OK if the state has been read, and always for a CIM host;
  *         RM_STATUS_ERROR_INVALID_ARG if `state` is null;
  *         or a common failure (see RmHost.h).
@@ -170,8 +172,8 @@ typedef RM_NodeInfo RM_BindingList;
  * unchanged.
  *
  * @param source BINDINGS_CONFIGURED for the stored bindings, BINDINGS_CURRENT for those of the running driver.
- * @param list `NumberOfEntries` is the capacity before the call, and the number of bindings after it. For a CIM host,
- *        the list is always empty.
+ * @param list `NumberOfEntries` is the capacity before the call, and the number of bindings after it. For a CIM host
+ *        (see RmCim.h), the list is always empty.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `NumberOfEntries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
@@ -180,7 +182,7 @@ typedef RM_NodeInfo RM_BindingList;
  */
 RM_API RM_STATUS RM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_BindingList* list);
 
-/** Like RM_GetPersistentBinding(), for a port of this host. */
+/** Lists the persistent bindings of a port of this host, like RM_GetPersistentBinding(). */
 RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* list);
 
 /**
@@ -216,11 +218,12 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  */
 RM_API RM_STATUS RM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, RM_BindingList* list);
 
-/** Like RM_SetPersistentBinding(), for a port of this host. */
+/** Adds persistent bindings to a port of this host, like RM_SetPersistentBinding(). */
 RM_API RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList* list);
 
 /**
- * Removes stored bindings of a port. The running driver keeps its bindings until it is loaded again.
+ * Removes stored bindings of a port. Each binding ties a target to a SCSI target number. The running driver keeps its
+ * bindings until it is loaded again.
  *
  * @param list The bindings to remove, as RM_GetPersistentBinding() lists them. `NumberOfEntries` is their number, at
  *        most 114 for a port of a remote host. After the call, `nodeState` of each entry is RM_STATUS_OK, or
@@ -233,11 +236,12 @@ RM_API RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_Bindi
  */
 RM_API RM_STATUS RM_RemovePersistentBinding(HBA_NAME host, HBA_NAME port, RM_BindingList* list);
 
-/** Like RM_RemovePersistentBinding(), for a port of this host. */
+/** Removes stored bindings of a port of this host, like RM_RemovePersistentBinding(). */
 RM_API RM_STATUS LRM_RemovePersistentBinding(HBA_NAME port, RM_BindingList* list);
 
 /**
- * Removes all stored bindings of a port. The running driver keeps its bindings until it is loaded again.
+ * Removes all stored bindings of a port. Each binding ties a target to a SCSI target number. The running driver keeps
+ * its bindings until it is loaded again.
  *
  * @return RM_STATUS_OK if the port has no stored bindings any more;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
@@ -245,7 +249,7 @@ RM_API RM_STATUS LRM_RemovePersistentBinding(HBA_NAME port, RM_BindingList* list
  */
 RM_API RM_STATUS RM_RemoveAllPersistentBindings(HBA_NAME host, HBA_NAME port);
 
-/** Like RM_RemoveAllPersistentBindings(), for a port of this host. */
+/** Removes all stored bindings of a port of this host, like RM_RemoveAllPersistentBindings(). */
 RM_API RM_STATUS LRM_RemoveAllPersistentBindings(HBA_NAME port);
 
 #endif

@@ -166,7 +166,7 @@ static_assert(sizeof(RM_BOOT_PARAMS_EFI_V2) == 5656 && offsetof(RM_BOOT_PARAMS_E
  */
 RM_API RM_STATUS RM_GetBootParamsX86(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_X86* params);
 
-/** Like RM_GetBootParamsX86(), for a port of this host. */
+/** Reads the boot settings of a port of this host for the x86 BIOS, like RM_GetBootParamsX86(). */
 RM_API RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params);
 
 /**
@@ -181,7 +181,7 @@ RM_API RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params)
  */
 RM_API RM_STATUS RM_GetBootParamsEFI(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EFI* params);
 
-/** Like RM_GetBootParamsEFI(), for a port of this host. */
+/** Reads the boot settings of a port of this host for EFI, like RM_GetBootParamsEFI(). */
 RM_API RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params);
 
 /**
@@ -197,7 +197,7 @@ RM_API RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params)
  */
 RM_API RM_STATUS RM_GetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params);
 
-/** Like RM_GetBootParamsEFI_V2(), for a port of this host. */
+/** Reads the boot settings of a port of this host for EFI, and its NVMe boot devices, like RM_GetBootParamsEFI_V2(). */
 RM_API RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params);
 
 /**
@@ -212,16 +212,17 @@ RM_API RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* p
  */
 RM_API RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* params);
 
-/** Like RM_GetBootParamsOB(), for a port of this host. */
+/** Reads the boot settings of a port of this host for OpenBoot, like RM_GetBootParamsOB(). */
 RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
 
 /* ---- Writing ---- */
 
 /**
- * Writes the boot settings of a port for the x86 BIOS. They replace the OpenBoot settings.
+ * Writes the boot settings of a port for the x86 BIOS. An adapter stores settings either for the x86 BIOS or for
+ * OpenBoot. So if it has settings for OpenBoot, the call deletes them.
  *
- * The call also copies these settings to the EFI settings: BootFromSanEnabled, LinkSpeed, Topology, PlogiRetryTimer,
- * DefaultAlpa, and the WWPN and the LUN of each boot device, but not its D_ID.
+ * The adapter also has settings for EFI. The call copies these values to them: BootFromSanEnabled, LinkSpeed, Topology,
+ * PlogiRetryTimer, DefaultAlpa, and the WWPN and the LUN of each boot device, but not its D_ID.
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
@@ -237,14 +238,15 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  */
 RM_API RM_STATUS RM_SetBootParamsX86(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_X86* params);
 
-/** Like RM_SetBootParamsX86(), for a port of this host. */
+/** Writes the boot settings of a port of this host for the x86 BIOS, like RM_SetBootParamsX86(). */
 RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* params);
 
 /**
  * Writes the boot settings of a port for EFI.
  *
- * The call also copies these settings to the x86 settings: BootFromSanEnabled, LinkSpeed, Topology, PlogiRetryTimer,
- * DefaultAlpa, and the boot devices. This copy replaces the OpenBoot settings.
+ * The adapter also has settings for the x86 BIOS. The call copies these values to them: BootFromSanEnabled, LinkSpeed,
+ * Topology, PlogiRetryTimer, DefaultAlpa, and the boot devices. If the adapter has settings for OpenBoot instead, the
+ * call deletes them, because an adapter stores settings either for the x86 BIOS or for OpenBoot.
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
@@ -260,12 +262,13 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
  */
 RM_API RM_STATUS RM_SetBootParamsEFI(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_EFI* params);
 
-/** Like RM_SetBootParamsEFI(), for a port of this host. */
+/** Writes the boot settings of a port of this host for EFI, like RM_SetBootParamsEFI(). */
 RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* params);
 
 /**
- * Writes the boot settings of a port for EFI, and its NVMe boot devices if the adapter supports them. The call copies
- * the EFI settings to the x86 settings, like RM_SetBootParamsEFI().
+ * Writes the boot settings of a port for EFI, and its NVMe boot devices if the adapter supports them. Like
+ * RM_SetBootParamsEFI(), the call also copies some of the values to the settings for the x86 BIOS, and deletes settings
+ * for OpenBoot.
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
@@ -284,12 +287,14 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
  */
 RM_API RM_STATUS RM_SetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params);
 
-/** Like RM_SetBootParamsEFI_V2(), for a port of this host. */
+/**
+ * Writes the boot settings of a port of this host for EFI, and its NVMe boot devices, like RM_SetBootParamsEFI_V2().
+ */
 RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params);
 
 /**
- * Writes the boot settings of a port for OpenBoot. They replace the x86 settings, and are not copied to the EFI
- * settings.
+ * Writes the boot settings of a port for OpenBoot. An adapter stores settings either for OpenBoot or for the x86 BIOS.
+ * So if it has settings for the x86 BIOS, the call deletes them. The settings for EFI do not change.
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
@@ -304,7 +309,7 @@ RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI
  */
 RM_API RM_STATUS RM_SetBootParamsOB(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_OB* params);
 
-/** Like RM_SetBootParamsOB(), for a port of this host. */
+/** Writes the boot settings of a port of this host for OpenBoot, like RM_SetBootParamsOB(). */
 RM_API RM_STATUS LRM_SetBootParamsOB(HBA_NAME port, const RM_BOOT_PARAMS_OB* params);
 
 #endif

@@ -72,7 +72,8 @@ enum RM_ZozoviParam {
 };
 
 /**
- * Reads the parameters of the FCoE chip.
+ * Reads the parameters of the FCoE chip, which some Fibre Channel adapters have: for example, the version of its
+ * firmware and its flow control.
  *
  * @param params Receives the parameters. The caller need not set any field.
  * @return RM_STATUS_OK if the parameters have been read;
@@ -83,11 +84,11 @@ enum RM_ZozoviParam {
  */
 RM_API RM_STATUS RM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params);
 
-/** Like RM_GetZozoviParams(), for a port of this host. */
+/** Reads the parameters of the FCoE chip, like RM_GetZozoviParams(), for a port of this host. */
 RM_API RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params);
 
 /**
- * Changes one parameter of the FCoE chip.
+ * Changes one parameter of the FCoE chip, which some Fibre Channel adapters have.
  *
  * @param parameter Which parameter is changed, a value of RM_ZozoviParam.
  * @param value The new value. The library does not check it. Its meaning depends on `parameter`:
@@ -110,7 +111,7 @@ RM_API RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params);
  */
 RM_API RM_STATUS RM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, uint32_t value);
 
-/** Like RM_SetZozoviParam(), for a port of this host. */
+/** Changes one parameter of the FCoE chip, like RM_SetZozoviParam(), for a port of this host. */
 RM_API RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t value);
 
 /* ---- DCB and FIP. Firmware of the first generation does not support these functions. ---- */
@@ -119,8 +120,9 @@ RM_API RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t 
 #define RM_CHIP_MOST_FCFS 128
 
 /**
- * Reads two settings of the FCoE chip: whether priority flow control (PFC) is enabled, and the mode of DCBX. PFC pauses
- * the traffic of single priorities. DCBX is the protocol through which the chip and the switch agree on their settings.
+ * Reads two settings of the FCoE chip, which some Fibre Channel adapters have: whether priority flow control (PFC) is
+ * enabled, and the mode of DCBX. PFC pauses the traffic of single priorities. DCBX is the protocol through which the
+ * chip and the switch agree on their settings.
  *
  * @param params Receives the settings. `PfcFlag` is 1 if PFC is enabled, and 0 if it is not. `DcbxMode` is 0x80000000
  *        for a mode older than CEE. The meaning of its other values, 1 to 4, is not known. The caller need not set any
@@ -134,11 +136,15 @@ RM_API RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t 
  */
 RM_API RM_STATUS RM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params);
 
-/** Like RM_CEE_GetAddlParams(), for a port of this host. */
+/**
+ * Reads two settings of the FCoE chip (priority flow control and the mode of DCBX), like RM_CEE_GetAddlParams(), for a
+ * port of this host.
+ */
 RM_API RM_STATUS LRM_CEE_GetAddlParams(HBA_NAME port, RM_CEE_ADDL_PARAMS* params);
 
 /**
- * Reads the priority groups of the FCoE chip, and the share of the bandwidth that each group has.
+ * Reads the priority groups of the FCoE chip, which some Fibre Channel adapters have. A priority group is a set of
+ * Ethernet priorities that share a part of the bandwidth.
  *
  * @param info Receives the groups: in `operational` those that are in force, in `configured` the stored ones. In both,
  *        `PgBitMap` contains the priorities of each group as a bitmap (bit n stands for priority n), and `PgBandwidth`
@@ -151,11 +157,12 @@ RM_API RM_STATUS LRM_CEE_GetAddlParams(HBA_NAME port, RM_CEE_ADDL_PARAMS* params
  */
 RM_API RM_STATUS RM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info);
 
-/** Like RM_GetEtsPgInfo(), for a port of this host. */
+/** Reads the priority groups of the FCoE chip, like RM_GetEtsPgInfo(), for a port of this host. */
 RM_API RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info);
 
 /**
- * Changes the priority groups of the FCoE chip.
+ * Changes the priority groups of the FCoE chip, which some Fibre Channel adapters have. A priority group is a set of
+ * Ethernet priorities that share a part of the bandwidth.
  *
  * @param groups One record with all groups. `groupCount` must be 3. The first three elements of `PgBandwidth` are the
  *        shares of the groups, and must be 100 percent together. The first three elements of `PgBitMap` say which
@@ -171,12 +178,12 @@ RM_API RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info);
  */
 RM_API RM_STATUS RM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups);
 
-/** Like RM_SetEtsPgInfo(), for a port of this host. */
+/** Changes the priority groups of the FCoE chip, like RM_SetEtsPgInfo(), for a port of this host. */
 RM_API RM_STATUS LRM_SetEtsPgInfo(HBA_NAME port, const RM_ETS_PG* groups);
 
 /**
- * Reads the FIP settings of a port of the FCoE chip. With FIP, a port searches for the forwarders that connect it to
- * the Fibre Channel network.
+ * Reads the FIP settings of a port whose adapter has an FCoE chip. With FIP, a port searches for the forwarders that
+ * connect it to the Fibre Channel network.
  *
  * @param params Receives the settings. The caller need not set any field. If `FipMode` is 0, FIP is off, and `off`
  *        contains the other settings. If it is 1, FIP is on, and `on` contains them.
@@ -188,12 +195,12 @@ RM_API RM_STATUS LRM_SetEtsPgInfo(HBA_NAME port, const RM_ETS_PG* groups);
  */
 RM_API RM_STATUS RM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params);
 
-/** Like RM_GetFcoeFipParams(), for a port of this host. */
+/** Reads the settings with which a port of this host searches for FCoE forwarders, like RM_GetFcoeFipParams(). */
 RM_API RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params);
 
 /**
- * Changes the FIP settings of a port of the FCoE chip. With FIP, a port searches for the forwarders that connect it to
- * the Fibre Channel network.
+ * Changes the FIP settings of a port whose adapter has an FCoE chip. With FIP, a port searches for the forwarders that
+ * connect it to the Fibre Channel network.
  *
  * @param params The new settings: `FipMode` is 0 with the settings in `off`, or 1 with the settings in `on`. If
  *        `on.supportedAddressing` or `on.preferredAddressing` is 0, the call uses FPMA for it: the switch then assigns
@@ -206,11 +213,12 @@ RM_API RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
  */
 RM_API RM_STATUS RM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_PARAMS* params);
 
-/** Like RM_SetFcoeFipParams(), for a port of this host. */
+/** Changes the settings with which a port of this host searches for FCoE forwarders, like RM_SetFcoeFipParams(). */
 RM_API RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* params);
 
 /**
- * Lists the FCoE forwarders that a port of the FCoE chip has found.
+ * Lists the FCoE forwarders that a port with an FCoE chip has found. Forwarders are the switches that connect the port
+ * to the Fibre Channel network.
  *
  * @param list `count` is the capacity before the call, from 1 to RM_CHIP_MOST_FCFS, and the number of forwarders after
  *        it. Use only the field `Mac` of each entry, the MAC address of the forwarder: the meaning of the others is not
@@ -225,23 +233,24 @@ RM_API RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* p
  */
 RM_API RM_STATUS RM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list);
 
-/** Like RM_GetFcfList(), for a port of this host. The capacity has no limits. */
+/** Lists the FCoE forwarders that a port of this host has found, like RM_GetFcfList(). The capacity has no limits. */
 RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
 
 /* ---- Firmware ---- */
 
 /**
- * Downloads firmware to the FCoE chip, and waits until the chip runs it.
+ * Downloads firmware to the FCoE chip, which some Fibre Channel adapters have, and waits until the chip runs it.
  *
  * The chip restarts, so the disks behind all ports of the adapter cannot be reached for a while. After the download,
  * the call waits up to 30 seconds for a port of this host, and up to 2 minutes for a port of a remote host.
  *
  * Do not let the process be killed during a download to an adapter of this host (see RM_DownloadFirmwareA()).
  *
- * @param file The path of the firmware file on this host. Before the call, copy the file to the repository of this host
- *        with RM_ImportHBAFileA(). If the port belongs to a remote host, then also send it to the repository of that
- *        host with RM_SendHBAFileA(). The call downloads the copy in the repository of the port's host, the directory
- *        in which a host keeps firmware files.
+ * @param file The path of the original firmware file, not of a copy. First call RM_ImportHBAFileA() with the same path:
+ *        it copies the file to the repository of this host, the directory for firmware files. If the port belongs to a
+ *        remote host, then also send the file to the repository of that host with RM_SendHBAFileA().
+ *        RM_ZozoviDownloadA() uses only the name at the end of the path, and downloads the copy with this name from the
+ *        repository of the port's host.
  * @param flags Pass 0 to wait. DOWNLOAD_NO_WAIT makes the call the same as RM_ZozoviDownloadUNIX(), which does not wait
  *        for the chip, and returns other codes for a file that cannot be opened or is damaged.
  * @return RM_STATUS_OK if the chip runs the new firmware;
@@ -252,7 +261,10 @@ RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
  */
 RM_API RM_STATUS RM_ZozoviDownloadA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
-/** The same function as RM_ZozoviDownloadA(): `file` is a string of bytes, too. */
+/**
+ * Downloads firmware to the FCoE chip. This is the same function as RM_ZozoviDownloadA(): `file` is a string of bytes,
+ * too.
+ */
 RM_API RM_STATUS RM_ZozoviDownloadW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
 /**
@@ -278,7 +290,7 @@ RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t f
  * commands do not wait for other operations on the port, and can disturb them. */
 
 /**
- * Runs a command of the maintenance console of the FCoE chip.
+ * Runs a command of the maintenance console of the FCoE chip, which some Fibre Channel adapters have.
  *
  * For a port of a remote host, that host runs the command and prints its data. The call sends only the number of the
  * command to the remote host: the other parameters have no effect there.
@@ -320,7 +332,7 @@ RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t f
 RM_API RM_STATUS RM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test, uint32_t address, uint32_t count,
                                uint32_t value1, uint32_t value2, uint32_t value3, uint32_t value4);
 
-/** Like RM_ZozoviTest(), for a port of this host. */
+/** Runs a command of the maintenance console of the FCoE chip, like RM_ZozoviTest(), for a port of this host. */
 RM_API RM_STATUS LRM_ZozoviTest(HBA_NAME port, uint32_t test, uint32_t address, uint32_t count, uint32_t value1,
                                 uint32_t value2, uint32_t value3, uint32_t value4);
 
@@ -335,7 +347,10 @@ RM_API RM_STATUS LRM_ZozoviTest(HBA_NAME port, uint32_t test, uint32_t address, 
 RM_API RM_STATUS RM_MalTest(HBA_NAME host, HBA_NAME port, uint32_t command, const char* t1, const char* t2,
                             const char* t3, const char* t4, const char* t5, const char* t6);
 
-/** Like RM_MalTest(), without a host: not supported. */
+/**
+ * Not supported: the commands of the maintenance console for converged adapters cannot reach an adapter (see
+ * RM_MalTest()).
+ */
 RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
                              const char* t4, const char* t5, const char* t6);
 
@@ -349,8 +364,8 @@ RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, co
  * - 5 copies the object `t1` to the file `t2`, and 6 writes the file `t2` to the object `t1`.
  * - 7 deletes the object `t1`.
  * - 8 makes the firmware create a dump, which is a copy of its internal state.
- * - 9 takes the port out of service for tests of its link if `t1` is "5", and puts it back if `t1` is "4". The meaning
- *   of the other numbers from 1 to 15 is not known.
+ * - 9 takes the port out of service for tests of its link if `t1` is "5", and puts it back if `t1` is "4". Do not pass
+ *   another `t1`: the command accepts all numbers from "1" to "15", but what the others do is not known.
  * - 10 starts a D_Port test if `t2` is "0", and stops it if `t2` is "1". It ignores `t1`. 11 prints the results of the
  *   test, and needs no argument.
  *
@@ -368,7 +383,7 @@ RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, co
 RM_API RM_STATUS RM_DirezovTest(HBA_NAME host, HBA_NAME port, uint32_t command, const char* t1, const char* t2,
                                 const char* t3, const char* t4, const char* t5, void* unused);
 
-/** Like RM_DirezovTest(), without a host. */
+/** Runs a command of the maintenance console of Direzov adapters, like RM_DirezovTest() without `host`. */
 RM_API RM_STATUS LRM_DirezovTest(HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
                                  const char* t4, const char* t5, void* unused);
 

@@ -103,7 +103,10 @@ enum { PHY_SPEED_DEFAULT = 1, PHY_SPEED_AUTO = 2, PHY_SPEED_FORCE = 3 };
 RM_API RM_STATUS RM_SetPhyPortSpeedSettings(HBA_NAME host, HBA_NAME port, const char* speed, RM_PHY_SPEED_MODE mode,
                                             int32_t cableLength);
 
-/** Not supported: returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, or RM_STATUS_ERROR_INVALID_ARG if `mode` is 0. */
+/**
+ * Not supported for ports of this host: returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, or RM_STATUS_ERROR_INVALID_ARG if
+ * `mode` is 0.
+ */
 RM_API RM_STATUS LRM_SetPhyPortSpeedSettings(HBA_NAME port, const char* speed, RM_PHY_SPEED_MODE mode,
                                              int32_t cableLength);
 
@@ -122,7 +125,7 @@ RM_API RM_STATUS LRM_SetPhyPortSpeedSettings(HBA_NAME port, const char* speed, R
  */
 RM_API RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, int32_t size);
 
-/** Like RM_GetPortState(), without the parameter `host`. */
+/** Reads the state of a Fibre Channel port of this host, like RM_GetPortState(). */
 RM_API RM_STATUS LRM_GetPortState(HBA_NAME port, RM_AttributeBlock* block, int32_t size);
 
 /* Values for RM_EraseAdapterConfig(), which is not supported. */
@@ -133,7 +136,7 @@ enum RM_EraseKind { ERASE_ADAPTER_CONFIG = 101, ERASE_PORT_CONFIG = 102, ERASE_F
  *
  * @return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is a CIM host.
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is a CIM host (see RmCim.h).
  */
 RM_API RM_STATUS RM_EraseAdapterConfig(HBA_NAME host, HBA_NAME port, int32_t kind, uint32_t unused);
 
@@ -170,7 +173,8 @@ static_assert(sizeof(RM_NicQoS) == 6 && offsetof(RM_VF_LIST, entries) == 4, "a c
 static_assert(sizeof(RM_VF_PROPERTIES) == 48, "a caller's format");
 
 /**
- * Lists the virtual functions (SR-IOV) of a remote NIC port.
+ * Lists the virtual functions (SR-IOV) of a remote NIC port. Each of them is a part of the port that a virtual machine
+ * can use as its own network card.
  *
  * @param list `count` is the capacity before the call, at least 1, and the number of virtual functions after it. Each
  *        entry is the MAC address of a virtual function, followed by two zero bytes.
@@ -184,13 +188,14 @@ static_assert(sizeof(RM_VF_PROPERTIES) == 48, "a caller's format");
 RM_API RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME port, RM_VF_LIST* list);
 
 /**
- * Not supported: returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, or RM_STATUS_ERROR_INVALID_ARG if `list` is null or its
- * capacity is 0.
+ * Not supported for ports of this host: returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, or RM_STATUS_ERROR_INVALID_ARG if
+ * `list` is null or its capacity is 0.
  */
 RM_API RM_STATUS LRM_GetVirtualFunctionList(HBA_NAME port, RM_VF_LIST* list);
 
 /**
- * Reads the VLAN, the link state and the speed of a virtual function (SR-IOV) of a remote NIC port.
+ * Reads the VLAN, the link state and the speed of a virtual function (SR-IOV) of a remote NIC port. This is a part of
+ * the port that a virtual machine can use as its own network card.
  *
  * @param address An entry of the list from RM_GetVirtualFunctionList().
  * @param properties Set `version` to 1 before the call.
@@ -204,7 +209,8 @@ RM_API RM_STATUS RM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, H
                                                  RM_VF_PROPERTIES* properties);
 
 /**
- * Not supported: returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, or RM_STATUS_ERROR_INVALID_ARG if `properties` is null.
+ * Not supported for ports of this host: returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, or RM_STATUS_ERROR_INVALID_ARG if
+ * `properties` is null.
  */
 RM_API RM_STATUS LRM_GetVirtualFunctionProperties(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTIES* properties);
 
@@ -220,7 +226,7 @@ static_assert(sizeof(RM_DEAD_NIC_PORT) == 102, "a caller's format");
 /**
  * Not supported: sets `count` to 0 and returns RM_STATUS_ERROR_MAL.
  *
- * @param host Has no effect, except that the call returns RM_STATUS_ERROR_NOT_SUPPORTED for a CIM host.
+ * @param host Has no effect, except that the call returns RM_STATUS_ERROR_NOT_SUPPORTED for a CIM host (see RmCim.h).
  */
 RM_API RM_STATUS RM_ListAllDeadNicPorts(HBA_NAME host, RM_DEAD_NIC_PORT* ports, uint32_t* count);
 

@@ -88,7 +88,8 @@ typedef struct RM_CEE_DCBX {
 #define CEE_NO_DCB 0xFFFFFFFFu
 
 /**
- * Reads what a remote port sends and receives by LLDP.
+ * Reads what a remote port sends and receives by LLDP. LLDP is the protocol by which the port and its link partner,
+ * usually a switch, describe themselves to each other.
  *
  * @param lldp Receives the settings. No field needs a value before the call.
  * @return RM_STATUS_OK if the record has been filled;
@@ -101,7 +102,8 @@ RM_API RM_STATUS RM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 RM_API RM_STATUS LRM_CNA_GetLldp(HBA_NAME port, RM_CEE_LLDP* lldp);
 
 /**
- * Changes what a remote port sends and receives by LLDP.
+ * Changes what a remote port sends and receives by LLDP. LLDP is the protocol by which the port and its link partner,
+ * usually a switch, describe themselves to each other.
  *
  * @param lldp All settings of the record are sent. To change only some of them, read the record with RM_CNA_GetLldp()
  *        first.
@@ -116,7 +118,8 @@ RM_API RM_STATUS RM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP*
 RM_API RM_STATUS LRM_CNA_SetLldp(HBA_NAME port, const RM_CEE_LLDP* lldp);
 
 /**
- * Reads whether DCBX is enabled on a remote port, and which mode and version the port uses.
+ * Reads whether DCBX is enabled on a remote port, and which mode and version the port uses. DCBX is the protocol by
+ * which the port and its link partner, usually a switch, agree on their settings for data centre bridging (DCB).
  *
  * @param dcbx Receives the settings. No field needs a value before the call.
  * @return RM_STATUS_OK if the record has been filled;
@@ -129,7 +132,8 @@ RM_API RM_STATUS RM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCB
 RM_API RM_STATUS LRM_CNA_GetDcbxPortVars(HBA_NAME port, RM_CEE_DCBX* dcbx);
 
 /**
- * Enables or disables DCBX on a remote port, and sets its mode.
+ * Enables or disables DCBX on a remote port, and sets its mode. DCBX is the protocol by which the port and its link
+ * partner, usually a switch, agree on their settings for data centre bridging (DCB).
  *
  * @param dcbx The new settings: `DCBXState` is 1 to enable DCBX, and 0 to disable it. `DCBXMode` is the variant of
  *        DCBX: 0 for CIN, 1 for CEE. The other fields cannot be changed.
@@ -153,7 +157,8 @@ typedef struct RM_CEE_PFC {
 } RM_CEE_PFC;
 
 /**
- * Reads which priorities of a remote port have flow control.
+ * Reads which priorities of a remote port have flow control. The traffic of such a priority can be paused before frames
+ * are lost.
  *
  * @param pfc Receives the settings. Bit n of `PriorityBitMap` is set if priority n has flow control.
  * @param selector Pass CEE_OPERATIONAL. The value has no effect, because the remote host chooses which set of values it
@@ -169,7 +174,8 @@ RM_API RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, ui
 RM_API RM_STATUS LRM_CNA_GetPFC(HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector);
 
 /**
- * Sets which priorities of a remote port have flow control.
+ * Sets which priorities of a remote port have flow control. The traffic of such a priority can be paused before frames
+ * are lost.
  *
  * @param pfc The settings, all of which are sent. To change only some of them, read the present ones with
  *        RM_CNA_GetCEE_Params(). Change its record `pfcAdministered`, and pass this record.
@@ -200,7 +206,8 @@ typedef struct RM_CEE_PG_SETTINGS {
 } RM_CEE_PG_SETTINGS;
 
 /**
- * Reads which priorities belong to each priority group of a remote port.
+ * Reads which priorities belong to each priority group of a remote port. A priority group has a guaranteed share of the
+ * bandwidth.
  *
  * @param bitmaps Receives 8 bitmaps of priorities, for the groups 0 to 7. Bit n of a bitmap stands for priority n.
  * @param selector CEE_OPERATIONAL for the values that are in force, CEE_ADMINISTERED for those that are configured.
@@ -215,7 +222,8 @@ RM_API RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint3
 RM_API RM_STATUS LRM_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector);
 
 /**
- * Sets which priorities belong to each priority group of a remote port.
+ * Sets which priorities belong to each priority group of a remote port. A priority group has a guaranteed share of the
+ * bandwidth.
  *
  * The call removes all priorities from group 15, a special group without a bandwidth limit. To give this group
  * priorities, use RM_CNA_SetPGPriorityBitmapsExt().
@@ -232,8 +240,8 @@ RM_API RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const
 RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bitmaps);
 
 /**
- * Sets which priorities belong to each priority group of a remote port, including group 15. This is a special group
- * without a bandwidth limit.
+ * Sets which priorities belong to each priority group of a remote port, including group 15. The groups 0 to 7 have a
+ * guaranteed share of the bandwidth. Group 15 has no bandwidth limit.
  *
  * @param bitmaps 9 bitmaps of priorities: 8 for the groups 0 to 7, then one for group 15. Bit n of a bitmap stands for
  *        priority n.
@@ -248,7 +256,8 @@ RM_API RM_STATUS RM_CNA_SetPGPriorityBitmapsExt(HBA_NAME host, HBA_NAME port, co
 RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* bitmaps);
 
 /**
- * Reads the share of the bandwidth that each priority group of a remote port has.
+ * Reads the share of the bandwidth that each priority group of a remote port has. A priority group is a set of Ethernet
+ * priorities.
  *
  * @param shares Receives 8 shares in percent, for the groups 0 to 7.
  * @param selector Pass CEE_OPERATIONAL. The value has no effect, because the remote host chooses which set of values it
@@ -264,7 +273,8 @@ RM_API RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* s
 RM_API RM_STATUS LRM_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector);
 
 /**
- * Sets the share of the bandwidth that each priority group of a remote port has.
+ * Sets the share of the bandwidth that each priority group of a remote port has. A priority group is a set of Ethernet
+ * priorities.
  *
  * @param shares 8 shares in percent, for the groups 0 to 7. Their sum must not be above 100.
  * @return RM_STATUS_OK if the port has the new shares;
@@ -278,7 +288,8 @@ RM_API RM_STATUS RM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint3
 RM_API RM_STATUS LRM_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares);
 
 /**
- * Reads the priorities and the bandwidth of all priority groups of a remote port.
+ * Reads the priorities and the bandwidth of all priority groups of a remote port. A priority group is a set of Ethernet
+ * priorities with a guaranteed share of the bandwidth.
  *
  * @param groups Receives the settings of all groups.
  * @param selector Pass CEE_OPERATIONAL. The value has no effect, because the remote host chooses which set of values it
@@ -294,7 +305,8 @@ RM_API RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SET
 RM_API RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t selector);
 
 /**
- * Sets the priorities and the bandwidth of all priority groups of a remote port.
+ * Sets the priorities and the bandwidth of all priority groups of a remote port. A priority group is a set of Ethernet
+ * priorities with a guaranteed share of the bandwidth.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
@@ -389,7 +401,7 @@ static_assert(sizeof(RM_CEE_PG_SETTINGS) == 124 && sizeof(RM_CEE_APP_TLV) == 296
 static_assert(sizeof(RM_CEE_PARAMS) == 1520 && offsetof(RM_CEE_PARAMS, defaults) == 1504, "travels between hosts");
 
 /**
- * Reads all DCB settings of a remote port except those for congestion notification.
+ * Reads all settings of a remote port for data centre bridging (DCB), except those for congestion notification.
  *
  * @param params Set `defaults` before the call. With 0, the call reads the present settings. With 1, the remote host
  *        recommends settings for the protocols that are in the application list of the port, for example FCoE or iSCSI,
@@ -405,8 +417,8 @@ RM_API RM_STATUS RM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAM
 RM_API RM_STATUS LRM_CNA_GetCEE_Params(HBA_NAME port, RM_CEE_PARAMS* params);
 
 /**
- * Changes all DCB settings of a remote port except those for congestion notification. After a failure, the port may
- * have some of the new settings.
+ * Changes all settings of a remote port for data centre bridging (DCB), except those for congestion notification. After
+ * a failure, the port may have some of the new settings.
  *
  * @param params Read the record with RM_CNA_GetCEE_Params() first, and change the settings in it. The port takes over
  *        `lldp`, `dcbx` and the records whose names end in "Administered".
@@ -446,7 +458,8 @@ typedef struct RM_QCN_PARAMS {
 static_assert(sizeof(RM_QCN_SETTING) == 68 && sizeof(RM_QCN_PARAMS) == 228, "travels between hosts");
 
 /**
- * Reads the settings for congestion notification of a remote port and of its link partner.
+ * Reads the settings for congestion notification of a remote port and of its link partner. Congestion notification lets
+ * switches ask the port to send less.
  *
  * @param params Receives three sets of settings: `administered` are configured, `operational` are in force, and `third`
  *        are those of the link partner.
@@ -461,7 +474,8 @@ RM_API RM_STATUS RM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAM
 RM_API RM_STATUS LRM_CNA_GetQCN_Params(HBA_NAME port, RM_QCN_PARAMS* params);
 
 /**
- * Changes the settings for congestion notification of a remote port.
+ * Changes the settings for congestion notification of a remote port. Congestion notification lets switches ask the port
+ * to send less.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *

@@ -121,15 +121,19 @@ static_assert(offsetof(_RM_DHCHAP_CONFIG_LIST, entries) == 16, "a caller's forma
  * Reads the DH-CHAP entries of an adapter. An entry contains the settings with which a port authenticates itself to a
  * remote entity, which is the fabric or another port.
  *
- * Fill all entries of the list with zeros before the call, because the call leaves some of their fields unchanged.
+ * First fill all entries of the list with zeros, because the call leaves some of their fields unchanged.
  *
- * @param list `count` is the capacity before the call, and the number of entries after it. If the adapter has more
- *        entries, they are left out without an error: so the list is certainly complete only if `count` is then below
- *        the capacity. In each entry, `localEntity` is the WWPN of a port. `remoteEntity` is 8 bytes of 0xFF for the
- *        fabric, or the WWPN of another port. `selector` says which entries are read:
- *        - DHCHAP_OF_PORT: those with the `localEntity` that you have set in `entries[0]`.
- *        - DHCHAP_OF_PAIR: the one with the `localEntity` and the `remoteEntity` that you have set in `entries[0]`.
- *        - 0: all entries of the adapter.
+ * @param list Receives the entries in its array `entries`. In each of them, `localEntity` is the WWPN of a port, and
+ *        `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port. Before the call, set
+ *        `list->count` to the capacity of the array, and `list->selector` to one of these values:
+ *        - 0 reads all entries of the adapter.
+ *        - DHCHAP_OF_PORT reads the entries of one port. Set `entries[0].localEntity` to its WWPN.
+ *        - DHCHAP_OF_PAIR reads the entry of one port and one remote entity. Set `entries[0].localEntity` and
+ *          `entries[0].remoteEntity` to them.
+ *
+ *        After the call, `list->count` is the number of entries. If the adapter has more entries than the capacity, the
+ *        others are left out without an error. So the list is certainly complete only if `list->count` is then below
+ *        the capacity.
  * @param flag Pass 0. Another value is passed on to the driver, which defines its meaning. The call then also needs the
  *        other ports of the adapter, and returns RM_STATUS_ERROR_HBA_BUSY if another operation is using one of them.
  * @return RM_STATUS_OK if the entries have been read;
@@ -142,7 +146,7 @@ static_assert(offsetof(_RM_DHCHAP_CONFIG_LIST, entries) == 16, "a caller's forma
  */
 RM_API RM_STATUS RM_GetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag);
 
-/** Like RM_GetAuthenticationConfigV2(), for a port of this host. */
+/** Reads the DH-CHAP entries of an adapter of this host, like RM_GetAuthenticationConfigV2(). */
 RM_API RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag);
 
 /**
@@ -166,7 +170,7 @@ RM_API RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  */
 RM_API RM_STATUS RM_SetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list);
 
-/** Like RM_SetAuthenticationConfigV2(), for a port of this host. */
+/** Adds DH-CHAP entries to an adapter of this host, or changes them, like RM_SetAuthenticationConfigV2(). */
 RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list);
 
 /* A flag of RM_DeleteAuthenticationConfigV2(). */
@@ -194,11 +198,12 @@ RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
 RM_API RM_STATUS RM_DeleteAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list,
                                                  uint8_t flag);
 
-/** Like RM_DeleteAuthenticationConfigV2(), for a port of this host. */
+/** Deletes DH-CHAP entries of an adapter of this host, like RM_DeleteAuthenticationConfigV2(). */
 RM_API RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag);
 
 /**
- * Saves the DH-CHAP entries and secrets of an adapter, so that they are kept when the host restarts.
+ * Saves the DH-CHAP entries and secrets of an adapter, so that they are kept when the host restarts. They contain the
+ * settings and the passwords with which its ports and the fabric authenticate each other.
  *
  * @return RM_STATUS_OK if they have been saved;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
@@ -208,11 +213,12 @@ RM_API RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONF
  */
 RM_API RM_STATUS RM_PersistAuthenticationConfig(HBA_NAME host, HBA_NAME port);
 
-/** Like RM_PersistAuthenticationConfig(), for a port of this host. */
+/** Saves the DH-CHAP entries and secrets of an adapter of this host, like RM_PersistAuthenticationConfig(). */
 RM_API RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port);
 
 /**
- * Deletes all DH-CHAP entries and secrets that an adapter has saved.
+ * Deletes all DH-CHAP entries and secrets that an adapter has saved. They contain the settings and the passwords with
+ * which its ports and the fabric authenticate each other.
  *
  * Before the call, set the driver parameter enable-auth to 0 for all ports of the adapter (see RM_SetDriverParam()).
  *
@@ -225,7 +231,7 @@ RM_API RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port);
  */
 RM_API RM_STATUS RM_DeleteAuthConfigObject(HBA_NAME host, HBA_NAME port);
 
-/** Like RM_DeleteAuthConfigObject(), for a port of this host. */
+/** Deletes all DH-CHAP entries and secrets that an adapter of this host has saved, like RM_DeleteAuthConfigObject(). */
 RM_API RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port);
 
 /* ---- Secrets ---- */
@@ -267,7 +273,10 @@ static_assert(sizeof(_RM_DHCHAP_SECRET) == 132 && sizeof(_RM_DHCHAP_SECRETS_V2) 
  */
 RM_API RM_STATUS RM_GetAuthenticationSecret(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag);
 
-/** Like RM_GetAuthenticationSecret(), for a port of this host. */
+/**
+ * Reads the two DH-CHAP secrets of a port and a remote entity, like RM_GetAuthenticationSecret(), for a port of this
+ * host.
+ */
 RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag);
 
 /**
@@ -289,7 +298,10 @@ RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V
  */
 RM_API RM_STATUS RM_SetAuthenticationSecret(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_SECRETS_V2* secrets);
 
-/** Like RM_SetAuthenticationSecret(), for a port of this host. */
+/**
+ * Changes the DH-CHAP secrets of a port and a remote entity, like RM_SetAuthenticationSecret(), for a port of this
+ * host.
+ */
 RM_API RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2* secrets);
 
 /* ---- Authentication ---- */
@@ -335,7 +347,7 @@ static_assert(sizeof(_RM_DHCHAP_STATE) == 40 && offsetof(_RM_DHCHAP_STATE, value
  */
 RM_API RM_STATUS RM_InitiateAuthentication(HBA_NAME host, HBA_NAME port, HBA_NAME entity);
 
-/** Like RM_InitiateAuthentication(), for a port of this host. */
+/** Starts the authentication between a port of this host and a remote entity, like RM_InitiateAuthentication(). */
 RM_API RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity);
 
 /**
@@ -354,7 +366,10 @@ RM_API RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity);
  */
 RM_API RM_STATUS RM_GetAuthenticationState(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_STATE* state);
 
-/** Like RM_GetAuthenticationState(), for a port of this host. */
+/**
+ * Reads the state of the authentication between a port of this host and a remote entity, like
+ * RM_GetAuthenticationState().
+ */
 RM_API RM_STATUS LRM_GetAuthenticationState(HBA_NAME port, _RM_DHCHAP_STATE* state);
 
 /* ---- The first version of the interface, which no adapter supports ---- */

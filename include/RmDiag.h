@@ -248,7 +248,7 @@ static_assert(sizeof(RM_TraceHop) == 44 && sizeof(_RM_DiagResultsFTR) == 896, "t
  */
 RM_API RM_STATUS RM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle);
 
-/** Like RM_DiagRunPOST(), for a port of this host. */
+/** Starts a power-on self test of a port of this host, like RM_DiagRunPOST(). */
 RM_API RM_STATUS LRM_DiagRunPOST(HBA_NAME port, uint32_t* handle);
 
 /**
@@ -269,13 +269,16 @@ RM_API RM_STATUS LRM_DiagRunPOST(HBA_NAME port, uint32_t* handle);
 RM_API RM_STATUS RM_DiagLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t internal, uint32_t cycles,
                                      uint8_t stopOnError, uint32_t* handle);
 
-/** Like RM_DiagLoopBackTest(), for a port of this host. With 0 cycles, the test ends at once. */
+/**
+ * Starts a loopback test on a port of this host, like RM_DiagLoopBackTest(). If `cycles` is 0, the call does not fail:
+ * it starts a test that ends at once.
+ */
 RM_API RM_STATUS LRM_DiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                       uint32_t* handle);
 
 /**
- * Like RM_DiagLoopBackTest(), but the test can also send a text of the caller, and can run until it is canceled. The
- * disks behind the port cannot be reached until the test has finished.
+ * Starts a loopback test, like RM_DiagLoopBackTest(), but the test can also send a text of the caller, and can run
+ * until it is canceled. The disks behind the port cannot be reached until the test has finished.
  *
  * @param internal 1 for a loopback inside the adapter, 0 for an external one, which needs a loopback plug.
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
@@ -295,17 +298,17 @@ RM_API RM_STATUS RM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t int
                                        uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Like RM_DiagLoopBackTestV2(), for a port of this host.
+ * Starts a loopback test on a port of this host, like RM_DiagLoopBackTestV2().
  *
- * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. With 0 cycles, the
- *        test ends at once.
+ * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If `cycles` is 0, the
+ *        call does not fail: it starts a test that ends at once.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                         uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Like RM_DiagLoopBackTest(), but for any type of loopback. The test can also send a text of the caller, and can run
- * until it is canceled. The disks behind the port cannot be reached until the test has finished.
+ * Starts a loopback test of any type. The test can also send a text of the caller, and can run until it is canceled.
+ * The disks behind the port cannot be reached until the test has finished.
  *
  * @param type For a Fibre Channel port, RM_DIAG_LB_EXTERNAL or RM_DIAG_LB_INTERNAL. For a NIC port,
  *        RM_DIAG_LB_EXTERNAL, RM_DIAG_LB_DDR_DMA, RM_DIAG_LB_MAC or RM_DIAG_LB_PHY.
@@ -326,10 +329,10 @@ RM_API RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_
                                        uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Like RM_DiagLoopBackTestV3(), for a port of this host.
+ * Starts a loopback test of any type on a port of this host, like RM_DiagLoopBackTestV3().
  *
- * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. With 0 cycles, the
- *        test ends at once.
+ * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If `cycles` is 0, the
+ *        call does not fail: it starts a test that ends at once.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
                                         uint32_t* handle, int32_t infinite, const char* pattern);
@@ -351,10 +354,10 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uin
 RM_API RM_STATUS RM_DiagLoopBackTestV4(HBA_NAME host, HBA_NAME port, RM_LOOPBACK_PARAMS* params);
 
 /**
- * Like RM_DiagLoopBackTestV4(), for a port of this host.
+ * Starts a loopback test that can save the counters of the port, like RM_DiagLoopBackTestV4().
  *
- * @param params For an infinite test, set `NumCycles` to RM_DIAG_UNTIL_CANCELED, and also `Infinite` to 1. With 0
- *        cycles, the test ends at once.
+ * @param params For an infinite test, set `NumCycles` to RM_DIAG_UNTIL_CANCELED, and also `Infinite` to 1. If
+ *        `NumCycles` is 0, the call does not fail: it starts a test that ends at once.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* params);
 
@@ -383,7 +386,10 @@ RM_API RM_STATUS RM_DiagTrunkedLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_
                                             uint8_t stopOnError, uint32_t* handle, int32_t infinite,
                                             const char* pattern);
 
-/** Like RM_DiagTrunkedLoopBackTest(), for a port of this host. With 0 cycles, the test ends at once. */
+/**
+ * Starts a loopback test on one link of a trunk, like RM_DiagTrunkedLoopBackTest(), for a port of this host. If
+ * `cycles` is 0, the call does not fail: it starts a test that ends at once.
+ */
 RM_API RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_t lane, uint32_t cycles,
                                              uint8_t stopOnError, uint32_t* handle, int32_t infinite,
                                              const char* pattern);
@@ -405,12 +411,15 @@ RM_API RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_
 RM_API RM_STATUS RM_DiagPciLoopBackTest(HBA_NAME host, HBA_NAME port, uint32_t cycles, uint8_t stopOnError,
                                         uint32_t* handle);
 
-/** Like RM_DiagPciLoopBackTest(), for a port of this host. With 0 cycles, the test ends at once. */
+/**
+ * Starts a PCI loopback test on a port of this host, like RM_DiagPciLoopBackTest(). If `cycles` is 0, the call does not
+ * fail: it starts a test that ends at once.
+ */
 RM_API RM_STATUS LRM_DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle);
 
 /**
- * Like RM_DiagPciLoopBackTest(), but the test can also send a text of the caller, and can run until it is canceled. The
- * disks behind the port can be used during the test.
+ * Starts a PCI loopback test, like RM_DiagPciLoopBackTest(), but the test can also send a text of the caller, and can
+ * run until it is canceled. The disks behind the port can be used during the test.
  *
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
@@ -429,10 +438,10 @@ RM_API RM_STATUS RM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t
                                           uint32_t* handle, uint8_t infinite, const char* pattern);
 
 /**
- * Like RM_DiagPciLoopBackTestV2(), for a port of this host.
+ * Starts a PCI loopback test on a port of this host, like RM_DiagPciLoopBackTestV2().
  *
- * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. With 0 cycles, the
- *        test ends at once.
+ * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If `cycles` is 0, the
+ *        call does not fail: it starts a test that ends at once.
  */
 RM_API RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                                            uint8_t infinite, const char* pattern);
@@ -455,13 +464,16 @@ RM_API RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8
 RM_API RM_STATUS RM_DiagEchoTest(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t cycles,
                                  uint8_t stopOnError, uint32_t* handle);
 
-/** Like RM_DiagEchoTest(), for a port of this host. With 0 cycles, the test ends at once. */
+/**
+ * Starts an echo test between a port of this host and another port, like RM_DiagEchoTest(). If `cycles` is 0, the call
+ * does not fail: it starts a test that ends at once.
+ */
 RM_API RM_STATUS LRM_DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                                   uint32_t* handle);
 
 /**
- * Like RM_DiagEchoTest(), but the test can also send a text of the caller, and can run until it is canceled. The disks
- * behind the port can be used during the test.
+ * Starts an echo test, like RM_DiagEchoTest(), but the test can also send a text of the caller, and can run until it is
+ * canceled. The disks behind the port can be used during the test.
  *
  * @param destination WWPN of the other port. It must support the command ECHO.
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
@@ -481,10 +493,10 @@ RM_API RM_STATUS RM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destin
                                    uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Like RM_DiagEchoTestV2(), for a port of this host.
+ * Starts an echo test between a port of this host and another port, like RM_DiagEchoTestV2().
  *
- * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. With 0 cycles, the
- *        test ends at once.
+ * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. If `cycles` is 0, the
+ *        call does not fail: it starts a test that ends at once.
  */
 RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                                     uint32_t* handle, int32_t infinite, const char* pattern);
@@ -507,7 +519,7 @@ RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_
  */
 RM_API RM_STATUS RM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t unused, uint32_t* handle);
 
-/** Like RM_DiagDPortTest(), for a port of this host. */
+/** Starts a D_Port test of the link between a port of this host and its switch, like RM_DiagDPortTest(). */
 RM_API RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t unused, uint32_t* handle);
 
 /**
@@ -523,7 +535,7 @@ RM_API RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t unused, uint32_t* han
  */
 RM_API RM_STATUS RM_DiagMDIOSelfTest(HBA_NAME host, HBA_NAME port, uint32_t* handle);
 
-/** Like RM_DiagMDIOSelfTest(), for a port of this host. */
+/** Starts the self test of the chip that drives the cable of a 10GBASE-T port, like RM_DiagMDIOSelfTest(). */
 RM_API RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle);
 
 /**
@@ -541,7 +553,7 @@ RM_API RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle);
  */
 RM_API RM_STATUS RM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused);
 
-/** Like RM_DiagRunTDR(), for a port of this host. */
+/** Starts a cable test on a 10GBASE-T port of this host, like RM_DiagRunTDR(). */
 RM_API RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused);
 
 /**
@@ -559,7 +571,7 @@ RM_API RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS
  */
 RM_API RM_STATUS RM_DiagRunFTR(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t* handle);
 
-/** Like RM_DiagRunFTR(), for a port of this host. */
+/** Starts a trace route from a port of this host to another port, like RM_DiagRunFTR(). */
 RM_API RM_STATUS LRM_DiagRunFTR(HBA_NAME port, HBA_NAME destination, uint32_t* handle);
 
 /**
@@ -579,7 +591,7 @@ RM_API RM_STATUS LRM_DiagRunFTR(HBA_NAME port, HBA_NAME destination, uint32_t* h
  */
 RM_API RM_STATUS RM_DiagGetResults(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_diag_results* results);
 
-/** Like RM_DiagGetResults(), for a port of this host. */
+/** Reads the progress or the result of a test on a port of this host, like RM_DiagGetResults(). */
 RM_API RM_STATUS LRM_DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results);
 
 /**
@@ -599,7 +611,7 @@ RM_API RM_STATUS LRM_DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_resu
 RM_API RM_STATUS RM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_diag_results* results,
                                       _RM_DiagResultsFTR* route);
 
-/** Like RM_DiagGetResultsFTR(), for a port of this host. */
+/** Reads the progress or the result of a trace route from a port of this host, like RM_DiagGetResultsFTR(). */
 RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_results* results,
                                        _RM_DiagResultsFTR* route);
 
@@ -632,7 +644,10 @@ RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_r
  */
 RM_API RM_STATUS RM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results);
 
-/** Like RM_DiagGetResultsDPort(), for a port of this host. */
+/**
+ * Reads the result of a D_Port test on a port of this host, and then puts the link back into service, like
+ * RM_DiagGetResultsDPort().
+ */
 RM_API RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results);
 
 /**
@@ -652,7 +667,7 @@ RM_API RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIA
  */
 RM_API RM_STATUS RM_GetDiagLBPortStats(HBA_NAME host, HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size);
 
-/** Like RM_GetDiagLBPortStats(), for a port of this host. */
+/** Reads the port counters that a loopback test has saved, like RM_GetDiagLBPortStats(). */
 RM_API RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size);
 
 /**
@@ -670,7 +685,7 @@ RM_API RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t
  */
 RM_API RM_STATUS RM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle);
 
-/** Like RM_DiagCancelDiagnostic(), for a port of this host. */
+/** Cancels a test on a port of this host, like RM_DiagCancelDiagnostic(). */
 RM_API RM_STATUS LRM_DiagCancelDiagnostic(HBA_NAME port, uint32_t handle);
 
 /**
@@ -685,7 +700,7 @@ RM_API RM_STATUS LRM_DiagCancelDiagnostic(HBA_NAME port, uint32_t handle);
  */
 RM_API RM_STATUS RM_DiagSetNVP(HBA_NAME host, HBA_NAME port, uint32_t nvp);
 
-/** Like RM_DiagSetNVP(), for a port of this host. */
+/** Sets the velocity of signals in the cable of a 10GBASE-T port, like RM_DiagSetNVP(), for a port of this host. */
 RM_API RM_STATUS LRM_DiagSetNVP(HBA_NAME port, uint32_t nvp);
 
 /**
@@ -697,7 +712,10 @@ RM_API RM_STATUS LRM_DiagSetNVP(HBA_NAME port, uint32_t nvp);
  */
 RM_API RM_STATUS RM_SetAdvertisedLineRate(HBA_NAME host, HBA_NAME port, uint64_t rate);
 
-/** Like RM_SetAdvertisedLineRate(), for a port of this host. */
+/**
+ * Does not change the line rate: only checks whether a port belongs to a converged adapter of this host, like
+ * RM_SetAdvertisedLineRate().
+ */
 RM_API RM_STATUS LRM_SetAdvertisedLineRate(HBA_NAME port, uint64_t rate);
 
 /* ---- Reads and the beacon ---------------------------------------------------------------------------------------- */
@@ -792,7 +810,7 @@ enum { RM_BEACON_UNKNOWN = 1, RM_BEACON_OFF = 2, RM_BEACON_ON = 3 };
  */
 RM_API RM_STATUS RM_DiagReadPCIRegisters(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTERS* registers);
 
-/** Like RM_DiagReadPCIRegisters(), for a port of this host. */
+/** Reads the conventional PCI registers of an adapter of this host, like RM_DiagReadPCIRegisters(). */
 RM_API RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* registers);
 
 /**
@@ -816,7 +834,7 @@ RM_API RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* regis
  */
 RM_API RM_STATUS RM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTERS_V2* registers);
 
-/** Like RM_DiagReadPCIRegistersV2(), for a port of this host. */
+/** Reads the PCI registers of an adapter of this host, like RM_DiagReadPCIRegistersV2(). */
 RM_API RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* registers);
 
 /**
@@ -832,7 +850,7 @@ RM_API RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* 
  */
 RM_API RM_STATUS RM_DiagGetLoadListParams(HBA_NAME host, HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list);
 
-/** Like RM_DiagGetLoadListParams(), for a port of this host. */
+/** Lists the programs in the flash memory of an older adapter of this host, like RM_DiagGetLoadListParams(). */
 RM_API RM_STATUS LRM_DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list);
 
 /**
@@ -849,7 +867,7 @@ RM_API RM_STATUS LRM_DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAM
  */
 RM_API RM_STATUS RM_DiagGetWakeupParams(HBA_NAME host, HBA_NAME port, RM_WAKEUP_PARAMS* params);
 
-/** Like RM_DiagGetWakeupParams(), for a port of this host. */
+/** Reads which parts of its firmware an older adapter of this host loads, like RM_DiagGetWakeupParams(). */
 RM_API RM_STATUS LRM_DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params);
 
 /**
@@ -869,7 +887,7 @@ RM_API RM_STATUS LRM_DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params
  */
 RM_API RM_STATUS RM_DiagGetLoopMap(HBA_NAME host, HBA_NAME port, _RM_LOOPMAP* map);
 
-/** Like RM_DiagGetLoopMap(), for a port of this host. */
+/** Lists the ports on the arbitrated loop to which a port of this host is connected, like RM_DiagGetLoopMap(). */
 RM_API RM_STATUS LRM_DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map);
 
 /**
@@ -887,7 +905,7 @@ RM_API RM_STATUS LRM_DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map);
  */
 RM_API RM_STATUS RM_DiagBeacon(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state);
 
-/** Like RM_DiagBeacon(), for a port of this host. */
+/** Switches the beacon of a port of this host on or off, like RM_DiagBeacon(). */
 RM_API RM_STATUS LRM_DiagBeacon(HBA_NAME port, RM_BEACON_STATE state);
 
 /**
@@ -911,8 +929,9 @@ RM_API RM_STATUS LRM_DiagBeacon(HBA_NAME port, RM_BEACON_STATE state);
 RM_API RM_STATUS RM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds);
 
 /**
- * Like RM_DiagBeaconV2(), for a port of this host. But if the port does not belong to a newer Fibre Channel adapter,
- * the call does not fail: it ignores `seconds`, and the beacon stays on until it is switched off.
+ * Switches the beacon of a port of this host on or off, like RM_DiagBeaconV2(). But if the port does not belong to a
+ * newer Fibre Channel adapter, the call does not fail: it ignores `seconds`, and the beacon stays on until it is
+ * switched off.
  */
 RM_API RM_STATUS LRM_DiagBeaconV2(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds);
 
@@ -931,7 +950,7 @@ RM_API RM_STATUS LRM_DiagBeaconV2(HBA_NAME port, RM_BEACON_STATE state, uint16_t
  */
 RM_API RM_STATUS RM_DiagBeaconState(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE* state);
 
-/** Like RM_DiagBeaconState(), for a port of this host. */
+/** Reads whether the beacon of a port of this host is on, like RM_DiagBeaconState(). */
 RM_API RM_STATUS LRM_DiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state);
 
 /** Not supported: always returns an error, because this library does not manage enclosures. `found` is unchanged. */
@@ -951,7 +970,8 @@ typedef struct RM_DUMP_FILE_LIST {
 static_assert(sizeof(RM_DUMP_FILE_LIST) == 8, "names begin at byte 8");
 
 /**
- * Reads how many dumps of each adapter a host keeps.
+ * Reads how many dumps of each adapter a host keeps. A dump contains the state of an adapter, for the analysis of
+ * failures.
  *
  * @param host The host whose setting is read.
  * @param port Has no effect. It can be all zeros.
@@ -962,12 +982,12 @@ static_assert(sizeof(RM_DUMP_FILE_LIST) == 8, "names begin at byte 8");
  */
 RM_API RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count);
 
-/** Like RM_GetDumpRetentionCount(), for this host. `port` has no effect. */
+/** Reads how many dumps of each adapter this host keeps, like RM_GetDumpRetentionCount(). `port` has no effect. */
 RM_API RM_STATUS LRM_GetDumpRetentionCount(HBA_NAME port, int32_t* count);
 
 /**
  * Sets how many dumps of each adapter a host keeps. If there are more, the next dump replaces the oldest ones, but no
- * read-only files.
+ * read-only files. A dump contains the state of an adapter, for the analysis of failures.
  *
  * @param host The host whose setting is changed.
  * @param port Has no effect. It can be all zeros.
@@ -978,11 +998,12 @@ RM_API RM_STATUS LRM_GetDumpRetentionCount(HBA_NAME port, int32_t* count);
  */
 RM_API RM_STATUS RM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t count);
 
-/** Like RM_SetDumpRetentionCount(), for this host. `port` has no effect. */
+/** Sets how many dumps of each adapter this host keeps, like RM_SetDumpRetentionCount(). `port` has no effect. */
 RM_API RM_STATUS LRM_SetDumpRetentionCount(HBA_NAME port, uint32_t count);
 
 /**
- * Reads the path of the directory in which a host stores its dumps.
+ * Reads the path of the directory in which a host stores its dumps. A dump contains the state of an adapter, for the
+ * analysis of failures.
  *
  * @param host The host whose directory is read.
  * @param port Has no effect. It can be all zeros.
@@ -995,7 +1016,10 @@ RM_API RM_STATUS LRM_SetDumpRetentionCount(HBA_NAME port, uint32_t count);
  */
 RM_API RM_STATUS RM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, uint32_t size);
 
-/** Like RM_GetDumpDirectoryA(), for this host. `port` has no effect. */
+/**
+ * Reads the path of the directory in which this host stores its dumps, like RM_GetDumpDirectoryA(). `port` has no
+ * effect.
+ */
 RM_API RM_STATUS LRM_GetDumpDirectoryA(HBA_NAME port, char* directory, uint32_t size);
 
 /** Not supported: always returns an error. Use RM_GetDumpDirectoryA(). */
@@ -1005,7 +1029,8 @@ RM_API RM_STATUS RM_GetDumpDirectoryW(HBA_NAME host, HBA_NAME port, wchar_t* dir
 RM_API RM_STATUS LRM_GetDumpDirectoryW(HBA_NAME port, wchar_t* directory, uint32_t size);
 
 /**
- * Changes the directory in which a remote host stores its dumps.
+ * Changes the directory in which a remote host stores its dumps. A dump contains the state of an adapter, for the
+ * analysis of failures.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
@@ -1020,12 +1045,12 @@ RM_API RM_STATUS LRM_GetDumpDirectoryW(HBA_NAME port, wchar_t* directory, uint32
  */
 RM_API RM_STATUS RM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* directory);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported: the dump directory of this host cannot be changed. Always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_SetDumpDirectory(HBA_NAME port, const char* directory);
 
 /**
  * Deletes the dumps and firmware logs of a port's adapter from the dump directory of its host. Read-only files are
- * kept.
+ * kept. A dump contains the state of an adapter, for the analysis of failures.
  *
  * @return RM_STATUS_OK, also if there were no dumps;
  *         RM_STATUS_ERROR_MAILBOX_FAILED if the serial number of the adapter cannot be read. No file is deleted then,
@@ -1034,11 +1059,12 @@ RM_API RM_STATUS LRM_SetDumpDirectory(HBA_NAME port, const char* directory);
  */
 RM_API RM_STATUS RM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port);
 
-/** Like RM_DeleteDumpFiles(), for a port of this host. */
+/** Deletes the dumps and firmware logs of an adapter of this host, like RM_DeleteDumpFiles(). */
 RM_API RM_STATUS LRM_DeleteDumpFiles(HBA_NAME port);
 
 /**
- * Lists the files in the dump directory of a host, for all adapters. Dumps that are still being written are left out.
+ * Lists the files in the dump directory of a host, for all adapters. A dump contains the state of an adapter, for the
+ * analysis of failures. Dumps that are still being written are left out.
  *
  * @param host The host whose files are listed.
  * @param port Has no effect. It can be all zeros.
@@ -1051,11 +1077,12 @@ RM_API RM_STATUS LRM_DeleteDumpFiles(HBA_NAME port);
  */
 RM_API RM_STATUS RM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list);
 
-/** Like RM_GetDumpFileNames(), for this host. `port` has no effect. */
+/** Lists the files in the dump directory of this host, like RM_GetDumpFileNames(). `port` has no effect. */
 RM_API RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list);
 
 /**
- * Writes a dump of a port's adapter into the dump directory of its host.
+ * Writes a dump of a port's adapter into the dump directory of its host. A dump contains the state of an adapter, for
+ * the analysis of failures.
  *
  * The disks behind the port of an older adapter (before SLI-4) cannot be reached while its dump is written. On a newer
  * adapter, the firmware writes the dump itself. Whether the disk traffic continues then depends on the firmware.
@@ -1073,11 +1100,12 @@ RM_API RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list);
  */
 RM_API RM_STATUS RM_GenerateDump(HBA_NAME host, HBA_NAME port);
 
-/** Like RM_GenerateDump(), for a port of this host. `host` has no effect. */
+/** Writes a dump of an adapter of this host, like RM_GenerateDump(). `host` has no effect. */
 RM_API RM_STATUS LRM_GenerateDump(HBA_NAME host, HBA_NAME port);
 
 /**
- * Copies a file from the dump directory of a remote host into the dump directory of this host.
+ * Copies a file from the dump directory of a remote host into the dump directory of this host. A dump contains the
+ * state of an adapter, for the analysis of failures.
  *
  * @param host The remote host.
  * @param port Has no effect. It can be all zeros.
@@ -1094,13 +1122,13 @@ RM_API RM_STATUS RM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name);
  * Writes the failure-analysis data (FAT) of this host's converged adapters into the dump directory, and the logs of
  * their processors.
  *
- * @param host Has no effect, except that CIM hosts are not supported.
+ * @param host Has no effect, except that CIM hosts are not supported (see RmCim.h).
  * @return RM_STATUS_OK, even if no adapter has such data or a file could not be written;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is a CIM host.
  */
 RM_API RM_STATUS RM_RetrieveFATDump(HBA_NAME host);
 
-/** Like RM_RetrieveFATDump(), without a host. */
+/** Writes the failure-analysis data (FAT) of this host's converged adapters, like RM_RetrieveFATDump(). */
 RM_API RM_STATUS LRM_RetrieveFATDump(void);
 
 /**
@@ -1116,7 +1144,7 @@ RM_API RM_STATUS LRM_RetrieveFATDump(void);
  */
 RM_API RM_STATUS RM_RetrieveFATDump2(HBA_NAME host, HBA_NAME port);
 
-/** Like RM_RetrieveFATDump2(), for a port of this host. */
+/** Writes the failure-analysis data (FAT) of one converged adapter of this host, like RM_RetrieveFATDump2(). */
 RM_API RM_STATUS LRM_RetrieveFATDump2(HBA_NAME port);
 
 /* ---- Settings and dumps of converged adapters -------------------------------------------------------------------- */
@@ -1183,7 +1211,7 @@ static_assert(sizeof(RM_EVENTLOG_CONFIG_ALL) == 7220, "travels between hosts");
  */
 RM_API RM_STATUS RM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t tag, const void* value, uint32_t size);
 
-/** Like RM_SetAdapterAttribute(), for a port of this host. */
+/** Changes an attribute of a port of this host or its adapter, like RM_SetAdapterAttribute(). */
 RM_API RM_STATUS LRM_SetAdapterAttribute(HBA_NAME port, uint32_t tag, const void* value, uint32_t size);
 
 /**
@@ -1198,7 +1226,7 @@ RM_API RM_STATUS LRM_SetAdapterAttribute(HBA_NAME port, uint32_t tag, const void
  */
 RM_API RM_STATUS RM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo* info);
 
-/** Like RM_SetVNTagConfigInfo(), for a port of this host. */
+/** Loads a VN-Tag configuration file into a converged adapter of this host, like RM_SetVNTagConfigInfo(). */
 RM_API RM_STATUS LRM_SetVNTagConfigInfo(HBA_NAME port, rmvntagconfigInfo* info);
 
 /**
@@ -1211,7 +1239,7 @@ RM_API RM_STATUS LRM_SetVNTagConfigInfo(HBA_NAME port, rmvntagconfigInfo* info);
  */
 RM_API RM_STATUS RM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config);
 
-/** Like RM_Get_BC_EventLogConfigDataAll(), for a port of this host. */
+/** Reads what the firmware of a converged adapter of this host logs, like RM_Get_BC_EventLogConfigDataAll(). */
 RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config);
 
 /**
@@ -1230,7 +1258,10 @@ RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CON
  */
 RM_API RM_STATUS RM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_MODULE* module);
 
-/** Like RM_Set_BC_EventLogConfigDataModule(), for a port of this host. */
+/**
+ * Changes what one module of a converged adapter's firmware logs, like RM_Set_BC_EventLogConfigDataModule(), for a port
+ * of this host.
+ */
 RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE* module);
 
 /**
@@ -1253,7 +1284,7 @@ RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_
 RM_API RM_STATUS RM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                               uint32_t nvram, uint32_t tftp);
 
-/** Like RM_Set_BC_EventLogTraceLevel(), for a port of this host. */
+/** Sets how much a converged adapter's firmware logs, like RM_Set_BC_EventLogTraceLevel(), for a port of this host. */
 RM_API RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                                uint32_t nvram, uint32_t tftp);
 
@@ -1266,7 +1297,10 @@ RM_API RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, ui
  */
 RM_API RM_STATUS RM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port);
 
-/** Like RM_Set_BC_DefaultLoggingConfig(), for a port of this host. */
+/**
+ * Sets the log configuration of a converged adapter's firmware back to its defaults, like
+ * RM_Set_BC_DefaultLoggingConfig(), for a port of this host.
+ */
 RM_API RM_STATUS LRM_Set_BC_DefaultLoggingConfig(HBA_NAME port);
 
 /**
@@ -1283,7 +1317,10 @@ RM_API RM_STATUS LRM_Set_BC_DefaultLoggingConfig(HBA_NAME port);
  */
 RM_API RM_STATUS RM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32_t unused);
 
-/** Like RM_GenerateEfdDump(), for a port of this host. */
+/**
+ * Writes the log of a converged adapter's processor into the dump directory, like RM_GenerateEfdDump(), for a port of
+ * this host.
+ */
 RM_API RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unused);
 
 /**
@@ -1303,7 +1340,7 @@ RM_API RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unus
  */
 RM_API RM_STATUS RM_GenerateCoreDump(HBA_NAME host, HBA_NAME port, const char* reason);
 
-/** Like RM_GenerateCoreDump(), for a port of this host. */
+/** Writes a core dump of a converged adapter's controller into the dump directory, like RM_GenerateCoreDump(). */
 RM_API RM_STATUS LRM_GenerateCoreDump(HBA_NAME port, const char* reason);
 
 #endif

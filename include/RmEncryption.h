@@ -23,10 +23,10 @@
  * - A migration converts the data that a LUN already contains, for example to encrypted data. It continues in the
  *   background after the call that starts it.
  * - A policy is a set of rules that says what is encrypted, and how.
- * - A crypto mode is an encryption algorithm with its settings. Functions select it by a number from 0 to 12. These
- *   numbers stand for the following values of the encryption library, in this order: 0x0, 0x10210, 0x10220, 0x1010210,
- *   0x1010220, 0x10010, 0x10020, 0x10120, 0x10140, 0x2010010, 0x2010020, 0x2010120 and 0x2010140. The documentation of
- *   the encryption library says which algorithm each value means.
+ * - A crypto mode is an encryption algorithm with its settings. Functions select it by a number from 0 to 12. The
+ *   encryption library has a code of its own for each mode. The numbers stand for the following codes, in this order:
+ *   0x0, 0x10210, 0x10220, 0x1010210, 0x1010220, 0x10010, 0x10020, 0x10120, 0x10140, 0x2010010, 0x2010020, 0x2010120
+ *   and 0x2010140. The documentation of the encryption library says which algorithm each code means.
  *
  * # Failures that all functions share
  *
@@ -157,7 +157,10 @@ RM_API RM_STATUS RM_CloseRizSecLibrary(void);
  */
 RM_API const char* RM_GetRizSecErrorString(HBA_NAME host, HBA_NAME port);
 
-/** Like RM_GetRizSecErrorString(), without a host and a port. */
+/**
+ * Returns the text for the result of the last call to the encryption library, like RM_GetRizSecErrorString() without
+ * `host` and `port`.
+ */
 RM_API const char* LRM_GetRizSecErrorString(void);
 
 /* ---- Adapters ---- */
@@ -177,7 +180,7 @@ RM_API const char* LRM_GetRizSecErrorString(void);
  */
 RM_API RM_STATUS RM_ListEAdapters(HBA_NAME host, HBA_NAME port, int32_t* count, RM_EAdapter* adapters);
 
-/** Like RM_ListEAdapters(), without a host and a port. */
+/** Lists the adapters that can encrypt data, like RM_ListEAdapters() without `host` and `port`. */
 RM_API RM_STATUS LRM_ListEAdapters(int32_t* count, RM_EAdapter* adapters);
 
 /**
@@ -193,7 +196,7 @@ RM_API RM_STATUS LRM_ListEAdapters(int32_t* count, RM_EAdapter* adapters);
  */
 RM_API RM_STATUS RM_SetSoftwareEncryption(HBA_NAME host, HBA_NAME port, const char* adapter, int32_t on);
 
-/** Like RM_SetSoftwareEncryption(), without a host and a port. */
+/** Chooses whether this host or an adapter encrypts data, like RM_SetSoftwareEncryption() without `host` and `port`. */
 RM_API RM_STATUS LRM_SetSoftwareEncryption(const char* adapter, int32_t on);
 
 /* ---- Encrypted LUNs ---- */
@@ -213,7 +216,7 @@ RM_API RM_STATUS LRM_SetSoftwareEncryption(const char* adapter, int32_t on);
  */
 RM_API RM_STATUS RM_ListELuns(HBA_NAME host, HBA_NAME port, int32_t* count, RM_ELunName* luns);
 
-/** Like RM_ListELuns(), without a host and a port. */
+/** Lists the names of the encrypted LUNs, like RM_ListELuns() without `host` and `port`. */
 RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
 
 /**
@@ -237,7 +240,9 @@ RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
  */
 RM_API RM_STATUS RM_GetELunInformation(HBA_NAME host, HBA_NAME port, const char* lun, RM_ELunInfo* info);
 
-/** Like RM_GetELunInformation(), without a host and a port. */
+/**
+ * Reads how the encryption library describes an encrypted LUN, like RM_GetELunInformation() without `host` and `port`.
+ */
 RM_API RM_STATUS LRM_GetELunInformation(const char* lun, RM_ELunInfo* info);
 
 /**
@@ -255,7 +260,7 @@ RM_API RM_STATUS LRM_GetELunInformation(const char* lun, RM_ELunInfo* info);
  */
 RM_API RM_STATUS RM_ProvisionELun(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/** Like RM_ProvisionELun(), without a host and a port. */
+/** Makes a LUN an encrypted LUN, like RM_ProvisionELun() without `host` and `port`. */
 RM_API RM_STATUS LRM_ProvisionELun(const char* lun);
 
 /**
@@ -272,7 +277,7 @@ RM_API RM_STATUS LRM_ProvisionELun(const char* lun);
  */
 RM_API RM_STATUS RM_UnprovisionELun(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/** Like RM_UnprovisionELun(), without a host and a port. */
+/** Makes an encrypted LUN a normal LUN again, like RM_UnprovisionELun() without `host` and `port`. */
 RM_API RM_STATUS LRM_UnprovisionELun(const char* lun);
 
 /**
@@ -286,7 +291,7 @@ RM_API RM_STATUS LRM_UnprovisionELun(const char* lun);
  */
 RM_API RM_STATUS RM_ShredELun(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/** Like RM_ShredELun(), without a host and a port. */
+/** Makes the data of an encrypted LUN permanently unreadable, like RM_ShredELun() without `host` and `port`. */
 RM_API RM_STATUS LRM_ShredELun(const char* lun);
 
 /**
@@ -304,7 +309,7 @@ RM_API RM_STATUS LRM_ShredELun(const char* lun);
  */
 RM_API RM_STATUS RM_AssociateELun(HBA_NAME host, HBA_NAME port, const char* lun, const char* association);
 
-/** Like RM_AssociateELun(), without a host and a port. */
+/** Stores a text, the association, with an encrypted LUN, like RM_AssociateELun() without `host` and `port`. */
 RM_API RM_STATUS LRM_AssociateELun(const char* lun, const char* association);
 
 /**
@@ -321,7 +326,7 @@ RM_API RM_STATUS LRM_AssociateELun(const char* lun, const char* association);
  */
 RM_API RM_STATUS RM_ExportELunAssociation(HBA_NAME host, HBA_NAME port, const char* lun, const char* association);
 
-/** Like RM_ExportELunAssociation(), without a host and a port. */
+/** Exports the association of an encrypted LUN, like RM_ExportELunAssociation() without `host` and `port`. */
 RM_API RM_STATUS LRM_ExportELunAssociation(const char* lun, const char* association);
 
 /* ---- Migrations of encrypted LUNs ---- */
@@ -340,7 +345,7 @@ RM_API RM_STATUS LRM_ExportELunAssociation(const char* lun, const char* associat
  */
 RM_API RM_STATUS RM_StartELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/** Like RM_StartELunMigration(), without a host and a port. */
+/** Starts to convert the data of an encrypted LUN, like RM_StartELunMigration() without `host` and `port`. */
 RM_API RM_STATUS LRM_StartELunMigration(const char* lun);
 
 /**
@@ -355,7 +360,7 @@ RM_API RM_STATUS LRM_StartELunMigration(const char* lun);
  */
 RM_API RM_STATUS RM_PauseELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/** Like RM_PauseELunMigration(), without a host and a port. */
+/** Pauses the migration of an encrypted LUN, like RM_PauseELunMigration() without `host` and `port`. */
 RM_API RM_STATUS LRM_PauseELunMigration(const char* lun);
 
 /**
@@ -370,7 +375,7 @@ RM_API RM_STATUS LRM_PauseELunMigration(const char* lun);
  */
 RM_API RM_STATUS RM_ResumeELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/** Like RM_ResumeELunMigration(), without a host and a port. */
+/** Continues the migration of an encrypted LUN, like RM_ResumeELunMigration() without `host` and `port`. */
 RM_API RM_STATUS LRM_ResumeELunMigration(const char* lun);
 
 /**
@@ -388,7 +393,7 @@ RM_API RM_STATUS LRM_ResumeELunMigration(const char* lun);
  */
 RM_API RM_STATUS RM_StopELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/** Like RM_StopELunMigration(), without a host and a port. */
+/** Stops the migration of an encrypted LUN, like RM_StopELunMigration() without `host` and `port`. */
 RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
 
 /**
@@ -411,7 +416,7 @@ RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
 RM_API RM_STATUS RM_GetELunMigrationStatus(HBA_NAME host, HBA_NAME port, const char* lun, int32_t* count,
                                            RM_ELunMigration* migrations);
 
-/** Like RM_GetELunMigrationStatus(), without a host and a port. */
+/** Lists the migrations of encrypted LUNs, like RM_GetELunMigrationStatus() without `host` and `port`. */
 RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_ELunMigration* migrations);
 
 /* ---- Crypto modes ---- */
@@ -422,12 +427,16 @@ RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param count The capacity of `modes` before the call, at least 1. Receives the number of entries.
- * @param modes An array that receives the numbers of the modes, from 0 to 12. RmEncryption.h lists the value of the
- *        encryption library that each number stands for. Six modes are reported with the number of another mode: 3 as
- *        1, 4 as 2, 9 as 5, 10 as 6, 11 as 7, and 12 as 8. So an entry 1 means mode 1 or mode 3, and no function says
- *        which. The encryption library can also support modes for which this library has no number. The call leaves
- *        their entries unchanged. So fill the array with -1 before the call: an entry that is still -1 stands for such
- *        a mode.
+ * @param modes An array that receives the numbers of the modes, from 0 to 12. Each number stands for a code of the
+ *        encryption library: for example, mode 1 has the code 0x10210. RmEncryption.h lists the codes, and the
+ *        documentation of the encryption library says which algorithm each code means.
+ *
+ *        The call reports some modes under a wrong number: 3 as 1, 4 as 2, 9 as 5, 10 as 6, 11 as 7, and 12 as 8. So an
+ *        entry 1 means mode 1 or mode 3, and no function says which.
+ *
+ *        The encryption library can also support modes for which this library has no number. The call leaves their
+ *        entries unchanged. So fill the array with -1 before the call: an entry that is still -1 stands for such a
+ *        mode.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
  *         call with this capacity before you call other functions of this header. Most of them do nothing until then
@@ -437,16 +446,21 @@ RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_
  */
 RM_API RM_STATUS RM_ListCryptoParams(HBA_NAME host, HBA_NAME port, int32_t* count, int32_t* modes);
 
-/** Like RM_ListCryptoParams(), without a host and a port. */
+/**
+ * Lists the crypto modes that the encryption library supports, like RM_ListCryptoParams() without `host` and `port`.
+ */
 RM_API RM_STATUS LRM_ListCryptoParams(int32_t* count, int32_t* modes);
 
 /**
  * Reads the current crypto mode. A crypto mode is an encryption algorithm with its settings.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param mode Receives the number of the mode, from 0 to 12. RmEncryption.h lists the value of the encryption library
- *        that each number stands for. Six modes are reported with the number of another mode: 3 as 1, 4 as 2, 9 as 5,
- *        10 as 6, 11 as 7, and 12 as 8. So 1 means mode 1 or mode 3, and no function says which.
+ * @param mode Receives the number of the mode, from 0 to 12. Each number stands for a code of the encryption library:
+ *        for example, mode 1 has the code 0x10210. RmEncryption.h lists the codes, and the documentation of the
+ *        encryption library says which algorithm each code means.
+ *
+ *        The call reports some modes under a wrong number: 3 as 1, 4 as 2, 9 as 5, 10 as 6, 11 as 7, and 12 as 8. So 1
+ *        means mode 1 or mode 3, and no function says which.
  * @return RM_STATUS_OK if the mode has been read;
  *         RM_STATUS_ERROR_INTERNAL_CALL if the encryption library uses a mode for which this library has no number.
  *         `mode` is then unchanged;
@@ -455,22 +469,23 @@ RM_API RM_STATUS LRM_ListCryptoParams(int32_t* count, int32_t* modes);
  */
 RM_API RM_STATUS RM_GetCryptoParams(HBA_NAME host, HBA_NAME port, int32_t* mode);
 
-/** Like RM_GetCryptoParams(), without a host and a port. */
+/** Reads the current crypto mode, like RM_GetCryptoParams() without `host` and `port`. */
 RM_API RM_STATUS LRM_GetCryptoParams(int32_t* mode);
 
 /**
  * Changes the crypto mode, which is an encryption algorithm with its settings.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param mode The number of the new mode, 0 to 12. RmEncryption.h lists the value of the encryption library that each
- *        number stands for. The documentation of the encryption library says which algorithm this value means.
+ * @param mode The number of the new mode, 0 to 12. Each number stands for a code of the encryption library: for
+ *        example, mode 1 has the code 0x10210. RmEncryption.h lists the codes, and the documentation of the encryption
+ *        library says which algorithm each code means.
  * @return RM_STATUS_OK if the mode has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `mode` is more than 12;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_SetCryptoParams(HBA_NAME host, HBA_NAME port, uint32_t mode);
 
-/** Like RM_SetCryptoParams(), without a host and a port. */
+/** Changes the crypto mode, like RM_SetCryptoParams() without `host` and `port`. */
 RM_API RM_STATUS LRM_SetCryptoParams(uint32_t mode);
 
 /* ---- Key managers ---- */
@@ -491,7 +506,7 @@ RM_API RM_STATUS LRM_SetCryptoParams(uint32_t mode);
  */
 RM_API RM_STATUS RM_ListKeyManagerClients(HBA_NAME host, HBA_NAME port, int32_t* count, RM_KeyManagerName* clients);
 
-/** Like RM_ListKeyManagerClients(), without a host and a port. */
+/** Lists the names of the key manager clients, like RM_ListKeyManagerClients() without `host` and `port`. */
 RM_API RM_STATUS LRM_ListKeyManagerClients(int32_t* count, RM_KeyManagerName* clients);
 
 /**
@@ -507,7 +522,7 @@ RM_API RM_STATUS LRM_ListKeyManagerClients(int32_t* count, RM_KeyManagerName* cl
  */
 RM_API RM_STATUS RM_SelectKeyManagerClient(HBA_NAME host, HBA_NAME port, const char* client);
 
-/** Like RM_SelectKeyManagerClient(), without a host and a port. */
+/** Selects the key manager client that is used, like RM_SelectKeyManagerClient() without `host` and `port`. */
 RM_API RM_STATUS LRM_SelectKeyManagerClient(const char* client);
 
 /**
@@ -522,7 +537,7 @@ RM_API RM_STATUS LRM_SelectKeyManagerClient(const char* client);
  */
 RM_API RM_STATUS RM_GetSelectedKeyManagerClient(HBA_NAME host, HBA_NAME port, char* client);
 
-/** Like RM_GetSelectedKeyManagerClient(), without a host and a port. */
+/** Reads which key manager client is selected, like RM_GetSelectedKeyManagerClient() without `host` and `port`. */
 RM_API RM_STATUS LRM_GetSelectedKeyManagerClient(char* client);
 
 /**
@@ -536,7 +551,7 @@ RM_API RM_STATUS LRM_GetSelectedKeyManagerClient(char* client);
  */
 RM_API RM_STATUS RM_GetKeyManagerVersion(HBA_NAME host, HBA_NAME port, char* version);
 
-/** Like RM_GetKeyManagerVersion(), without a host and a port. */
+/** Reads the version of the key manager, like RM_GetKeyManagerVersion() without `host` and `port`. */
 RM_API RM_STATUS LRM_GetKeyManagerVersion(char* version);
 
 /**
@@ -552,7 +567,7 @@ RM_API RM_STATUS LRM_GetKeyManagerVersion(char* version);
  */
 RM_API RM_STATUS RM_ConfigureKeyManagerClient(HBA_NAME host, HBA_NAME port, const char* parameters);
 
-/** Like RM_ConfigureKeyManagerClient(), without a host and a port. */
+/** Configures the selected key manager client, like RM_ConfigureKeyManagerClient() without `host` and `port`. */
 RM_API RM_STATUS LRM_ConfigureKeyManagerClient(const char* parameters);
 
 /**
@@ -567,7 +582,10 @@ RM_API RM_STATUS LRM_ConfigureKeyManagerClient(const char* parameters);
  */
 RM_API RM_STATUS RM_GetKeyManagerClientParamsFile(HBA_NAME host, HBA_NAME port, const char* file);
 
-/** Like RM_GetKeyManagerClientParamsFile(), without a host and a port. */
+/**
+ * Writes the parameters of the selected key manager client to a file, like RM_GetKeyManagerClientParamsFile() without
+ * `host` and `port`.
+ */
 RM_API RM_STATUS LRM_GetKeyManagerClientParamsFile(const char* file);
 
 /**
@@ -583,7 +601,7 @@ RM_API RM_STATUS LRM_GetKeyManagerClientParamsFile(const char* file);
  */
 RM_API RM_STATUS RM_InitializeKeyManagerClient(HBA_NAME host, HBA_NAME port);
 
-/** Like RM_InitializeKeyManagerClient(), without a host and a port. */
+/** Initializes the selected key manager client, like RM_InitializeKeyManagerClient() without `host` and `port`. */
 RM_API RM_STATUS LRM_InitializeKeyManagerClient(void);
 
 /* ---- Policies and keys ---- */
@@ -600,7 +618,7 @@ RM_API RM_STATUS LRM_InitializeKeyManagerClient(void);
  */
 RM_API RM_STATUS RM_ApplyPolicy(HBA_NAME host, HBA_NAME port, const char* policy);
 
-/** Like RM_ApplyPolicy(), without a host and a port. */
+/** Applies an encryption policy, like RM_ApplyPolicy() without `host` and `port`. */
 RM_API RM_STATUS LRM_ApplyPolicy(const char* policy);
 
 /**
@@ -614,7 +632,7 @@ RM_API RM_STATUS LRM_ApplyPolicy(const char* policy);
  */
 RM_API RM_STATUS RM_GetPolicyFile(HBA_NAME host, HBA_NAME port, const char* file);
 
-/** Like RM_GetPolicyFile(), without a host and a port. */
+/** Writes the current encryption policies to a file, like RM_GetPolicyFile() without `host` and `port`. */
 RM_API RM_STATUS LRM_GetPolicyFile(const char* file);
 
 /**
@@ -630,7 +648,7 @@ RM_API RM_STATUS LRM_GetPolicyFile(const char* file);
  */
 RM_API RM_STATUS RM_CreateServerKey(HBA_NAME host, HBA_NAME port, int32_t bits, char* name);
 
-/** Like RM_CreateServerKey(), without a host and a port. */
+/** Creates a key with which LUNs can be encrypted, like RM_CreateServerKey() without `host` and `port`. */
 RM_API RM_STATUS LRM_CreateServerKey(int32_t bits, char* name);
 
 /**
@@ -645,7 +663,7 @@ RM_API RM_STATUS LRM_CreateServerKey(int32_t bits, char* name);
  */
 RM_API RM_STATUS RM_InstallServerKeys(HBA_NAME host, HBA_NAME port, const char* keys);
 
-/** Like RM_InstallServerKeys(), without a host and a port. */
+/** Installs keys that were created elsewhere, like RM_InstallServerKeys() without `host` and `port`. */
 RM_API RM_STATUS LRM_InstallServerKeys(const char* keys);
 
 /**
@@ -663,7 +681,7 @@ RM_API RM_STATUS LRM_InstallServerKeys(const char* keys);
  */
 RM_API RM_STATUS RM_ListServerKeys(HBA_NAME host, HBA_NAME port, int32_t* count, RM_ServerKey* keys);
 
-/** Like RM_ListServerKeys(), without a host and a port. */
+/** Lists the names of the keys for encrypted LUNs, like RM_ListServerKeys() without `host` and `port`. */
 RM_API RM_STATUS LRM_ListServerKeys(int32_t* count, RM_ServerKey* keys);
 
 /**
@@ -684,7 +702,7 @@ RM_API RM_STATUS LRM_ListServerKeys(int32_t* count, RM_ServerKey* keys);
 RM_API RM_STATUS RM_ListServerKeyAttributes(HBA_NAME host, HBA_NAME port, const char* key, int32_t* count,
                                             RM_ServerKeyAttribute* attributes);
 
-/** Like RM_ListServerKeyAttributes(), without a host and a port. */
+/** Lists the attributes of a key for encrypted LUNs, like RM_ListServerKeyAttributes() without `host` and `port`. */
 RM_API RM_STATUS LRM_ListServerKeyAttributes(const char* key, int32_t* count, RM_ServerKeyAttribute* attributes);
 
 /* ---- The encryption library ---- */
@@ -701,7 +719,7 @@ RM_API RM_STATUS LRM_ListServerKeyAttributes(const char* key, int32_t* count, RM
  */
 RM_API RM_STATUS RM_GetRizSecInfo(HBA_NAME host, HBA_NAME port, char* text, RM_RizSecInfo* info);
 
-/** Like RM_GetRizSecInfo(), without a host and a port. */
+/** Reads a description of the encryption library, like RM_GetRizSecInfo() without `host` and `port`. */
 RM_API RM_STATUS LRM_GetRizSecInfo(char* text, RM_RizSecInfo* info);
 
 /* The functions above that pass arguments to the encryption library: name, arguments, and declarations of the

@@ -53,13 +53,14 @@ static_assert(sizeof(RM_FCOE_FIP_PARAMS) == 12 && offsetof(RM_FCOE_FIP_PARAMS, V
  * Reads the settings with which an FCoE port searches for forwarders. Forwarders connect it to the Fibre Channel
  * network.
  *
- * @param params Receives the settings. Its values before the call have no effect.
+ * @param params Receives the settings: the VLAN, and the FC-MAP, which is the first half of the port's MAC address for
+ *        FCoE. The values before the call have no effect.
  * @return RM_STATUS_OK if the record has been filled;
  *         or a common failure (see RmFcoe.h).
  */
 RM_API RM_STATUS RM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_FIP_PARAMS* params);
 
-/** Like RM_CNA_FCOE_GetFIPParams(), for a port of this host. */
+/** Reads the settings with which an FCoE port of this host searches for forwarders, like RM_CNA_FCOE_GetFIPParams(). */
 RM_API RM_STATUS LRM_CNA_FCOE_GetFIPParams(HBA_NAME port, RM_FCOE_FIP_PARAMS* params);
 
 /**
@@ -77,7 +78,9 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFIPParams(HBA_NAME port, RM_FCOE_FIP_PARAMS* pa
  */
 RM_API RM_STATUS RM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM_FCOE_FIP_PARAMS* params);
 
-/** Like RM_CNA_FCOE_SetFIPParams(), for a port of this host. */
+/**
+ * Changes the settings with which an FCoE port of this host searches for forwarders, like RM_CNA_FCOE_SetFIPParams().
+ */
 RM_API RM_STATUS LRM_CNA_FCOE_SetFIPParams(HBA_NAME port, const RM_FCOE_FIP_PARAMS* params);
 
 /* ---- Connect list ---- */
@@ -115,7 +118,7 @@ typedef struct RM_FCF_CONNECT_LIST {
  */
 RM_API RM_STATUS RM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CONNECT_LIST* list);
 
-/** Like RM_CNA_FCOE_GetFCFConnectList(), for a port of this host. */
+/** Reads the connect list of an FCoE port of this host, like RM_CNA_FCOE_GetFCFConnectList(). */
 RM_API RM_STATUS LRM_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list);
 
 /**
@@ -133,7 +136,7 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LI
  */
 RM_API RM_STATUS RM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_FCF_CONNECT_LIST* list);
 
-/** Like RM_CNA_FCOE_SetFCFConnectList(), for a port of this host. */
+/** Replaces the connect list of an FCoE port of this host, like RM_CNA_FCOE_SetFCFConnectList(). */
 RM_API RM_STATUS LRM_CNA_FCOE_SetFCFConnectList(HBA_NAME port, const RM_FCF_CONNECT_LIST* list);
 
 /* ---- Forwarders that a port has found ---- */
@@ -180,7 +183,7 @@ static_assert(sizeof(RM_FCF_ENTRY) == 552 && offsetof(RM_FCF_ENTRY, Priority) ==
  */
 RM_API RM_STATUS RM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* list);
 
-/** Like RM_CNA_FCOE_GetFcfList(), for a port of this host. */
+/** Lists the forwarders that an FCoE port of this host has found, like RM_CNA_FCOE_GetFcfList(). */
 RM_API RM_STATUS LRM_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list);
 
 #endif

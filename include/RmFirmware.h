@@ -66,10 +66,13 @@
  */
 RM_API RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path);
 
-/** The same function as RM_VerifyFirmwareA(): `path` is a string of bytes, too. */
+/**
+ * Checks whether a firmware file fits an adapter. This is the same function as RM_VerifyFirmwareA(): `path` is a string
+ * of bytes, too.
+ */
 RM_API RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path);
 
-/** Like RM_VerifyFirmwareA(), for a port of this host. */
+/** Checks whether a firmware file fits an adapter of this host, like RM_VerifyFirmwareA(). */
 RM_API RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path);
 
 /**
@@ -83,7 +86,10 @@ RM_API RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path);
  */
 RM_API RM_STATUS RM_VerifyZozoviFirmwareFileA(const char* path);
 
-/** The same function as RM_VerifyZozoviFirmwareFileA(): `path` is a string of bytes, too. */
+/**
+ * Checks whether a file is intact firmware for the FCoE chip. This is the same function as
+ * RM_VerifyZozoviFirmwareFileA(): `path` is a string of bytes, too.
+ */
 RM_API RM_STATUS RM_VerifyZozoviFirmwareFileW(const char* path);
 
 /* The program that a firmware file for older adapters (before SLI-4) contains. */
@@ -128,7 +134,7 @@ static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
  */
 RM_API RM_STATUS RM_GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified);
 
-/** The same function as RM_GetSra(). */
+/** Reads what a firmware file for older adapters contains. This is the same function as RM_GetSra(). */
 RM_API RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified);
 
 /* ---- Repositories ---- */
@@ -149,7 +155,7 @@ RM_API RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char*
  */
 RM_API RM_STATUS RM_ImportHBAFileA(const char* path);
 
-/** The same function as RM_ImportHBAFileA(). */
+/** Copies a firmware file to the repository of this host. This is the same function as RM_ImportHBAFileA(). */
 RM_API RM_STATUS RM_ImportHBAFileUNIX(const char* path);
 
 /** Does nothing: always returns RM_STATUS_OK. Use RM_ImportHBAFileA(). */
@@ -161,7 +167,7 @@ RM_API RM_STATUS RM_ImportHBAFileW(const char* path);
  * RM_ImportHBAFileA().
  *
  * For a port of this host, the call does nothing and returns RM_STATUS_OK. The same holds if `host` is 127.0.0.1 or a
- * CIM host. If several threads send files to the same host, the calls wait for each other.
+ * CIM host (see RmCim.h). If several threads send files to the same host, the calls wait for each other.
  *
  * @param source The path of the file, which you have already passed to RM_ImportHBAFileA(). The call sends the copy in
  *        the repository. If this host has no repository, because its root file system is read-only, the call sends the
@@ -174,11 +180,15 @@ RM_API RM_STATUS RM_ImportHBAFileW(const char* path);
  */
 RM_API RM_STATUS RM_SendHBAFileA(HBA_NAME host, HBA_NAME port, const char* source, const char* destination);
 
-/** The same function as RM_SendHBAFileA(): the names are strings of bytes, too. */
+/**
+ * Sends a firmware file to the repository of a remote host. This is the same function as RM_SendHBAFileA(): the names
+ * are strings of bytes, too.
+ */
 RM_API RM_STATUS RM_SendHBAFileW(HBA_NAME host, HBA_NAME port, const char* source, const char* destination);
 
 /**
- * Like RM_SendHBAFileA(), with the two names in the opposite order. The file is also sent if `host` is 127.0.0.1.
+ * Sends a firmware file to the repository of a remote host, like RM_SendHBAFileA(), but with the two names in the
+ * opposite order. The file is also sent if `host` is 127.0.0.1.
  *
  * @param resourceName The name that the file gets in the repository of the remote host, the directory in which it keeps
  *        firmware files.
@@ -225,12 +235,12 @@ enum RM_DownloadFlag {
  * adapter. If such a download fails, the adapter refuses older releases (RM_STATUS_ERROR_FW_SIGNATURE) until a release
  * with the newer key has been downloaded.
  *
- * @param file The path of the firmware file on this host. Before the call, copy the file to the repository of this host
- *        with RM_ImportHBAFileA(). If the port belongs to a remote host, then also send it to the repository of that
- *        host with RM_SendHBAFileA(). The call downloads the copy in the repository of the port's host, the directory
- *        in which a host keeps firmware files. If that host has no repository, because its root file system is
- *        read-only, the file must be at the same path on that host. The file must have its original extension, which is
- *        .grp for newer adapters.
+ * @param file The path of the original firmware file, not of a copy. First call RM_ImportHBAFileA() with the same path:
+ *        it copies the file to the repository of this host, the directory for firmware files. If the port belongs to a
+ *        remote host, then also send the file to the repository of that host with RM_SendHBAFileA(). The download uses
+ *        only the name at the end of the path, and takes the copy with this name from the repository of the port's
+ *        host. If that host has no repository, because its root file system is read-only, the file must be at the same
+ *        path on that host. The file must have its original extension, which is .grp for newer adapters.
  * @param flags Pass 0 to wait for the result. If you pass DOWNLOAD_NO_WAIT for a remote host, the call returns after 30
  *        seconds at most, even if the download is still running. For a port of this host, the flags have no effect.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
@@ -265,16 +275,21 @@ enum RM_DownloadFlag {
  */
 RM_API RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
-/** The same function as RM_DownloadFirmwareA(): `file` is a string of bytes, too. */
+/**
+ * Downloads firmware to an adapter. This is the same function as RM_DownloadFirmwareA(): `file` is a string of bytes,
+ * too.
+ */
 RM_API RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
 /**
- * Like RM_DownloadFirmwareA(), but waits for a remote host only 30 seconds.
+ * Downloads firmware to the adapter of a port, like RM_DownloadFirmwareA(), but waits for a remote host only 30
+ * seconds.
  *
- * @param path The path of the firmware file on this host. Before the call, copy the file to the repository of this host
- *        with RM_ImportHBAFileA(). If the port belongs to a remote host, then also send it to the repository of that
- *        host with RM_SendHBAFileA(). The call downloads the copy in the repository of the port's host, the directory
- *        in which a host keeps firmware files.
+ * @param path The path of the original firmware file, not of a copy. First call RM_ImportHBAFileA() with the same path:
+ *        it copies the file to the repository of this host, the directory for firmware files. If the port belongs to a
+ *        remote host, then also send the file to the repository of that host with RM_SendHBAFileA(). The download uses
+ *        only the name at the end of the path, and takes the copy with this name from the repository of the port's
+ *        host.
  * @param flags Pass 0.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
  *         RM_STATUS_ERROR_OOB_TIMEOUT if the download to a remote port has not finished within 30 seconds. It usually
@@ -284,7 +299,7 @@ RM_API RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* 
 RM_API RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags);
 
 /**
- * Like RM_DownloadFirmwareA(), for a port of this host.
+ * Downloads firmware to an adapter of this host, like RM_DownloadFirmwareA().
  *
  * @param name The name of a file in the repository of this host, without a directory. RM_ImportHBAFileA() copies a file
  *        to this repository, and replaces each space in its name by "_".
@@ -293,7 +308,7 @@ RM_API RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const cha
 RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t flags);
 
 /**
- * Like RM_DownloadFirmwareA(), for a port of this host and a file in any directory.
+ * Downloads firmware to an adapter of this host, like RM_DownloadFirmwareA(), but from a file in any directory.
  *
  * @param path The path of the file.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
@@ -302,7 +317,10 @@ RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t 
  */
 RM_API RM_STATUS RM_LocalDownloadFirmware(HBA_NAME port, const char* path);
 
-/** The same function as RM_LocalDownloadFirmware(): `path` is a string of bytes, too. */
+/**
+ * Downloads firmware to an adapter of this host. This is the same function as RM_LocalDownloadFirmware(): `path` is a
+ * string of bytes, too.
+ */
 RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
 
 /**
@@ -311,10 +329,11 @@ RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
  *
  * The chip restarts, so the disks behind all ports of the adapter cannot be reached for a while.
  *
- * @param path The path of the firmware file on this host. Before the call, copy the file to the repository of this host
- *        with RM_ImportHBAFileA(). If the port belongs to a remote host, then also send it to the repository of that
- *        host with RM_SendHBAFileA(). The call downloads the copy in the repository of the port's host, the directory
- *        in which a host keeps firmware files.
+ * @param path The path of the original firmware file, not of a copy. First call RM_ImportHBAFileA() with the same path:
+ *        it copies the file to the repository of this host, the directory for firmware files. If the port belongs to a
+ *        remote host, then also send the file to the repository of that host with RM_SendHBAFileA(). The download uses
+ *        only the name at the end of the path, and takes the copy with this name from the repository of the port's
+ *        host.
  * @param flags Pass 0.
  * @return RM_STATUS_OK if the firmware has been written;
  *         400 if the file cannot be opened, and 401 to 409 if it is damaged. These codes have no names: the names in
@@ -327,7 +346,7 @@ RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
 RM_API RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags);
 
 /**
- * Like RM_ZozoviDownloadUNIX(), for a port of this host.
+ * Downloads firmware to the FCoE chip of an adapter of this host, like RM_ZozoviDownloadUNIX().
  *
  * @param path In libdudivarid, the library for all hosts, the path of a file in any directory. In libadmlocal, the
  *        library for this host only, the name of a file in the repository.
@@ -364,7 +383,10 @@ RM_API RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t fl
 RM_API RM_STATUS RM_UpgradeFirmwareA(HBA_NAME host, HBA_NAME passed, HBA_NAME port, const char* file, void* unused,
                                      void* unused2);
 
-/** The same function as RM_UpgradeFirmwareA(): `file` is a string of bytes, too. */
+/**
+ * Downloads firmware with an older kind of request. This is the same function as RM_UpgradeFirmwareA(): `file` is a
+ * string of bytes, too.
+ */
 RM_API RM_STATUS RM_UpgradeFirmwareW(HBA_NAME host, HBA_NAME passed, HBA_NAME port, const char* file, void* unused,
                                      void* unused2);
 

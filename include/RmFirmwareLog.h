@@ -41,7 +41,7 @@
  */
 RM_API RM_STATUS RM_SetFWLog(HBA_NAME host, HBA_NAME port, uint8_t enable, uint8_t level);
 
-/** Like RM_SetFWLog(), for a port of this host. */
+/** Starts or stops the capture of the firmware log for a port of this host, like RM_SetFWLog(). */
 RM_API RM_STATUS LRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level);
 
 /**
@@ -57,7 +57,7 @@ RM_API RM_STATUS LRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level);
  */
 RM_API RM_STATUS RM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_t* level);
 
-/** Like RM_GetFWLogConfig(), for a port of this host. */
+/** Reads whether a capture of the firmware log is running on a port of this host, like RM_GetFWLogConfig(). */
 RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* level);
 
 /**
@@ -82,7 +82,7 @@ RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* leve
  */
 RM_API RM_STATUS RM_GetFWLog(HBA_NAME host, HBA_NAME port);
 
-/** Like RM_GetFWLog(), for a port of this host. */
+/** Writes the firmware log of a port of this host to a new file, like RM_GetFWLog(). */
 RM_API RM_STATUS LRM_GetFWLog(HBA_NAME port);
 
 #endif

@@ -172,7 +172,8 @@ RM_API RM_STATUS RM_RemoteOOBHostAddr(const char* host, uint16_t port, HBA_NAME*
 RM_API RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info);
 
 /**
- * Makes the address of a host with a CIM server. Most functions do not support such hosts.
+ * Makes the address of a CIM host, which is a remote host that is managed through a CIM server and not through a
+ * management agent. Most functions do not support CIM hosts.
  *
  * @param host Name or IPv4 address of the host.
  * @param port TCP port of the CIM server, or 0 for the default, DEFAULT_CIM_PORT.
@@ -184,7 +185,8 @@ RM_API RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_I
 RM_API RM_STATUS RM_RemoteCimHostAddr(const char* host, uint16_t port, HBA_NAME* address);
 
 /**
- * Finds the IPv4 or IPv6 address of a host with a CIM server. Most functions do not support such hosts.
+ * Finds the IPv4 or IPv6 address of a CIM host, which is a remote host that is managed through a CIM server and not
+ * through a management agent. Most functions do not support CIM hosts.
  *
  * @param host Name, IPv4 address or IPv6 address of the host.
  * @param port TCP port of the CIM server, or 0 for the default, DEFAULT_CIM_PORT.
@@ -233,7 +235,7 @@ RM_API RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO inf
 RM_API RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO info);
 
 /**
- * Writes an IP address as text, without its port.
+ * Converts an IP address to text, without its port.
  *
  * @param text Receives the text. It must have at least 40 bytes.
  * @return `text`, or null if a parameter is null.

@@ -94,7 +94,8 @@ typedef struct _RM_ISCSI_INITIATOR_PROPERTIES {
     _RM_ISCSI_AUTH_INFO auth;
 } _RM_ISCSI_INITIATOR_PROPERTIES;
 
-/* The values that the initiator proposes at a login. The iSCSI standard explains them. */
+/* Values of the iSCSI protocol that the initiator proposes to a target when it logs in. The iSCSI standard explains
+ * them. */
 typedef struct _RM_ISCSI_DEFAULT_LOGIN_OPTIONS {
     _RM_ISCSI_LOGIN_INFO login;
     uint32_t MaxConnections;
@@ -116,9 +117,11 @@ static_assert(sizeof(_RM_ISCSI_DEFAULT_LOGIN_OPTIONS) == 36, "travels between ho
 /**
  * Reads the names of a remote iSCSI port's initiator, and its settings for logins.
  *
- * @param properties Receives the names and the present settings. Whether they include the CHAP secrets depends on the
+ * @param properties Receives the names of the initiator, its login options and its authentication.
+ *        RM_iSCSI_SetInitiatorProperties() changes them. Whether the record includes the CHAP secrets depends on the
  *        remote host.
- * @param options Receives the values that the initiator proposes by default.
+ * @param options Receives further values of the iSCSI protocol, such as the largest length of a burst. The initiator
+ *        proposes them to a target when it logs in. They can only be read.
  * @return RM_STATUS_OK if both records have been filled;
  *         or a common failure (see RmIscsi.h).
  */
@@ -126,7 +129,7 @@ RM_API RM_STATUS RM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port,
                                                  _RM_ISCSI_INITIATOR_PROPERTIES* properties,
                                                  _RM_ISCSI_DEFAULT_LOGIN_OPTIONS* options);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetInitiatorProperties(HBA_NAME port, _RM_ISCSI_INITIATOR_PROPERTIES* properties,
                                                   _RM_ISCSI_DEFAULT_LOGIN_OPTIONS* options);
 
@@ -141,7 +144,7 @@ RM_API RM_STATUS LRM_iSCSI_GetInitiatorProperties(HBA_NAME port, _RM_ISCSI_INITI
 RM_API RM_STATUS RM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
                                                  const _RM_ISCSI_INITIATOR_PROPERTIES* properties);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_SetInitiatorProperties(HBA_NAME port, const _RM_ISCSI_INITIATOR_PROPERTIES* properties);
 
 /* ---- Discovery portals ---- */
@@ -175,7 +178,7 @@ static_assert(sizeof(_RM_ISCSI_SEND_TARGET_PORTAL_PROPS) == 1572, "travels betwe
  */
 RM_API RM_STATUS RM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortals(HBA_NAME port, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list);
 
 /**
@@ -195,12 +198,13 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortals(HBA_NAME port, _RM_ISCSI_SEND_TA
 RM_API RM_STATUS RM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal, uint8_t flag,
                                               const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_AddSendTargetPortal(HBA_NAME port, const RM_IP_INFO* portal, uint8_t flag,
                                                const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
 
 /**
- * Removes a discovery portal from a remote iSCSI port. The call can take 60 seconds.
+ * Removes a discovery portal from a remote iSCSI port: an address at which the port asks for the names of targets. The
+ * call can take 60 seconds.
  *
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @return RM_STATUS_OK if the portal has been removed;
@@ -209,11 +213,12 @@ RM_API RM_STATUS LRM_iSCSI_AddSendTargetPortal(HBA_NAME port, const RM_IP_INFO* 
  */
 RM_API RM_STATUS RM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_RemoveSendTargetPortal(HBA_NAME port, const RM_IP_INFO* portal);
 
 /**
- * Reads the login options and the authentication for a discovery portal of a remote iSCSI port.
+ * Reads the login options and the authentication for a discovery portal of a remote iSCSI port. This is an address at
+ * which the port asks for the names of targets.
  *
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @param properties Receives the settings. Whether they include the CHAP secrets depends on the remote host.
@@ -224,12 +229,13 @@ RM_API RM_STATUS LRM_iSCSI_RemoveSendTargetPortal(HBA_NAME port, const RM_IP_INF
 RM_API RM_STATUS RM_iSCSI_GetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
                                                         _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME port, const RM_IP_INFO* portal,
                                                          _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties);
 
 /**
- * Changes the login options and the authentication for a discovery portal of a remote iSCSI port.
+ * Changes the login options and the authentication for a discovery portal of a remote iSCSI port. This is an address at
+ * which the port asks for the names of targets.
  *
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @param properties All settings of the record are sent. To change only some of them, read the record with
@@ -241,7 +247,7 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME port, const RM
 RM_API RM_STATUS RM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
                                                         const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_SetSendTargetPortalProperties(HBA_NAME port, const RM_IP_INFO* portal,
                                                          const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties);
 
@@ -299,8 +305,8 @@ static_assert(sizeof(_RM_ISCSI_TARGET) == 516 && sizeof(_RM_ISCSI_TARGET_INFO) =
 static_assert(sizeof(_RM_ISCSI_TARGET_PORTAL) == 24, "travels between hosts");
 
 /**
- * Lists the targets of a remote iSCSI port. The library reads a long list in several requests, each of which can take
- * 60 seconds.
+ * Lists the targets of a remote iSCSI port, which are storage systems that offer disks. The library reads a long list
+ * in several requests, each of which can take 60 seconds.
  *
  * @param refresh 1 lets the port ask its discovery portals for new targets first. 0 lists only the targets that the
  *        port already has.
@@ -311,11 +317,11 @@ static_assert(sizeof(_RM_ISCSI_TARGET_PORTAL) == 24, "travels between hosts");
  */
 RM_API RM_STATUS RM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetTargets(HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list);
 
 /**
- * Adds a target to a remote iSCSI port. The call can take 60 seconds.
+ * Adds a target to a remote iSCSI port. A target is a storage system that offers disks. The call can take 60 seconds.
  *
  * @param autoLogin 1 lets the port log in to the target automatically. With 0, call RM_iSCSI_TargetLogin() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
@@ -332,7 +338,7 @@ RM_API RM_STATUS RM_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLo
                                     const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
                                     const _RM_ISCSI_AUTH_INFO* auth);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const char* target, const RM_IP_INFO* portal,
                                      const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
 
@@ -355,7 +361,7 @@ RM_API RM_STATUS RM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t au
                                         const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
                                         const _RM_ISCSI_AUTH_INFO* auth);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_AddBootTarget(HBA_NAME port, uint8_t autoLogin, const char* target, const RM_IP_INFO* portal,
                                          const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
 
@@ -371,7 +377,7 @@ RM_API RM_STATUS LRM_iSCSI_AddBootTarget(HBA_NAME port, uint8_t autoLogin, const
  */
 RM_API RM_STATUS RM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_RemoveTarget(HBA_NAME port, const char* target);
 
 /**
@@ -388,7 +394,7 @@ RM_API RM_STATUS LRM_iSCSI_RemoveTarget(HBA_NAME port, const char* target);
 RM_API RM_STATUS RM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target,
                                               _RM_ISCSI_TARGET_INFO* info);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetTargetProperties(HBA_NAME port, const char* target, _RM_ISCSI_TARGET_INFO* info);
 
 /**
@@ -407,7 +413,7 @@ RM_API RM_STATUS LRM_iSCSI_GetTargetProperties(HBA_NAME port, const char* target
 RM_API RM_STATUS RM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target,
                                               const _RM_ISCSI_TARGET_INFO* info);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_SetTargetProperties(HBA_NAME port, const char* target, const _RM_ISCSI_TARGET_INFO* info);
 
 /**
@@ -423,7 +429,7 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetProperties(HBA_NAME port, const char* target
 RM_API RM_STATUS RM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, const char* target,
                                                        _RM_ISCSI_AUTH_INFO* auth, _RM_ISCSI_LOGIN_INFO* login);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME port, const char* target, _RM_ISCSI_AUTH_INFO* auth,
                                                         _RM_ISCSI_LOGIN_INFO* login);
 
@@ -442,13 +448,13 @@ RM_API RM_STATUS RM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME p
                                                        const _RM_ISCSI_AUTH_INFO* auth,
                                                        const _RM_ISCSI_LOGIN_INFO* login);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME port, const char* target,
                                                         const _RM_ISCSI_AUTH_INFO* auth,
                                                         const _RM_ISCSI_LOGIN_INFO* login);
 
 /**
- * Lists the portals of a remote iSCSI port's target.
+ * Lists the portals of a remote iSCSI port's target. These are the addresses at which the port can reach the target.
  *
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `num_entries` is the capacity before the call, at most 64, and the number of portals after it.
@@ -461,7 +467,7 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME port, const cha
 RM_API RM_STATUS RM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* target,
                                            _RM_ISCSI_TARGET_PORTAL_LIST* list);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetTargetPortals(HBA_NAME port, const char* target, _RM_ISCSI_TARGET_PORTAL_LIST* list);
 
 /** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_NULL_BUFFER if a pointer is null. */
@@ -574,7 +580,7 @@ RM_API RM_STATUS RM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* 
                                       const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
                                       const _RM_ISCSI_AUTH_INFO* auth);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_TargetLogin(HBA_NAME port, const char* target, uint8_t autoLogin, const RM_IP_INFO* portal,
                                        const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
 
@@ -592,11 +598,11 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogin(HBA_NAME port, const char* target, uint8_
 RM_API RM_STATUS RM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* target,
                                        const _RM_ISCSI_SESSION_ID* session);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_TargetLogout(HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session);
 
 /**
- * Lists the sessions of a remote iSCSI port with a target.
+ * Lists the sessions of a remote iSCSI port with a target. Each session is a login of the port to the target.
  *
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `num_entries` is the capacity before the call, at most 64, and the number of sessions after it.
@@ -608,11 +614,12 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogout(HBA_NAME port, const char* target, const
  */
 RM_API RM_STATUS RM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_SESSION_LIST* list);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetSessions(HBA_NAME port, const char* target, _RM_ISCSI_SESSION_LIST* list);
 
 /**
- * Reads the login values, the counters and the connection of a session.
+ * Reads the login values, the counters and the connection of a session, which is a login of a remote iSCSI port to a
+ * target.
  *
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
@@ -624,12 +631,13 @@ RM_API RM_STATUS LRM_iSCSI_GetSessions(HBA_NAME port, const char* target, _RM_IS
 RM_API RM_STATUS RM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* target,
                                          const _RM_ISCSI_SESSION_ID* session, _RM_ISCSI_SESSION_INFO* info);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetSessionInfo(HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session,
                                           _RM_ISCSI_SESSION_INFO* info);
 
 /**
- * Sets whether a remote host boots from a session of its iSCSI port.
+ * Sets whether a remote host boots from a session of its iSCSI port. A session is a login of the port to a target,
+ * which is a storage system.
  *
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
@@ -692,11 +700,12 @@ static_assert(sizeof(_RM_ISCSI_LUN_PROPERTIES) == 1516 && offsetof(_RM_ISCSI_LUN
  */
 RM_API RM_STATUS RM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_LUN_LIST* list);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetLuns(HBA_NAME port, const char* target, _RM_ISCSI_LUN_LIST* list);
 
 /**
- * Reads the capacity, the model, the serial number and the name of a LUN.
+ * Reads the capacity, the model, the serial number and the name of a LUN, which is a disk that a remote iSCSI port
+ * reaches.
  *
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param lun Number of the LUN, from RM_iSCSI_GetLuns().
@@ -709,7 +718,7 @@ RM_API RM_STATUS LRM_iSCSI_GetLuns(HBA_NAME port, const char* target, _RM_ISCSI_
 RM_API RM_STATUS RM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,
                                            _RM_ISCSI_LUN_PROPERTIES* properties);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetLunProperties(HBA_NAME port, const char* target, uint32_t lun,
                                             _RM_ISCSI_LUN_PROPERTIES* properties);
 
@@ -764,7 +773,7 @@ static_assert(offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureType) == 88 &&
  */
 RM_API RM_STATUS RM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_PORT_STATISTICS* statistics);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetPortStatistics(HBA_NAME port, _RM_ISCSI_PORT_STATISTICS* statistics);
 
 #endif

@@ -74,7 +74,7 @@ static_assert(sizeof(_RM_NIC_CONFIG) == 164 && offsetof(_RM_NIC_CONFIG, Ipv6Avai
  */
 RM_API RM_STATUS RM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint8_t* result);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_Ping(HBA_NAME port, const RM_IP_INFO* address, uint8_t* result);
 
 /**
@@ -87,7 +87,7 @@ RM_API RM_STATUS LRM_Ping(HBA_NAME port, const RM_IP_INFO* address, uint8_t* res
  */
 RM_API RM_STATUS RM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_Ini_GetNetworkProperties(HBA_NAME port, _RM_NIC_CONFIG* config);
 
 /**
@@ -105,7 +105,7 @@ RM_API RM_STATUS LRM_Ini_GetNetworkProperties(HBA_NAME port, _RM_NIC_CONFIG* con
  */
 RM_API RM_STATUS RM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NIC_CONFIG* config);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_Ini_SetNetworkProperties(HBA_NAME port, const _RM_NIC_CONFIG* config);
 
 /* ---- iSNS servers ---- */
@@ -127,12 +127,12 @@ typedef struct _RM_ISNS_SERVER_LIST {
  */
 RM_API RM_STATUS RM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER_LIST* list);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetiSNSServers(HBA_NAME port, _RM_ISNS_SERVER_LIST* list);
 
 /**
- * Adds an iSNS server to a remote iSCSI port. To let the port use its servers, call RM_iSCSI_SetiSNSState(). The call
- * can take 60 seconds.
+ * Adds an iSNS server to a remote iSCSI port. Such a server reports the names and addresses of targets to the port. To
+ * let the port use its servers, call RM_iSCSI_SetiSNSState(). The call can take 60 seconds.
  *
  * @param server IP address and TCP port of the server. The standard TCP port is 3205.
  * @return RM_STATUS_OK if the port has the new server;
@@ -141,11 +141,12 @@ RM_API RM_STATUS LRM_iSCSI_GetiSNSServers(HBA_NAME port, _RM_ISNS_SERVER_LIST* l
  */
 RM_API RM_STATUS RM_iSCSI_AddiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_AddiSNSServer(HBA_NAME port, const RM_IP_INFO* server);
 
 /**
- * Removes an iSNS server from a remote iSCSI port. The call can take 60 seconds.
+ * Removes an iSNS server from a remote iSCSI port. Such a server reports the names and addresses of targets to the
+ * port. The call can take 60 seconds.
  *
  * @param server An entry of the list from RM_iSCSI_GetiSNSServers().
  * @return RM_STATUS_OK if the server has been removed;
@@ -154,11 +155,12 @@ RM_API RM_STATUS LRM_iSCSI_AddiSNSServer(HBA_NAME port, const RM_IP_INFO* server
  */
 RM_API RM_STATUS RM_iSCSI_RemoveiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_RemoveiSNSServer(HBA_NAME port, const RM_IP_INFO* server);
 
 /**
- * Enables or disables the use of iSNS servers on a remote iSCSI port.
+ * Enables or disables the use of iSNS servers on a remote iSCSI port. They report the names and addresses of targets to
+ * the port.
  *
  * @param enabled 1 to enable, 0 to disable.
  * @return RM_STATUS_OK if the port has the new setting;
@@ -166,11 +168,11 @@ RM_API RM_STATUS LRM_iSCSI_RemoveiSNSServer(HBA_NAME port, const RM_IP_INFO* ser
  */
 RM_API RM_STATUS RM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t enabled);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_SetiSNSState(HBA_NAME port, uint8_t enabled);
 
 /**
- * Reads whether a remote iSCSI port uses iSNS servers.
+ * Reads whether a remote iSCSI port uses iSNS servers. They report the names and addresses of targets to the port.
  *
  * This call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
@@ -180,18 +182,19 @@ RM_API RM_STATUS LRM_iSCSI_SetiSNSState(HBA_NAME port, uint8_t enabled);
  */
 RM_API RM_STATUS RM_iSCSI_GetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t* enabled);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetiSNSState(HBA_NAME port, uint8_t* enabled);
 
 /**
- * Lets a remote iSCSI port ask its DHCP server for iSNS servers. RM_iSCSI_GetiSNSServers() lists them afterwards.
+ * Lets a remote iSCSI port ask its DHCP server for iSNS servers, which report the names and addresses of targets.
+ * RM_iSCSI_GetiSNSServers() lists them afterwards.
  *
  * @return RM_STATUS_OK if the search was successful;
  *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME port);
 
 /* ---- Bandwidth limits ---- */
@@ -221,7 +224,7 @@ typedef struct _RM_QOS_INFO {
  */
 RM_API RM_STATUS RM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_GetQoS(HBA_NAME port, _RM_QOS_INFO* qos);
 
 /**
@@ -238,7 +241,7 @@ RM_API RM_STATUS LRM_GetQoS(HBA_NAME port, _RM_QOS_INFO* qos);
  */
 RM_API RM_STATUS RM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_SetQoS(HBA_NAME port, const _RM_QOS_INFO* qos);
 
 /* ---- ARP table and route table ---- */
@@ -291,7 +294,7 @@ static_assert(sizeof(_RM_ARP_TABLE_ENTRY) == 28, "travels between hosts");
  */
 RM_API RM_STATUS RM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_Ini_GetARPTable(HBA_NAME port, _RM_ARP_TABLE* table);
 
 /**
@@ -304,7 +307,7 @@ RM_API RM_STATUS LRM_Ini_GetARPTable(HBA_NAME port, _RM_ARP_TABLE* table);
  */
 RM_API RM_STATUS RM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_Ini_AddARPTableEntry(HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry);
 
 /**
@@ -317,7 +320,7 @@ RM_API RM_STATUS LRM_Ini_AddARPTableEntry(HBA_NAME port, const _RM_ARP_TABLE_ENT
  */
 RM_API RM_STATUS RM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_Ini_DeleteARPTableEntry(HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry);
 
 /**
@@ -330,7 +333,7 @@ RM_API RM_STATUS LRM_Ini_DeleteARPTableEntry(HBA_NAME port, const _RM_ARP_TABLE_
  */
 RM_API RM_STATUS RM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_Ini_GetRouteTable(HBA_NAME port, _RM_ROUTE_TABLE* table);
 
 /**
@@ -343,7 +346,7 @@ RM_API RM_STATUS LRM_Ini_GetRouteTable(HBA_NAME port, _RM_ROUTE_TABLE* table);
  */
 RM_API RM_STATUS RM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_Ini_AddRouteTableEntry(HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry);
 
 /**
@@ -356,7 +359,7 @@ RM_API RM_STATUS LRM_Ini_AddRouteTableEntry(HBA_NAME port, const _RM_ROUTE_TABLE
  */
 RM_API RM_STATUS RM_Ini_DeleteRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_Ini_DeleteRouteTableEntry(HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry);
 
 #endif

@@ -28,7 +28,8 @@
  * running:
  * - RM_STATUS_OK: the library is running, but cannot use some or all ports of this host. You can use the others, and
  *   remote hosts. In the end, call RM_ExitLib() twice, because RM_InitLib() has been called twice.
- * - Any other code: the library is not running.
+ * - RM_STATUS_ERROR again: the library is not running.
+ * - Any other code means the same as after the first call.
  *
  * @return RM_STATUS_OK if the library has started, even if it has found no port;
  *         RM_STATUS_ERROR if the library has started, but cannot use some or all ports: it could not open the
@@ -144,7 +145,8 @@ RM_API RM_STATUS RM_DizaVersion(char* text, uint32_t size);
 /**
  * Reads the versions of the software components on this host.
  *
- * @param host Has no effect: the call always reads the versions of this host. Only a CIM host causes a failure.
+ * @param host Has no effect: the call always reads the versions of this host. Only a CIM host (see RmCim.h) causes a
+ *        failure.
  * @param texts Receives seven strings of 64 bytes each: the versions of the whole product, of this library, of
  *        discovery, of the driver library, of the service and the library for converged adapters, and of the management
  *        agent. A component that does not report a version has the string "Not Available".
@@ -154,7 +156,7 @@ RM_API RM_STATUS RM_DizaVersion(char* text, uint32_t size);
  */
 RM_API RM_STATUS RM_GetAllVersions(HBA_NAME host, char texts[448]);
 
-/** Like RM_GetAllVersions(), without a host. */
+/** Reads the versions of the software components on this host, like RM_GetAllVersions(). */
 RM_API RM_STATUS LRM_GetAllVersions(char texts[448]);
 
 /* ---- Names and directories ---- */
@@ -241,7 +243,7 @@ RM_API RM_STATUS RM_GetSecureMgmtConfig(uint32_t* on);
  *        makes of "127.0.0.1", not all zeros.
  * @param passed Pass 0. The value is sent with the request, and its meaning is not known.
  * @return RM_STATUS_OK if the agent accepts the request;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is all zeros or a CIM host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is all zeros or a CIM host (see RmCim.h);
  *         RM_STATUS_ERROR if the agent refuses or does not support the request;
  *         or a common failure (see RmHost.h).
  */

@@ -40,7 +40,8 @@ RM_API RM_STATUS RM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME targ
                                      RM_AttributeBlock* block, uint32_t* size);
 
 /**
- * Like RM_GetLunAttributes(), for a port of this host. For an unknown port, it returns RM_STATUS_OK and an empty block.
+ * Reads the attributes of a LUN, like RM_GetLunAttributes(), for a port of this host. For an unknown port, it returns
+ * RM_STATUS_OK and an empty block.
  */
 RM_API RM_STATUS LRM_GetLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, RM_AttributeBlock* block,
                                       uint32_t* size);

@@ -255,7 +255,7 @@ static_assert(sizeof(RM_OAS_LUN_INFO) == 12, "a caller's format");
 RM_API RM_STATUS RM_GetOASLunList(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                                   RM_OAS_LUN_LIST* list);
 
-/** Like RM_GetOASLunList(), for a port of this host. */
+/** Lists the LUNs of a target that have priority, like RM_GetOASLunList(), for a port of this host. */
 RM_API RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                                    RM_OAS_LUN_LIST* list);
 
@@ -284,7 +284,9 @@ RM_API RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME t
 RM_API RM_STATUS RM_GetOASLunListV2(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target,
                                     uint32_t selector, RM_OAS_LUN_LIST_V2* list);
 
-/** Like RM_GetOASLunListV2(), for a port of this host. */
+/**
+ * Lists the LUNs of a target that have priority, with their levels, like RM_GetOASLunListV2(), for a port of this host.
+ */
 RM_API RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                                      RM_OAS_LUN_LIST_V2* list);
 
@@ -313,7 +315,7 @@ RM_API RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME
 RM_API RM_STATUS RM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun,
                                    uint32_t state, uint32_t option);
 
-/** Like RM_SetOASLunState(), for a port of this host. */
+/** Gives priority to a LUN, or takes the priority away, like RM_SetOASLunState(), for a port of this host. */
 RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, uint32_t state,
                                     uint32_t option);
 
@@ -348,7 +350,10 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
 RM_API RM_STATUS RM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                                   const RM_OAS_LUN_INFO* info);
 
-/** Like RM_SetOASLunInfo(), for a port of this host. */
+/**
+ * Gives priority to a LUN and sets its level, or takes the priority away, like RM_SetOASLunInfo(), for a port of this
+ * host.
+ */
 RM_API RM_STATUS LRM_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                                    const RM_OAS_LUN_INFO* info);
 

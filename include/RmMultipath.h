@@ -663,7 +663,7 @@ RM_API RM_STATUS RM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* 
 RM_API RM_STATUS RM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME port, int32_t* instance);
 
 /**
- * Like RM_mplGetAdapterDriverDeviceInstance(), for a port of this host.
+ * Reads the number that the driver has given to a port of this host, like RM_mplGetAdapterDriverDeviceInstance().
  *
  * @return RM_STATUS_OK if the number has been read;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host does not have the port. `instance` is then 0.
@@ -685,7 +685,7 @@ RM_API RM_STATUS LRM_mplGetAdapterDriverDeviceInstance(HBA_NAME port, int32_t* i
 RM_API RM_STATUS RM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name);
 
 /**
- * Like RM_mplGetAdapterWwn(), but always searches on this host.
+ * Finds the port of this host to which the driver has given a number, like RM_mplGetAdapterWwn().
  *
  * @param unused Has no effect.
  */

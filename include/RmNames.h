@@ -75,7 +75,7 @@ enum {
  */
 RM_API RM_STATUS RM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability);
 
-/** Like RM_GetWWNCapability(), for a port of this host. */
+/** Reads whether the names of a port of this host can be changed, like RM_GetWWNCapability(). */
 RM_API RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability);
 
 /**
@@ -100,7 +100,7 @@ RM_API RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability);
 RM_API RM_STATUS RM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn,
                             RM_WWN_STATUS* status);
 
-/** Like RM_ReadWWN(), for a port of this host. */
+/** Reads one pair of names (WWPN and WWNN) of a port of this host, like RM_ReadWWN(). */
 RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status);
 
 /**
@@ -140,7 +140,7 @@ RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_N
 RM_API RM_STATUS RM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind,
                               RM_WWN_STATUS* status);
 
-/** Like RM_ChangeWWN(), for a port of this host. */
+/** Changes the names (WWPN and WWNN) of a port of this host, like RM_ChangeWWN(). */
 RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status);
 
 /**
@@ -173,7 +173,7 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
  */
 RM_API RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
 
-/** Like RM_RestoreWWN(), for a port of this host. */
+/** Restores the factory names of a port of this host, or removes its volatile names, like RM_RestoreWWN(). */
 RM_API RM_STATUS LRM_RestoreWWN(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
 
 /**

@@ -80,7 +80,10 @@ static_assert(sizeof(RM_NvmeNamespaceEntry) == 288 && offsetof(RM_NvmeSubsystemN
 RM_API RM_STATUS RM_GetNvmeSubsystemListLinux(HBA_NAME host, HBA_NAME port, HBA_NAME target,
                                               RM_NvmeSubsystemList* list);
 
-/** Like RM_GetNvmeSubsystemListLinux(), without a host. For an unknown port, it returns RM_STATUS_ERROR_NOT_FOUND. */
+/**
+ * Lists the NVMe subsystems that a port of this host is connected to, like RM_GetNvmeSubsystemListLinux(). For an
+ * unknown port, it returns RM_STATUS_ERROR_NOT_FOUND.
+ */
 RM_API RM_STATUS LRM_GetNvmeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemList* list);
 
 /**
@@ -104,7 +107,10 @@ RM_API RM_STATUS LRM_GetNvmeSubsystemListLinux(HBA_NAME port, HBA_NAME target, R
 RM_API RM_STATUS RM_GetNvmeSubsystemNsMapping(HBA_NAME host, HBA_NAME port, uint64_t unused, HBA_NAME target,
                                               RM_NvmeSubsystemNsMap* map);
 
-/** Like RM_GetNvmeSubsystemNsMapping(), without a host. For an unknown port, it returns RM_STATUS_ERROR_NOT_FOUND. */
+/**
+ * Lists the namespaces of an NVMe subsystem, like RM_GetNvmeSubsystemNsMapping(). For an unknown port, it returns
+ * RM_STATUS_ERROR_NOT_FOUND.
+ */
 RM_API RM_STATUS LRM_GetNvmeSubsystemNsMapping(HBA_NAME port, uint64_t unused, HBA_NAME target,
                                                RM_NvmeSubsystemNsMap* map);
 

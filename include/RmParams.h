@@ -207,7 +207,7 @@ static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between 
  */
 RM_API RM_STATUS RM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint32_t* count);
 
-/** Like RM_GetFwParams(), for a port of this host. */
+/** Reads the firmware parameters of a port of this host, like RM_GetFwParams(). */
 RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count);
 
 /**
@@ -231,7 +231,7 @@ RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* co
  */
 RM_API RM_STATUS RM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param);
 
-/** Like RM_SetFwParam(), for a port of this host. */
+/** Changes a firmware parameter of a port of this host, like RM_SetFwParam(). */
 RM_API RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param);
 
 /**
@@ -259,7 +259,7 @@ RM_API RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param);
  */
 RM_API RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);
 
-/** Like RM_GetCongestStats(), without the parameter `host`. */
+/** Reads the statistics of congestion management for a port of this host, like RM_GetCongestStats(). */
 RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);
 
 /* ---- Driver parameters ---- */
@@ -279,7 +279,7 @@ RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size
  */
 RM_API RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 
-/** Like RM_GetDriverParams(), for a port of this host. */
+/** Lists the driver parameters that can be changed for a single port of this host, like RM_GetDriverParams(). */
 RM_API RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 
 /**
@@ -298,7 +298,9 @@ RM_API RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint
  */
 RM_API RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 
-/** Like RM_GetDriverParamsGlobal(), for a port of this host. */
+/**
+ * Lists the driver parameters that can be changed for all ports of this host together, like RM_GetDriverParamsGlobal().
+ */
 RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 
 /**
@@ -333,7 +335,7 @@ RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params
  */
 RM_API RM_STATUS RM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags);
 
-/** Like RM_SetDriverParam(), for a port of this host. */
+/** Changes a driver parameter of one port or of all ports of this host, like RM_SetDriverParam(). */
 RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flags);
 
 /* ---- Trunks ---- */
@@ -352,7 +354,7 @@ RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flag
  */
 RM_API RM_STATUS RM_SetTrunkMode(HBA_NAME host, HBA_NAME port, int mode);
 
-/** Like RM_SetTrunkMode(), for a port of this host. */
+/** Changes how the links of an adapter of this host are combined into trunks, like RM_SetTrunkMode(). */
 RM_API RM_STATUS LRM_SetTrunkMode(HBA_NAME port, int mode);
 
 /**
@@ -368,7 +370,7 @@ RM_API RM_STATUS LRM_SetTrunkMode(HBA_NAME port, int mode);
  */
 RM_API RM_STATUS RM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info);
 
-/** Like RM_GetTrunkInfo(), for a port of this host. */
+/** Reads the trunks of an adapter of this host, like RM_GetTrunkInfo(). */
 RM_API RM_STATUS LRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info);
 
 /**
@@ -382,7 +384,8 @@ RM_API uint32_t mapTrunkSpeed(uint32_t code);
 /* ---- Transceivers ---- */
 
 /**
- * Reads the data of a port's transceiver.
+ * Reads the data of a port's transceiver, for example its serial number and its temperature. The transceiver is the
+ * module between the port and its cable.
  *
  * @param data Receives the data. Set the record to zero before the call, because a page that cannot be read leaves its
  *        fields unchanged. The flags in `summary` say which data are valid.
@@ -398,11 +401,12 @@ RM_API uint32_t mapTrunkSpeed(uint32_t code);
  */
 RM_API RM_STATUS RM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);
 
-/** Like RM_GetSffData(), for a port of this host. */
+/** Reads the data of the transceiver in a port of this host, like RM_GetSffData(). */
 RM_API RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);
 
 /**
- * Reads the data of the transceivers of a trunk, one for each link.
+ * Reads the data of the transceivers of a trunk. A trunk combines several links of an adapter into one port. Each link
+ * has a transceiver, which is the module between the adapter and a cable.
  *
  * @param trunk The trunks of the adapter, as RM_GetTrunkInfo() has read them.
  * @param data Receives the data. Before the call, set `laneCount` to the number of links that the trunk has, which is
@@ -419,7 +423,7 @@ RM_API RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size
 RM_API RM_STATUS RM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, const RM_TRUNK_INFO* trunk,
                                       RM_TRUNKED_SFF_DATA* data, uint32_t* size);
 
-/** Like RM_GetTrunkedSffData(), for a port of this host. */
+/** Reads the data of the transceivers of a trunk, like RM_GetTrunkedSffData(), for a port of this host. */
 RM_API RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TRUNKED_SFF_DATA* data,
                                        uint32_t* size);
 
@@ -435,7 +439,7 @@ RM_API RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk
  */
 RM_API RM_STATUS RM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id);
 
-/** Like RM_GetFlashPart(), without the parameter `host`. */
+/** Reads which type of flash memory chip an adapter of this host has, like RM_GetFlashPart(). */
 RM_API RM_STATUS LRM_GetFlashPart(HBA_NAME port, int32_t* id);
 
 #endif

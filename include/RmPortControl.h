@@ -37,7 +37,7 @@
 RM_API RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port);
 
 /**
- * Like RM_ResetHBA(), for a port of this host.
+ * Resets a port of this host, like RM_ResetHBA().
  *
  * @param type Has no effect.
  */
@@ -67,7 +67,7 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
  */
 RM_API RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation);
 
-/** Like RM_SetPortEnabled(), for a port of this host. */
+/** Takes a port of this host out of service, or puts it back into service, like RM_SetPortEnabled(). */
 RM_API RM_STATUS LRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation);
 
 /**

@@ -101,7 +101,9 @@ typedef void (*PortEventCallback)(HBA_NAME port, CNA_PortEventType_s type, void*
 RM_API RM_STATUS RM_RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port,
                                                  const CNA_PortEventType_s* type, void** handle);
 
-/** The same function as RM_RegisterForAdapterPortEvents(). */
+/**
+ * Registers a callback for one type of event of a port. This is the same function as RM_RegisterForAdapterPortEvents().
+ */
 RM_API RM_STATUS LRM_RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port,
                                                   const CNA_PortEventType_s* type, void** handle);
 
@@ -118,7 +120,7 @@ RM_API RM_STATUS LRM_RegisterForAdapterPortEvents(PortEventCallback callback, HB
  */
 RM_API RM_STATUS RM_UnRegisterForAdapterPortEvents(void* handle);
 
-/** The same function as RM_UnRegisterForAdapterPortEvents(). */
+/** Ends the registration of a callback for events. This is the same function as RM_UnRegisterForAdapterPortEvents(). */
 RM_API RM_STATUS LRM_UnRegisterForAdapterPortEvents(void* handle);
 
 #endif

@@ -40,7 +40,7 @@ enum RM_VpdKind { VPD_KIND_ADAPTER = 0, VPD_KIND_FRU = 1 };
  */
 RM_API RM_STATUS RM_GetVPD(HBA_NAME host, HBA_NAME port, uint8_t* buffer, uint32_t* length);
 
-/** Like RM_GetVPD(), for a port of this host. */
+/** Reads the vital product data (VPD) of an adapter of this host, like RM_GetVPD(). */
 RM_API RM_STATUS LRM_GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length);
 
 /**
@@ -65,7 +65,9 @@ RM_API RM_STATUS LRM_GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length);
  */
 RM_API RM_STATUS RM_GetVPDV2(HBA_NAME host, HBA_NAME port, int32_t kind, uint8_t* buffer, uint32_t* length);
 
-/** Like RM_GetVPDV2(), for a port of this host. */
+/**
+ * Reads the vital product data (VPD) of an adapter of this host, or of its field-replaceable unit, like RM_GetVPDV2().
+ */
 RM_API RM_STATUS LRM_GetVPDV2(HBA_NAME port, int32_t kind, uint8_t* buffer, uint32_t* length);
 
 #endif

@@ -46,7 +46,7 @@ static_assert(offsetof(RM_FcpTargetMapping, entries) == 8, "a caller's format");
  */
 RM_API RM_STATUS RM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapping* mapping);
 
-/** Like RM_GetFcpTargetMapping(), for a port of this host. */
+/** Lists the LUNs behind a port of this host, like RM_GetFcpTargetMapping(). */
 RM_API RM_STATUS LRM_GetFcpTargetMapping(HBA_NAME port, RM_FcpTargetMapping* mapping);
 
 /* ---- Commands ---- */
@@ -72,7 +72,7 @@ static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
- * @param target WWPN of the target.
+ * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
  *        memcpy().
  * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
@@ -92,7 +92,7 @@ static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
 RM_API RM_STATUS RM_ScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
                                 uint32_t size, void* sense, uint32_t senseSize);
 
-/** Like RM_ScsiInquiry(), for a port of this host. */
+/** Sends the SCSI command INQUIRY to a LUN, like RM_ScsiInquiry(), through a port of this host. */
 RM_API RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
                                  void* sense, uint32_t senseSize);
 
@@ -101,7 +101,7 @@ RM_API RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, v
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
- * @param target WWPN of the target.
+ * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
  *        memcpy().
  * @param response Points to a LunCapacity, which receives the number of the last block and the size of a block.
@@ -120,14 +120,14 @@ RM_API RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, v
 RM_API RM_STATUS RM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
                                      uint32_t size, void* sense, uint32_t senseSize);
 
-/** Like RM_ScsiReadCapacity(), for a port of this host. */
+/** Sends the SCSI command READ CAPACITY to a LUN, like RM_ScsiReadCapacity(), through a port of this host. */
 RM_API RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
                                       void* sense, uint32_t senseSize);
 
 /**
  * Sends the SCSI command REPORT LUNS to a target, which returns the list of its LUNs.
  *
- * @param target WWPN of the target.
+ * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param response Receives the list: the length of all LUNs in bytes (32 bits, big-endian), 4 reserved bytes, and then
  *        8 bytes for each LUN.
  * @param size Size of `response` in bytes, at least SCSI_LUN_LIST_LENGTH_SIZE. A complete list needs
@@ -149,7 +149,7 @@ RM_API RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t l
 RM_API RM_STATUS RM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void* response, int32_t size,
                                    void* sense, uint32_t senseSize);
 
-/** Like RM_ScsiReportLUNs(), for a port of this host. */
+/** Sends the SCSI command REPORT LUNS to a target, like RM_ScsiReportLUNs(), through a port of this host. */
 RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,
                                     uint32_t senseSize);
 
@@ -161,7 +161,7 @@ RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* respon
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
- * @param target WWPN of the target.
+ * @param target WWPN of the target, as RM_VPListTargets() lists it.
  * @param lun The field `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with
  *        memcpy().
  * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
@@ -183,7 +183,8 @@ RM_API RM_STATUS RM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtual
                                   void* response, uint32_t size, void* sense, uint32_t senseSize);
 
 /**
- * Like RM_VpScsiInquiry(), for a port of this host. Note the order of the parameters: `target` precedes `virtualPort`.
+ * Sends the SCSI command INQUIRY through a virtual port of this host, like RM_VpScsiInquiry(). Note the order of the
+ * parameters: `target` precedes `virtualPort`.
  */
 RM_API RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, uint64_t lun, void* response,
                                    uint32_t size, void* sense, uint32_t senseSize);
@@ -195,7 +196,7 @@ RM_API RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virt
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
- * @param target WWPN of the target.
+ * @param target WWPN of the target, as RM_VPListTargets() lists it.
  * @param lun The field `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with
  *        memcpy().
  * @param response Points to a LunCapacity, which receives the number of the last block and the size of a block.
@@ -216,8 +217,8 @@ RM_API RM_STATUS RM_VpScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME vi
                                        uint64_t lun, void* response, uint32_t size, void* sense, uint32_t senseSize);
 
 /**
- * Like RM_VpScsiReadCapacity(), for a port of this host. Note the order of the parameters: `target` precedes
- * `virtualPort`.
+ * Sends the SCSI command READ CAPACITY through a virtual port of this host, like RM_VpScsiReadCapacity(). Note the
+ * order of the parameters: `target` precedes `virtualPort`.
  */
 RM_API RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, uint64_t lun,
                                         void* response, uint32_t size, void* sense, uint32_t senseSize);
@@ -228,7 +229,7 @@ RM_API RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
- * @param target WWPN of the target.
+ * @param target WWPN of the target, as RM_VPListTargets() lists it.
  * @param response Receives the list: the length of all LUNs in bytes (32 bits, big-endian), 4 reserved bytes, and then
  *        8 bytes for each LUN.
  * @param size Size of `response` in bytes. 16384 bytes are enough for 2047 LUNs.
@@ -249,8 +250,8 @@ RM_API RM_STATUS RM_VpScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME virt
                                      void* response, int32_t size, void* sense, uint32_t senseSize);
 
 /**
- * Like RM_VpScsiReportLUNs(), for a port of this host. Note the order of the parameters: `target` precedes
- * `virtualPort`.
+ * Sends the SCSI command REPORT LUNS through a virtual port of this host, like RM_VpScsiReportLUNs(). Note the order of
+ * the parameters: `target` precedes `virtualPort`.
  */
 RM_API RM_STATUS LRM_VpScsiReportLUNs(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, void* response,
                                       int32_t size, void* sense, uint32_t senseSize);

@@ -141,7 +141,7 @@ RM_API RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, 
  */
 RM_API RM_STATUS RM_SetBootBiosState(HBA_NAME host, HBA_NAME port, uint32_t state);
 
-/** Like RM_SetBootBiosState(), for a port of this host. */
+/** Sets whether this host can boot from one of its ports, like RM_SetBootBiosState(). */
 RM_API RM_STATUS LRM_SetBootBiosState(HBA_NAME port, uint32_t state);
 
 /**
@@ -178,7 +178,10 @@ RM_API RM_STATUS LRM_SetNetbootParams(HBA_NAME port, uint32_t method, const char
  */
 RM_API RM_STATUS RM_GetPriorityLevelList(HBA_NAME host, HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list);
 
-/** Like RM_GetPriorityLevelList(), for a port of this host. */
+/**
+ * Reads the priority of a port of this host, and the priority levels that the fabric offers to it, like
+ * RM_GetPriorityLevelList().
+ */
 RM_API RM_STATUS LRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list);
 
 /* ---- Services for ports of this host only ----
@@ -206,7 +209,7 @@ RM_API RM_STATUS LRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST
 RM_API RM_STATUS RM_GetPCIConfigInfo(HBA_NAME host, HBA_NAME port, void* buffer, int32_t size, int32_t offset,
                                      int32_t count);
 
-/** Like RM_GetPCIConfigInfo(), without a host. */
+/** Reads bytes from the PCI configuration space of a port of this host, like RM_GetPCIConfigInfo(). */
 RM_API RM_STATUS LRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int32_t size, int32_t offset, int32_t count);
 
 /**
@@ -217,7 +220,7 @@ RM_API RM_STATUS LRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int32_t size,
  */
 RM_API RM_STATUS RM_RunFwCli(HBA_NAME host, HBA_NAME port, const char* command, const char* output);
 
-/** Like RM_RunFwCli(), without a host: not supported. */
+/** Not supported: always returns a failure, like RM_RunFwCli(), and runs no command of the firmware. */
 RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* output);
 
 /**
@@ -238,7 +241,7 @@ RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* ou
 RM_API RM_STATUS RM_SecretCommand(HBA_NAME host, HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id,
                                   uint32_t count);
 
-/** Like RM_SecretCommand(), without a host. */
+/** Prints internal data of an adapter of this host on standard output, like RM_SecretCommand(). */
 RM_API RM_STATUS LRM_SecretCommand(HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id, uint32_t count);
 
 /** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
@@ -268,11 +271,11 @@ RM_API RM_STATUS RM_UpdateTargetMode(HBA_NAME port);
  * @return RM_STATUS_ERROR_MAL, because this platform does not have the service;
  *         RM_STATUS_ERROR_INVALID_ARG if `module` is not the letter 'j', or if `level` is more than 6;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the library is not started;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is a CIM host.
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is a CIM host (see RmCim.h).
  */
 RM_API RM_STATUS RM_SetDebugTraces(HBA_NAME host, uint32_t module, uint32_t level);
 
-/** Like RM_SetDebugTraces(), without a host: not supported. */
+/** Not supported: always returns a failure, like RM_SetDebugTraces(), and changes no log. */
 RM_API RM_STATUS LRM_SetDebugTraces(uint32_t module, uint32_t level);
 
 /**

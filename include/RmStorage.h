@@ -138,13 +138,13 @@ static_assert(offsetof(RM_VPORT_TARGET_LIST, entries) == 8, "a caller's format")
  */
 RM_API RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
 
-/** Like RM_GetAllNodeAddr(), but always lists the ports of this host. `host` is ignored. */
+/** Lists the WWPNs of the ports of this host, like RM_GetAllNodeAddr(). `host` has no effect. */
 RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
 
 /* ---- Targets ---- */
 
 /**
- * Lists the SCSI targets that a port has found.
+ * Lists the SCSI targets that a port has found. A target is the port of a storage device.
  *
  * Fill the whole list with zeros before you set its capacity, because the call leaves some fields of the entries
  * unchanged.
@@ -159,11 +159,12 @@ RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
  */
 RM_API RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list);
 
-/** Like RM_GetAllNodeInfo(), for a port of this host. */
+/** Lists the SCSI targets that a port of this host has found, like RM_GetAllNodeInfo(). */
 RM_API RM_STATUS LRM_GetAllNodeInfo(HBA_NAME port, RM_NodeInfo* list);
 
 /**
- * Lists the targets that a port has found: SCSI targets, NVMe targets or both.
+ * Lists the targets that a port has found: SCSI targets, NVMe targets or both. A target is the port of a storage
+ * device.
  *
  * Fill the whole list with zeros before you set its capacity, because the call leaves some fields of the entries
  * unchanged.
@@ -183,7 +184,7 @@ RM_API RM_STATUS LRM_GetAllNodeInfo(HBA_NAME port, RM_NodeInfo* list);
  */
 RM_API RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list);
 
-/** Like RM_GetAllNodeInfoV2(), for a port of this host. */
+/** Lists the SCSI targets or NVMe targets that a port of this host has found, like RM_GetAllNodeInfoV2(). */
 RM_API RM_STATUS LRM_GetAllNodeInfoV2(HBA_NAME port, int targetKind, RM_NodeInfo* list);
 
 /** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */

@@ -98,7 +98,7 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
  */
 RM_API RM_STATUS RM_VPCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
-/** Like RM_VPCreate(), for a port of this host. */
+/** Creates a virtual port on a port of this host, like RM_VPCreate(). */
 RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
 /**
@@ -131,7 +131,7 @@ RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, co
  */
 RM_API RM_STATUS RM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
-/** Like RM_VPAutoGenCreate(), for a port of this host. */
+/** Creates a virtual port on a port of this host, and generates its names, like RM_VPAutoGenCreate(). */
 RM_API RM_STATUS LRM_VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
 /**
@@ -149,15 +149,16 @@ RM_API RM_STATUS LRM_VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attribu
  */
 RM_API RM_STATUS RM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn);
 
-/** Like RM_VPAutoGenGetNext(), for a port of this host. */
+/** Reads the names that LRM_VPAutoGenCreate() would use next, like RM_VPAutoGenGetNext(). */
 RM_API RM_STATUS LRM_VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn);
 
 /**
- * Deletes a virtual port. Stop using its disks before the call, because the host can no longer reach them through this
- * port.
+ * Deletes a virtual port, which is a further WWPN of a port. Stop using its disks before the call, because the host can
+ * no longer reach them through this port.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param virtualPort WWPN of the virtual port, as RM_VPList() lists it.
  * @return RM_STATUS_OK if the virtual port has been deleted;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the port does not have this virtual port;
  *         RM_STATUS_ERROR_FOREIGN_VPORT if other software has created the virtual port, and so must delete it;
@@ -168,11 +169,11 @@ RM_API RM_STATUS LRM_VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* w
  */
 RM_API RM_STATUS RM_VPDelete(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort);
 
-/** Like RM_VPDelete(), for a port of this host. */
+/** Deletes a virtual port of a port of this host, like RM_VPDelete(). */
 RM_API RM_STATUS LRM_VPDelete(HBA_NAME port, HBA_NAME virtualPort);
 
 /**
- * Lists the virtual ports of a port.
+ * Lists the virtual ports of a port. They are further WWPNs with which the port has logged in to its fabric.
  *
  * @param list Receives the virtual ports. Before the call, set `count` to the capacity. After the call, it is the
  *        number of virtual ports.
@@ -184,12 +185,13 @@ RM_API RM_STATUS LRM_VPDelete(HBA_NAME port, HBA_NAME virtualPort);
  */
 RM_API RM_STATUS RM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list);
 
-/** Like RM_VPList(), for a port of this host. */
+/** Lists the virtual ports of a port of this host, like RM_VPList(). */
 RM_API RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list);
 
 /**
- * Lists the LUNs that a virtual port has found.
+ * Lists the LUNs that a virtual port has found. A virtual port is a further WWPN of a port.
  *
+ * @param virtualPort WWPN of the virtual port, as RM_VPList() lists it.
  * @param list Receives the LUNs. Before the call, set `count` to the capacity. After the call, it is the number of
  *        LUNs.
  * @return RM_STATUS_OK if the LUNs have been listed. But if the list of a remote port is full afterwards, some can be
@@ -202,12 +204,13 @@ RM_API RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list);
  */
 RM_API RM_STATUS RM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
 
-/** Like RM_VPListTargets(), for a port of this host. */
+/** Lists the LUNs that a virtual port of this host has found, like RM_VPListTargets(). */
 RM_API RM_STATUS LRM_VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
 
 /**
- * Reads the names, the state and other attributes of a virtual port.
+ * Reads the names, the state and other attributes of a virtual port, which is a further WWPN of a port.
  *
+ * @param virtualPort WWPN of the virtual port, as RM_VPList() lists it.
  * @param attributes Receives the attributes. Set `version` to RM_VPORT_VERSION before the call.
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the port does not have this virtual port;
@@ -219,11 +222,12 @@ RM_API RM_STATUS LRM_VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT
 RM_API RM_STATUS RM_VPGetAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort,
                                     RM_VPORT_ATTRIBUTES* attributes);
 
-/** Like RM_VPGetAttributes(), for a port of this host. */
+/** Reads the names, the state and other attributes of a virtual port of this host, like RM_VPGetAttributes(). */
 RM_API RM_STATUS LRM_VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes);
 
 /**
- * Reads whether a port can have a new virtual port now, and what it lacks if it cannot.
+ * Reads whether a port can have a new virtual port now, and what it lacks if it cannot. A virtual port is a further
+ * WWPN of a port.
  *
  * @param readiness Receives bits of RM_VportReadiness. If all of them are 1, RM_VPCreate() can create a virtual port.
  * @param supported Receives 1 if the adapter supports virtual ports, or else 0.
@@ -232,7 +236,7 @@ RM_API RM_STATUS LRM_VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPO
  */
 RM_API RM_STATUS RM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, int32_t* supported);
 
-/** Like RM_VPReadyStatus(), for a port of this host. */
+/** Reads whether a port of this host can have a new virtual port now, like RM_VPReadyStatus(). */
 RM_API RM_STATUS LRM_VPReadyStatus(HBA_NAME port, uint32_t* readiness, int32_t* supported);
 
 #endif

@@ -143,7 +143,8 @@ static_assert(sizeof(BOE_PARAM_FILE_HEADER) == 64 && offsetof(BOE_PARAM_FILE_HEA
 /* ---- Preparing a job ---- */
 
 /**
- * Creates a job without ports.
+ * Creates a batch job, which writes one file of firmware or driver parameters to many ports. BOE_AddBatchArg() adds the
+ * ports, and BOE_ExecuteBatchJob() starts the job.
  *
  * The library reads the file during this call, and copies a firmware file into the repository of this host (see
  * RmFirmware.h). If the file cannot be read, the call succeeds all the same, and each port fails later. Do not change
@@ -192,9 +193,12 @@ RM_API BOE_RESULT BOE_AddBatchArg(uint32_t jobId, const BOE_BATCH_ARG* port);
  * This call is optional, because BOE_ExecuteBatchJob() copies the file if necessary. Parameter jobs copy nothing: for
  * them the call does nothing and returns BOE_RSLT_SUCCESS.
  *
- * @param wait 0 returns at once, and the callback receives the progress until BOE_CB_PREEXEC_DONE. Any other value
- *        waits until the copies have ended, which can take minutes, and reports nothing to the callback. If a copy
- *        fails then, BOE_ExecuteBatchJob() reports BOE_CB_FWDL_FAILED for each port of the host.
+ * @param wait Whether the call waits for the end of the copies:
+ *        - 0: the call returns at once. The callback receives BOE_CB_COPY_SUCCESS or BOE_CB_COPY_FAILED for each remote
+ *          host, and BOE_CB_PREEXEC_DONE at the end. BOE_ExecuteBatchJob() then skips the hosts whose copy has failed.
+ *        - Any other value: the call returns when all copies have ended, which can take minutes. The callback receives
+ *          nothing. If a copy has failed, BOE_ExecuteBatchJob() later reports BOE_CB_FWDL_FAILED for each port of that
+ *          host.
  * @return BOE_RSLT_SUCCESS if copying has started, or with `wait` if it has ended, successfully or not;
  *         BOE_RSLT_NO_HOSTS if the job has no ports;
  *         BOE_RSLT_BUSY if the job is running, or if another firmware job is running whose file has the same name, but

@@ -281,11 +281,16 @@ static_assert(sizeof(hba_discovery_info_V3) == 340 && offsetof(hba_discovery_inf
  */
 RM_API int HBADisc_GetFirstHba(hba_discovery_info* info);
 /**
- * Like HBADisc_GetFirstHba(), with a longer record. Continue with HBADisc_GetNextHbaV2(). Only libportscan, the library
- * that works without the discovery daemon, has this function.
+ * Begins an iteration over the discovered ports, like HBADisc_GetFirstHba(). But `info` also contains the serial number
+ * of the adapter, and the number of virtual ports. Continue with HBADisc_GetNextHbaV2() until it returns 0. Only
+ * libportscan, the library that works without the discovery daemon, has this function.
  */
 RM_API int HBADisc_GetFirstHbaV2(hba_discovery_info_V2* info);
-/** Like HBADisc_GetFirstHba(), with the longest record. Continue with HBADisc_GetNextHbaV3() until it returns 0. */
+/**
+ * Begins an iteration over the discovered ports, like HBADisc_GetFirstHba(). But `info` also contains the serial number
+ * of the adapter, the number of virtual ports, and the IP address of the management agent. Continue with
+ * HBADisc_GetNextHbaV3() until it returns 0.
+ */
 RM_API int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info);
 
 /**
@@ -297,11 +302,11 @@ RM_API int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info);
  */
 RM_API int HBADisc_GetNextHba(hba_discovery_info* info);
 /**
- * Like HBADisc_GetNextHba(), after HBADisc_GetFirstHbaV2(). Only libportscan, the library that works without the
- * discovery daemon, has this function.
+ * Reads the next port of the iteration that HBADisc_GetFirstHbaV2() has begun, like HBADisc_GetNextHba(). Only
+ * libportscan, the library that works without the discovery daemon, has this function.
  */
 RM_API int HBADisc_GetNextHbaV2(hba_discovery_info_V2* info);
-/** Like HBADisc_GetNextHba(), after HBADisc_GetFirstHbaV3(). */
+/** Reads the next port of the iteration that HBADisc_GetFirstHbaV3() has begun, like HBADisc_GetNextHba(). */
 RM_API int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info);
 
 /* A host with its ports. The caller allocates enough memory for DISC_MAX_SYSTEM_HBAS ports. */
@@ -379,8 +384,8 @@ static_assert(offsetof(discovery_vf_addrs, addresses) == 4, "on a socket");
 RM_API int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count);
 
 /**
- * The same function as HBADisc_GetTargetMappings(). Only libportscan, the library that works without the discovery
- * daemon, has this name for it.
+ * Reads the targets of a discovered port. This is the same function as HBADisc_GetTargetMappings(). Only libportscan,
+ * the library that works without the discovery daemon, has this name for it.
  */
 RM_API int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count);
 
@@ -421,7 +426,9 @@ RM_API int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEnt
  * machines use.
  *
  * Call the function only for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read: this port
- * is always found. Another port may not be found, and the two libraries report this differently.
+ * is always found. Another port may not be found. For such a port, the result is 2 in libportscan, the library that
+ * searches for ports itself. In libdaruzirurazed, the library that uses the discovery daemon, the result is 0, and
+ * `count` is 0, as for a port without virtual functions.
  *
  * @param port WWPN of the port.
  * @param addresses Receives the addresses. Before the call, set `count` to the capacity. The field
@@ -542,7 +549,7 @@ RM_API int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list);
 RM_API int HBADisc_AddCimHost(CIMCredentials* credentials);
 
 /**
- * Removes a host from the file of CIM hosts, tvxhbacimhosts.so in the installation directory.
+ * Removes a host from the file of CIM hosts (see RmCim.h), tvxhbacimhosts.so in the installation directory.
  *
  * @param credentials Only `address` is used. It must be written as in the file.
  * @return 1 if the host has been removed;
@@ -551,8 +558,8 @@ RM_API int HBADisc_AddCimHost(CIMCredentials* credentials);
 RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
 
 /**
- * Removes a host from the file of CIM hosts, tvxhbacimhosts.so, like HBADisc_RemoveCimHost(). Despite its name, the
- * function cannot add a host. Only libdaruzirurazed, the library that uses the discovery daemon, has this function.
+ * Removes a host from the file of CIM hosts (see RmCim.h), like HBADisc_RemoveCimHost(). Despite its name, the function
+ * cannot add a host. Only libdaruzirurazed, the library that uses the discovery daemon, has this function.
  *
  * @param credentials Only `address` is used. It must be written as in the file.
  * @param request Pass 12. 11 is not supported: it adds no host, whatever the result is. Do not pass other values.
@@ -562,8 +569,8 @@ RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
 RM_API int AddRemoveCimHost(CIMCredentials* credentials, int32_t request);
 
 /**
- * Counts the hosts in the file of CIM hosts, tvxhbacimhosts.so in the installation directory. Before the call, start
- * the management library with RM_InitLib(). You need not start discovery.
+ * Counts the hosts in the file of CIM hosts (see RmCim.h), tvxhbacimhosts.so in the installation directory. Before the
+ * call, start the management library with RM_InitLib(). You need not start discovery.
  *
  * @param count Receives the number of hosts. It is 0 if there are none, and also if the file cannot be read.
  * @return 0 if the hosts have been counted;
@@ -572,8 +579,8 @@ RM_API int AddRemoveCimHost(CIMCredentials* credentials, int32_t request);
 RM_API int HBADisc_GetCimCount(uint32_t* count);
 
 /**
- * Reads the hosts in the file of CIM hosts, tvxhbacimhosts.so in the installation directory. Before the call, start the
- * management library with RM_InitLib(). You need not start discovery.
+ * Reads the hosts in the file of CIM hosts (see RmCim.h), tvxhbacimhosts.so in the installation directory. Before the
+ * call, start the management library with RM_InitLib(). You need not start discovery.
  *
  * @param count The number of records in `credentials`, for example from HBADisc_GetCimCount().
  * @param credentials An array of `count` pointers to the records that receive the hosts. If the file contains more

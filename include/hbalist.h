@@ -102,13 +102,13 @@ typedef struct hbalist_entry_info_v5 {
  * @param userData The pointer that was passed to HBAList_EnumHbas().
  */
 typedef void (*HbaListCallBack)(uint32_t type, hbalist_entry_info* entry, void* userData);
-/** Like HbaListCallBack, for HBAList_EnumHbasV2(). */
+/** Receives the events of the list, like HbaListCallBack. HBAList_EnumHbasV2() registers it. */
 typedef void (*HbaListCallBackV2)(uint32_t type, hbalist_entry_info_v2* entry, void* userData);
-/** Like HbaListCallBack, for HBAList_EnumHbasV3(). */
+/** Receives the events of the list, like HbaListCallBack. HBAList_EnumHbasV3() registers it. */
 typedef void (*HbaListCallBackV3)(uint32_t type, hbalist_entry_info_v3* entry, void* userData);
-/** Like HbaListCallBack, for HBAList_EnumHbasV4(). */
+/** Receives the events of the list, like HbaListCallBack. HBAList_EnumHbasV4() registers it. */
 typedef void (*HbaListCallBackV4)(uint32_t type, hbalist_entry_info_v4* entry, void* userData);
-/** Like HbaListCallBack, for HBAList_EnumHbasV5(). */
+/** Receives the events of the list, like HbaListCallBack. HBAList_EnumHbasV5() registers it. */
 typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, void* userData);
 
 /* ---- Start and end ---- */
@@ -131,25 +131,25 @@ typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, v
  */
 RM_API void HBAList_EnumHbas(HbaListCallBack callback, void* userData);
 /**
- * Like HBAList_EnumHbas(), but the record of each port also contains its virtual ports. The call takes at least 2
- * seconds.
+ * Starts the list of discovered adapter ports, like HBAList_EnumHbas(), but the record of each port also contains its
+ * virtual ports. The call takes at least 2 seconds.
  */
 RM_API void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData);
 /**
- * Like HBAList_EnumHbas(), but also reports iSCSI and NIC ports. The record of each port also contains its virtual
- * ports and iSCSI names. The call takes at least 2 seconds.
+ * Starts the list of discovered adapter ports, like HBAList_EnumHbas(), but also reports iSCSI and NIC ports. The
+ * record of each port also contains its virtual ports and iSCSI names. The call takes at least 2 seconds.
  */
 RM_API void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData);
 /**
- * Like HBAList_EnumHbas(), but reports all ports: also iSCSI and NIC ports, and the ports of hosts that are only
- * reached over IPv6. The record of each port also contains its virtual ports and iSCSI names. The call takes at least 2
- * seconds.
+ * Starts the list of discovered adapter ports, like HBAList_EnumHbas(), but reports all ports: also iSCSI and NIC
+ * ports, and the ports of hosts that are only reached over IPv6. The record of each port also contains its virtual
+ * ports and iSCSI names. The call takes at least 2 seconds.
  */
 RM_API void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData);
 /**
- * Like HBAList_EnumHbas(), but reports all ports: also iSCSI and NIC ports, and the ports of hosts that are only
- * reached over IPv6. The record of each port also contains its virtual ports, its iSCSI names and the addresses of its
- * virtual functions. The call takes at least 2 seconds.
+ * Starts the list of discovered adapter ports, like HBAList_EnumHbas(), but reports all ports: also iSCSI and NIC
+ * ports, and the ports of hosts that are only reached over IPv6. The record of each port also contains its virtual
+ * ports, its iSCSI names and the addresses of its virtual functions. The call takes at least 2 seconds.
  */
 RM_API void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData);
 
@@ -233,10 +233,16 @@ RM_API void HBAList_ChangeDiscoveryInterval(uint32_t seconds);
  */
 RM_API uint32_t HBAList_GetDiscoveryInterval(void);
 
-/** Like HBAList_ChangeDiscoveryInterval(), for out-of-band cycles. These cycles read the ports of remote hosts. */
+/**
+ * Changes the time between two out-of-band cycles of the discovery daemon, like HBAList_ChangeDiscoveryInterval() for
+ * in-band cycles. Out-of-band cycles read the ports of remote hosts.
+ */
 RM_API void HBAList_ChangeOOBDiscoveryInterval(uint32_t seconds);
 
-/** Like HBAList_GetDiscoveryInterval(), for out-of-band cycles. These cycles read the ports of remote hosts. */
+/**
+ * Reads the present time between two out-of-band cycles of the discovery daemon, like HBAList_GetDiscoveryInterval()
+ * for in-band cycles. Out-of-band cycles read the ports of remote hosts.
+ */
 RM_API uint32_t HBAList_GetOOBDiscoveryInterval(void);
 
 /* The times between two discovery cycles, in seconds. The first three fields concern in-band cycles, which read the
@@ -317,7 +323,7 @@ RM_API int HBAList_RemoveOOBHostsA(char** hosts, uint32_t count);
 RM_API int HBAList_RemoveOOBHostsW(wchar_t** hosts, uint32_t count);
 
 /**
- * Removes hosts from the file of CIM hosts, tvxhbacimhosts.so in the installation directory.
+ * Removes hosts from the file of CIM hosts (see RmCim.h), tvxhbacimhosts.so in the installation directory.
  *
  * Discovery does not report the ports of these hosts, so their removal causes no events. But the call also requests a
  * discovery cycle. At its end, the callback of HBAList_EnumHbas() receives HBALIST_REMOVED for all ports that discovery
