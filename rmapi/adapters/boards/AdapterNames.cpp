@@ -67,7 +67,7 @@ RM_STATUS readRegionWords(int board, ConfigRegion region, uint32_t words, uint8_
 //
 // Do not call this function for SLI-4 adapters: BFS_ReadConfigRegion() would only repeat the driver call of
 // readRegion().
-bool readRegionAfterFailure(int board, ConfigRegion region, const char* failedCall, uint8_t (&data)[REGION_CAPACITY])
+bool readRegionInAnotherWay(int board, ConfigRegion region, const char* failedCall, uint8_t (&data)[REGION_CAPACITY])
 {
     uint32_t length = sizeof data;
     const RM_STATUS status = BFS_ReadConfigRegion(board, region, sizeof data, &length, data);
@@ -81,7 +81,7 @@ bool readRegionAfterFailure(int board, ConfigRegion region, const char* failedCa
 
 // Reads the address that the adapter got in the factory, and derives the port name and the node name from it. The names
 // differ only in their first byte.
-RM_STATUS readDefaultNames(int board, bool sli4, Names& names)
+RM_STATUS readDefaultWwns(int board, bool sli4, Names& names)
 {
     constexpr uint8_t PORT = 0x10, SILVAR_PORT = 0x24, NODE = 0x20;  // first bytes of the names
     trace(TRACE_ADAPTER, "[ReadAdapterWWN] Case: RIZ_READ_WWN_DEFAULT. Board: %d. Calling ReadFlashIEEEAddress...\n",
@@ -90,7 +90,7 @@ RM_STATUS readDefaultNames(int board, bool sli4, Names& names)
     RM_STATUS status =
         sli4 ? readRegion(board, REGION_FACTORY_ADDRESS_SLI4, address) : ReadFlashIEEEAddress(board, address);
     // Some SLI-3 adapters have the address in the same region as SLI-4 adapters. So read this region, too.
-    if (status && !sli4 && readRegionAfterFailure(board, REGION_FACTORY_ADDRESS_SLI4, "ReadFlashIEEEAddress", address))
+    if (status && !sli4 && readRegionInAnotherWay(board, REGION_FACTORY_ADDRESS_SLI4, "ReadFlashIEEEAddress", address))
         status = RM_STATUS_OK;
     if (status)
         return status;
@@ -104,7 +104,8 @@ RM_STATUS readDefaultNames(int board, bool sli4, Names& names)
     return RM_STATUS_OK;
 }
 
-RM_STATUS readFlashNames(int board, bool sli4, Names& names)
+// Reads the port name and the node name from region 0 of the flash.
+RM_STATUS readFlashWwns(int board, bool sli4, Names& names)
 {
     constexpr uint32_t WORDS = 4;  // the size of the port name and the node name together
     trace(TRACE_ADAPTER,
@@ -112,8 +113,8 @@ RM_STATUS readFlashNames(int board, bool sli4, Names& names)
     uint8_t parameters[REGION_CAPACITY] = {};
     RM_STATUS status = sli4 ? readRegion(board, REGION_NV_PARAMS, parameters)
                             : readRegionWords(board, REGION_NV_PARAMS, WORDS, parameters);
-    // For SLI-3 adapters, readRegionAfterFailure() uses another function of the driver library, which may succeed.
-    if (status && !sli4 && readRegionAfterFailure(board, REGION_NV_PARAMS, "DumpConfigurationData(0)", parameters))
+    // For SLI-3 adapters, the driver library has another function that reads the region. It may succeed.
+    if (status && !sli4 && readRegionInAnotherWay(board, REGION_NV_PARAMS, "DumpConfigurationData(0)", parameters))
         status = RM_STATUS_OK;
     if (status)
         return status;
@@ -126,8 +127,9 @@ constexpr size_t WWPN = 20;
 constexpr size_t WWNN = 28;
 constexpr size_t HARD_ADDRESSES = 36;  // the AL_PA (1 byte), followed by the preferred D_ID (3 bytes)
 
-// Reads the volatile names of a port or, if it has none, the names in its flash.
-RM_STATUS readVolatileNames(int board, bool sli4, Names& names)
+// Reads the names that the port is using. The adapter itself decides which names it returns: the volatile names or, if
+// the port has none, the names in its flash.
+RM_STATUS readVolatileWwns(int board, bool sli4, Names& names)
 {
     trace(TRACE_ADAPTER, "[ReadAdapterWWN] Case: RIZ_READ_WWN_VOLATILE. Board:%d. Calling ReadNvramParams...\n", board);
     Sli4Mailbox mailbox{};
@@ -157,11 +159,11 @@ RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn)
     Names names;
     RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
     if (mode == RIZ_READ_WWN_DEFAULT)
-        status = readDefaultNames(board, sli4, names);
+        status = readDefaultWwns(board, sli4, names);
     else if (mode == RIZ_READ_WWN_NON_VOLATILE)
-        status = readFlashNames(board, sli4, names);
+        status = readFlashWwns(board, sli4, names);
     else if (mode == RIZ_READ_WWN_VOLATILE)
-        status = readVolatileNames(board, sli4, names);
+        status = readVolatileWwns(board, sli4, names);
     if (status)
         return status;
     *wwpn = names.wwpn;
@@ -250,13 +252,15 @@ RM_STATUS NvMailbox::sendCommand(const RepeatedCommand& command)
     recordFailure(m_mailbox);
     const char* call = m_sli4 ? "KDL_IssueMboxWithRetryV2" : "KDL_IssueMboxWithRetry";
     const char* name = m_sli4 ? "mb4" : "mb";
-    // The two traces contain the same values, but have different formats.
+    // For MBX_WRITE_VOLATILE, the trace has another text, but contains the same values.
     if (m_mailbox.command() == MBX_WRITE_VOLATILE)
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] MBX_WRITE_VOLATILE. %s=%d, %s.mbxCommand=0x%x, %s.mbxStatus=0x%x\n",
               call, result, name, m_mailbox.command(), name, m_mailbox.status());
     else
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] %s returnStat: 0x%x; %s.mbxCommand: 0x%x; %s.mbxStatus: 0x%x\n", call,
               result, name, m_mailbox.command(), name, m_mailbox.status());
+    // This number can be a MailboxStatus, and is not an RM_STATUS. Callers convert it with convertWwnStatus()
+    // (WwnRecord.h).
     return static_cast<RM_STATUS>(result);
 }
 
@@ -269,8 +273,8 @@ RM_STATUS enterAdapterState(DumpEnvironment& environment, int state, const char*
     if (reached != state) {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Failed to put HBA %s. KDL_SetDumpEnv(board, %d) returned %d\n",
               failureText, state, reached);
-        // The caller receives the number of the reached state as its status code. 0 is replaced, because it would mean
-        // success.
+        // The caller receives the number of the reached state, which is not an RM_STATUS. convertWwnStatus()
+        // (WwnRecord.h) converts all these numbers to RM_STATUS_ERROR. 0 is replaced, because it would mean success.
         return static_cast<RM_STATUS>(reached ? reached : RM_STATUS_ERROR);
     }
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Board is in %s mode...\n", successText);

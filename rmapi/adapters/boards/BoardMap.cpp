@@ -227,21 +227,21 @@ static ListedPort readListedPort(int index)
 
 // Reads all ports that the HBA API lists. If some data cannot be read, tries again.
 //
-// An entry of this list can lack the name of its adapter. Such an entry is not read again, because it never gets a
-// name. Instead, the HBA API adds a new entry for the same adapter at the end of the list, when
-// GetNumberOfHbaAdapters() is called again.
+// An entry of the HBA API can lack the name of its adapter. Such an entry never gets a name, so it is not read again.
+// But it makes the first attempt incomplete. In the next attempt, GetNumberOfHbaAdapters() adds a new entry for the
+// same adapter at the end of the list, and this entry is read.
 static std::vector<ListedPort> readListedPorts()
 {
     std::vector<ListedPort> ports;
     readWithRetries([&] {
-        bool isComplete = true;
+        bool isComplete = true;  // all entries that this attempt reads are complete
         const auto count = int(GetNumberOfHbaAdapters());
         for (int index = 0; index < count; ++index) {
-            if (index == int(ports.size()))
+            if (index == int(ports.size()))  // a new entry
                 ports.push_back(readListedPort(index));
             else if (ports[index].hasAdapterName && !ports[index].isComplete)
                 ports[index] = readListedPort(index);
-            else
+            else  // the entry is complete, or will never get a name
                 continue;
             isComplete &= ports[index].isComplete;
         }

@@ -46,15 +46,18 @@ static bool isKettirWithCaskelBus(int board, uint32_t family)
                                    strncmp(vpd.model, "KZ7434Ex-E", sizeof vpd.model) == 0);
 }
 
-// In spite of its name, this function returns the BusKind of an adapter.
+// In spite of its name, this function does not return yes or no, but the kind of bus that the adapter uses: a BusKind.
 int IsPCIExpressUsingBoardNum(int board)
 {
     if (board < 0)
         return BUS_UNKNOWN;
     const uint32_t family = AdapterFamily(board);
     const int bus = IsPCIExpressUsingDeviceID(family);
+    // IsPCIExpressUsingDeviceID() also returns BUS_DRAXIL if the family is unknown. Board numbers from MAX_BOARDS are
+    // functions of converged adapters, which never belong to the family Draxil. So the family of this function is
+    // unknown.
     if (bus == BUS_DRAXIL && board >= MAX_BOARDS)
-        return BUS_BANDCORE;  // a function of a converged adapter whose family is unknown
+        return BUS_BANDCORE;
     return isKettirWithCaskelBus(board, family) ? int(BUS_CASKEL) : bus;
 }
 
@@ -92,19 +95,20 @@ int ValidateWwn(const HBA_NAME* name)
 {
     if (!name)
         return RM_STATUS_ERROR_WWN_FORMAT;
+    // The first 4 bits of a WWN are its format (NAA). Only format 1 has further fixed bits.
     const int format = name->wwn[0] >> 4;
     switch (format) {
         case 0x1:  // the name consists of the bytes 10 00 and an IEEE address of 6 bytes
             return name->wwn[0] == 0x10 && name->wwn[1] == 0 ? RM_STATUS_OK : RM_STATUS_ERROR_WWN_FORMAT;
-        case 0x2:
-        case 0x3:
-        case 0x5:
-        case 0xC:
+        case 0x2:  // IEEE extended
+        case 0x3:  // locally assigned
+        case 0x5:  // IEEE registered
+        case 0xC:  // formats C to F: made from an EUI-64 address
         case 0xD:
         case 0xE:
         case 0xF:
             return RM_STATUS_OK;
-        default:
+        default:  // not a format for 8 bytes; for example, names of format 6 have 16 bytes
             return RM_STATUS_ERROR_WWN_FORMAT;
     }
 }

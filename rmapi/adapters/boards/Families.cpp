@@ -385,7 +385,8 @@ int isBandcoreCopperPhyBoard(uint16_t device, uint16_t subsystem)
 
 // ---- Checks by board number
 
-static int hasDevice(int board, int (*isDevice)(uint32_t device))
+// Calls isDevice() with the PCI device id of the board, and returns its result.
+static int matchesDeviceId(int board, int (*isDevice)(uint32_t device))
 {
     // The driver library lists the device ids of FC and FCoE ports, so no command to the adapter is needed.
     if (isFCorFCoEAdapterByBoardNum(board))
@@ -413,18 +414,18 @@ int isBeaconableBlade(int board)          { return isBoardVariant(board, BEACONA
 int isGastrelBlade(int board)             { return isBoardVariant(board, GASTREL_BLADE); }
 int isQuostin(int board)                  { return isBoardVariant(board, QUOSTIN); }
 int isQuenor(int board)                   { return isBoardVariant(board, QUENOR); }
-int IsTamrel(int board)                   { return hasDevice(board, isTamrelBoard); }
-int IsPellixEnterprise(int board)         { return hasDevice(board, isOneOf<0xF100, 0xFC40>); }
-int isDrussel(int board)                  { return hasDevice(board, isDrusselBoard); }
-int isBrondel(int board)                  { return hasDevice(board, isBrondelBoard); }
-int isMorvane(int board)                  { return hasDevice(board, isMorvaneBoard); }
-int isDirezovG6(int board)                { return hasDevice(board, isDirezovG6Board); }
-int isDirezovFC(int board)                { return hasDevice(board, isDirezovFCBoard); }
-int isDirezov(int board)                  { return hasDevice(board, isDirezovBoard); }
-int isZevude(int board)                   { return hasDevice(board, isZevudeBoard); }
-int isZevudePlus(int board)               { return hasDevice(board, isZevudePlusBoard); }
-int isDirezovCnaUsingBoardNum(int board)  { return hasDevice(board, isDirezovCNABoard); }
-int isDirezovFCoEUsingBoardNum(int board) { return hasDevice(board, isDirezovFCoEBoard); }
+int IsTamrel(int board)                   { return matchesDeviceId(board, isTamrelBoard); }
+int IsPellixEnterprise(int board)         { return matchesDeviceId(board, isOneOf<0xF100, 0xFC40>); }
+int isDrussel(int board)                  { return matchesDeviceId(board, isDrusselBoard); }
+int isBrondel(int board)                  { return matchesDeviceId(board, isBrondelBoard); }
+int isMorvane(int board)                  { return matchesDeviceId(board, isMorvaneBoard); }
+int isDirezovG6(int board)                { return matchesDeviceId(board, isDirezovG6Board); }
+int isDirezovFC(int board)                { return matchesDeviceId(board, isDirezovFCBoard); }
+int isDirezov(int board)                  { return matchesDeviceId(board, isDirezovBoard); }
+int isZevude(int board)                   { return matchesDeviceId(board, isZevudeBoard); }
+int isZevudePlus(int board)               { return matchesDeviceId(board, isZevudePlusBoard); }
+int isDirezovCnaUsingBoardNum(int board)  { return matchesDeviceId(board, isDirezovCNABoard); }
+int isDirezovFCoEUsingBoardNum(int board) { return matchesDeviceId(board, isDirezovFCoEBoard); }
 // clang-format on
 
 bool isQuostin(const PciIds& ids)
@@ -465,9 +466,12 @@ int isFCorFCoEAdapterByBoardNum(int board)
     return board >= 0 && board < MAX_BOARDS;
 }
 
-// In spite of its name, this function also returns 1 for the other families of Bandcore: Brondel and Morvane.
+// In spite of its name, this function returns 1 for many converged adapters, and not only for the family Drussel; see
+// Families.h.
 int IsDrusselUsingBoardNum(int board)
 {
+    // RizGetCNAHbaName() succeeds only for functions in the list of converged adapters. For all other ports, the device
+    // id says whether the adapter is converged.
     HBA_NAME function;
     if (RizGetCNAHbaName(board, &function) == RM_STATUS_OK)
         return IsDrusselUsingHbaName(function);

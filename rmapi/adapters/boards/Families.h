@@ -88,7 +88,8 @@ enum { HAS_EXPANSION_ROM = 0, HAS_NO_EXPANSION_ROM = -1 };
 // Returns the SLI level of an adapter with this device id: 3 or 4.
 // Use this function if the driver does not report the level.
 uint32_t getSliLevelOfDevice(uint16_t device);
-// Finds the PCI domain of a port. Returns -1 if the driver does not list the port.
+// Returns the number of the PCI domain to which the adapter of a port belongs, or -1 if the driver does not list the
+// port.
 int GetDomainNumber(HBA_NAME port);
 // Always returns -1, because Linux does not have the library that this function needs.
 int GetDomainNumUsingLibSysFS(HBA_NAME port);
@@ -171,7 +172,9 @@ uint32_t findSilvarFamily(const PciIds& ids);
 // Returns 1 for the numbers 0 to 255. The driver library uses them for FC and FCoE ports. Larger numbers are NIC and
 // iSCSI functions of converged adapters.
 int isFCorFCoEAdapterByBoardNum(int board);
-// In spite of their names, these two functions also return 1 for other converged adapters than Drussel.
+// In spite of their names, these two functions are not only for the family Drussel. IsDrusselUsingHbaName() returns 1
+// for all functions of converged adapters. IsDrusselUsingBoardNum() returns 1 for all functions in the list of
+// converged adapters (CRizCNAMgmt), and for all other ports of the families Drussel, Brondel and Morvane.
 int IsDrusselUsingBoardNum(int board);
 int IsDrusselUsingHbaName(HBA_NAME port);
 int isPellixBlade(int board);

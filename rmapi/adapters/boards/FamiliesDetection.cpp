@@ -259,6 +259,9 @@ RM_STATUS readFamily(int board, uint32_t& family)
         family = inspection.isVariant() ? 0xF185 : 0xF085;
     else if (isSli4Device)
         family = std::ranges::count(SLI4_FAMILIES, device) ? device : 0;
+    // No command is necessary if the family has been found, or if there is certainly none: the board is not in the list
+    // of the driver (device 0), or the device id is unknown, but belongs to an SLI-4 adapter. RM_STATUS_OK together
+    // with family 0 means that the adapter belongs to no known family.
     if (family || !device || isSli4Device)
         return RM_STATUS_OK;
 
@@ -274,7 +277,7 @@ RM_STATUS readFamily(int board, uint32_t& family)
     if (chip && !inspection.hasFailed())
         return RM_STATUS_OK;
     family = 0;
-    const RM_STATUS noResponse = getReasonForMissingReply();
+    const RM_STATUS noResponse = getReasonForNoReplyToLastCommand();
     return noResponse ? noResponse : RM_STATUS_ERROR_MAILBOX_FAILED;
 }
 

@@ -210,7 +210,10 @@ int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config,
         std::copy_n(config + PCI_STD_HEADER_SIZEOF, sizeof(uint32_t), record->bytes + FIRST_DEVICE_REGISTER);
     const ConfigSpace space{config, length};
     copyCapabilities(space, record);
-    if (length >= sizeof record->bytes)
+    // Extended capabilities follow after byte 256. They are copied only if the caller has passed at least this many
+    // bytes.
+    constexpr uint32_t MIN_LENGTH_WITH_EXTENDED_CAPABILITIES = sizeof record->bytes;
+    if (length >= MIN_LENGTH_WITH_EXTENDED_CAPABILITIES)
         copyExtendedCapabilities(space, record);
     return RM_STATUS_OK;
 }
@@ -248,19 +251,22 @@ static std::string readPortName(const fs::path& function, const std::string& hos
     return name;
 }
 
-static bool hasPort(const fs::path& function, const std::string& portName)
+// Returns true if the port with this WWPN belongs to a PCI function. The parameter functionFolder is the folder of the
+// PCI function in sysfs. It contains a folder such as "host3" for each port.
+static bool hasPort(const fs::path& functionFolder, const std::string& portName)
 {
-    const auto names = listDirectory(function.c_str());
+    const auto names = listDirectory(functionFolder.c_str());
     return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
-        // In the file, a line end follows the name of the port.
-        return name.starts_with("host") && readPortName(function, name).starts_with(portName);
+        // In the file that readPortName() reads, a line end follows the WWPN.
+        return name.starts_with("host") && readPortName(functionFolder, name).starts_with(portName);
     });
 }
 
+// Returns the number of the PCI domain to which the adapter of a port belongs.
 int GetDomainNumber(HBA_NAME port)
 {
-    // On Linux, the first function always returns -1. So the result always comes from the second function, and the
-    // limit has no effect.
+    // GetDomainNumUsingLibSysFS() always returns -1 on Linux, because the library that it needs does not exist there.
+    // So the number always comes from GetDomainNumUsingSysDir(). Only numbers from the first function would be limited.
     constexpr int MAX_DOMAIN = 254;
     const int domain = GetDomainNumUsingLibSysFS(port);
     return domain >= 0 && domain <= MAX_DOMAIN ? domain : GetDomainNumUsingSysDir(port);

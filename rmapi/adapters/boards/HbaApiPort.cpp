@@ -93,24 +93,24 @@ static constexpr auto REJECT_STALE_DATA = [] { return false; };
 RM_STATUS HbaApiPort::read(HBA_ADAPTERATTRIBUTES& attributes)
 {
     return readAndRefreshIfStale(
-        TraceNumbers{.secondReadFailed = 1, .dataStillStale = 1, .firstReadFailed = 2, .success = 3},
-        [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, REJECT_STALE_DATA);
+        TRACE_OF_ADAPTER_ATTRIBUTES, [&] { return HBA_GetAdapterAttributes(handle(), &attributes); },
+        REJECT_STALE_DATA);
 }
 
 // Reads the attributes of the port, even if they are stale.
 RM_STATUS HbaApiPort::read(HBA_PORTATTRIBUTES& attributes)
 {
     return readAndRefreshIfStale(
-        TraceNumbers{.secondReadFailed = 3, .dataStillStale = 3, .firstReadFailed = 4, .success = 5},
-        [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); }, ACCEPT_STALE_DATA);
+        TRACE_OF_PORT_ATTRIBUTES, [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); },
+        ACCEPT_STALE_DATA);
 }
 
-// Reads the attributes of the port. If they are stale, accepts them only if they contain the name of the port.
+// Reads the attributes of the port. The HBA API can report stale data without returning any data. So stale attributes
+// are accepted only if they contain the name of the port.
 RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 {
     return readAndRefreshIfStale(
-        TraceNumbers{.secondReadFailed = 1, .dataStillStale = 2, .firstReadFailed = 3, .success = 4},
-        [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); },
+        TRACE_OF_NAMED_PORT, [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); },
         [&] { return containsPortName(attributes); });
 }
 
@@ -118,6 +118,6 @@ RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 RM_STATUS HbaApiPort::read(HBA_PORTSTATISTICS& statistics)
 {
     return readAndRefreshIfStale(
-        TraceNumbers{.secondReadFailed = 1, .dataStillStale = 1, .firstReadFailed = 2, .success = 3},
-        [&] { return HBA_GetPortStatistics(handle(), FIRST_PORT, &statistics); }, ACCEPT_STALE_DATA);
+        TRACE_OF_STATISTICS, [&] { return HBA_GetPortStatistics(handle(), FIRST_PORT, &statistics); },
+        ACCEPT_STALE_DATA);
 }

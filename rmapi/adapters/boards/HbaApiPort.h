@@ -39,8 +39,10 @@ private:
 // the HBA API reports that its data are stale, refreshes them and reads them once more.
 class HbaApiPort {
 public:
-    // The last two arguments appear only in traces. `caller` is the name of the calling function. For the other
-    // argument, see PortSemaphore::setTraceNumber().
+    // The last two arguments appear only in the trace when the semaphore is released, for example as
+    // "buildPortStatistics: calling releaseHbaSemaphore (3)". `caller` is the name of the calling function.
+    // textBeforeTraceNumber is the text before the number, here a blank. The number says how the last read operation
+    // has ended.
     HbaApiPort(const HBA_NAME& port, const char* caller, const char* textBeforeTraceNumber = "");
 
     // Returns RM_STATUS_ERROR_NOT_FOUND if the HBA API does not list the port, and RM_STATUS_ERROR_HBA_BUSY if the
@@ -58,13 +60,18 @@ public:
 
 private:
     // The numbers for PortSemaphore::setTraceNumber(): one for each way in which a read operation can end. Each read()
-    // function and readNamed() have their own numbers. Some of them use the same number for two failures.
+    // function and readNamed() have their own numbers, and some of them use the same number for two failures.
     struct TraceNumbers {
         int secondReadFailed;  // after the refresh
         int dataStillStale;    // also after the refresh
         int firstReadFailed;
         int success;
     };
+    static constexpr TraceNumbers
+        TRACE_OF_ADAPTER_ATTRIBUTES = {.secondReadFailed = 1, .dataStillStale = 1, .firstReadFailed = 2, .success = 3},
+        TRACE_OF_PORT_ATTRIBUTES = {.secondReadFailed = 3, .dataStillStale = 3, .firstReadFailed = 4, .success = 5},
+        TRACE_OF_NAMED_PORT = {.secondReadFailed = 1, .dataStillStale = 2, .firstReadFailed = 3, .success = 4},
+        TRACE_OF_STATISTICS = {.secondReadFailed = 1, .dataStillStale = 1, .firstReadFailed = 2, .success = 3};
     template <typename Read, typename AcceptsStaleData>
     RM_STATUS readAndRefreshIfStale(TraceNumbers numbers, Read read, AcceptsStaleData acceptsStaleData);
 

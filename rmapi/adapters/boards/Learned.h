@@ -75,7 +75,7 @@ template <typename SendCommand>
         isSupported = status == RM_STATUS_OK;
         if (isSupported)
             return RM_STATUS_OK;
-        if (const RM_STATUS noResponse = getReasonForMissingReply())
+        if (const RM_STATUS noResponse = getReasonForNoReplyToLastCommand())
             return noResponse;
         if (status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_HW_NOT_SUPPORTED ||
             status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)

@@ -108,12 +108,15 @@ std::optional<bool> checkIfReplaced(Owner& owner, const HBA_NAME& currentName)
         owner.sysfsPort = *samePort;
         return false;
     }
-    if (currentName == owner.originalName) {  // same port; its PCI function is new after a hot plug
+    // The stored PCI function of the port does not have this name. But if the name is still the one in the board map,
+    // this is the same port. For example, its adapter was removed and inserted again, and so has a new PCI function.
+    if (currentName == owner.originalName) {
         owner.sysfsPort = findPort(ports, currentName).value_or(owner.sysfsPort);
         return false;
     }
-    // If sysfs contains the name, another PCI function has this name, and so the number belongs to another port. But if
-    // the PCI function of the original port is unknown, the original port itself may have got this name.
+    // The port now has another name. If sysfs contains this name, it belongs to another PCI function than the owner's,
+    // and so to another port. But if the PCI function of the owner was never read, nothing is proved: the owner itself
+    // may have got a new name.
     const bool isInSysfs = std::ranges::any_of(ports, [&](const SysfsPort& port) { return port.name == currentName; });
     return isInSysfs && owner.sysfsPort.function ? std::optional(true) : std::nullopt;
 }
@@ -143,9 +146,10 @@ bool verifyPortOfBoard(int board)
     const std::lock_guard lock(gOwnerLocks[board]);
     Owner& owner = gOwners[board];
     const Clock::time_point begin = Clock::now();
-    // The last result is still valid if no device has changed since then. If the last check could not find the port,
-    // its result remains valid until pauseEnd, because the driver can need a long time to reply to a new check.
+    // If the last check has found the port, its result is valid until the next device event.
     const bool isUpToDate = events && events == owner.eventsWhenVerified;
+    // If the last check has not found the port, its result is valid until the next device event, but at most until
+    // pauseEnd. Without this pause, each call could wait a long time for a driver that does not reply.
     const bool isInPause = events == owner.eventsAtPause && begin < owner.pauseEnd;
     if (isUpToDate || isInPause)
         return !owner.isReplaced;
@@ -160,11 +164,12 @@ bool verifyPortOfBoard(int board)
     if (hasName && !owner.isReplaced)
         owner.lastName = currentName;
 
-    // If the port was found, the result is valid until the next device event. But if the PCI function of the port is
-    // still unknown, the check is repeated after a pause, because sysfs may contain the port by then.
+    // If the PCI function of the port is still unknown, the check is repeated after a pause, because sysfs may contain
+    // the port by then.
     //
-    // The number of events must be stored last. If another thread calls fork() before this, the child process does not
-    // rely on an incomplete result, but repeats the check.
+    // The number of events must be stored last, because it makes the other members of `owner` valid. Other threads of
+    // this process wait for the lock. But if another thread calls fork() now, the child process gets new locks and an
+    // incomplete copy of `owner`. With the old number of events, it repeats the check.
     if (isReplaced == false && owner.sysfsPort.function) {
         owner.eventsWhenVerified = events;
     } else {

@@ -58,8 +58,8 @@ private:
             case READ_ONLY:
                 return convertKeywords(m_in.position() + length);
             case READ_WRITE:
-                return convertFirstKeyword();  // the converted data do not contain the other writable keywords
-            default:
+                return convertFirstKeyword();
+            default:  // the end, or a second writable keyword (see convertFirstKeyword())
                 return false;
         }
     }
@@ -77,8 +77,9 @@ private:
         return m_in.ok();
     }
 
-    // Converts only the first keyword of a resource. The text of its entry consists of hexadecimal digits. If another
-    // keyword follows, the next call of convertResource() finds an unknown tag, and ends the conversion.
+    // Converts the first keyword of the writable data. The text of its entry consists of hexadecimal digits. The list
+    // of entries does not contain the other writable keywords: the next call of convertResource() takes such a keyword
+    // for an unknown tag, and ends the conversion.
     bool convertFirstKeyword()
     {
         constexpr size_t CHARACTERS_PER_BYTE = 3;  // two digits and a blank
@@ -123,10 +124,10 @@ static void correctVpdByteOrder(uint8_t* data, uint32_t length)
         SwapDataBlock(data, data, length);
 }
 
-// Replaces the raw data in the buffer by the list of entries into which they are converted. Before the call, length is
-// the length of the raw data. After the call, it is the length of the list if the list is longer than the raw data;
-// otherwise it is unchanged.
-static RM_STATUS convertVpd(uint8_t* data, uint32_t& length, uint32_t capacity)
+// Replaces the raw data in the buffer by the list of entries into which they are converted. If the list is shorter than
+// the raw data, zeros follow it up to the old length. So `length` never becomes smaller. If the list is longer,
+// `length` becomes the length of the list.
+static RM_STATUS convertVpdToEntries(uint8_t* data, uint32_t& length, uint32_t capacity)
 {
     if (length > RM_VPD_SIZE)
         return RM_STATUS_ERROR_PARAM_VALUE;
@@ -139,7 +140,6 @@ static RM_STATUS convertVpd(uint8_t* data, uint32_t& length, uint32_t capacity)
         return RM_STATUS_ERROR_SMALL_BUFFER;
     std::fill_n(data, length, 0);
     std::copy(entries.begin(), entries.end(), data);
-    // Shorter entries are followed by zeros, up to the length of the raw data.
     length = std::max(length, uint32_t(entries.size() - 1));
     return RM_STATUS_OK;
 }
@@ -149,7 +149,7 @@ RM_STATUS CRM_ConvertVPD(uint8_t* data, int length)
     // The raw data fill the whole buffer, so their length is also its capacity.
     const auto capacity = uint32_t(length);
     uint32_t dataLength = capacity;  // changed by the call, but not returned: a zero byte ends the list of entries
-    return convertVpd(data, dataLength, capacity);
+    return convertVpdToEntries(data, dataLength, capacity);
 }
 
 const uint8_t* GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keySize, uint8_t* data, uint32_t dataSize)
@@ -169,7 +169,7 @@ const uint8_t* GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keyS
 
 // ---- Reading
 
-static RM_STATUS readRegionThroughDriver(int board, uint8_t* data, uint32_t& length)
+static RM_STATUS readVpdRegionThroughDriver(int board, uint8_t* data, uint32_t& length)
 {
     constexpr int TRIES = 3;
     constexpr uint32_t PAUSE = 200'000;          // in microseconds
@@ -196,7 +196,7 @@ static RM_STATUS readRawVpd(const HBA_NAME& port, int board, uint8_t* data, uint
         return CRM_NIC_iSCSI_GetVPD(port, data, &length);
     const uint32_t family = AdapterFamily(board);
     if (isBandcoreFCoEBoard(family))
-        return readRegionThroughDriver(board, data, length);
+        return readVpdRegionThroughDriver(board, data, length);
     if (isDirezovFCoEBoard(family))
         return FFS_ReadVPD(board, "/vpd/fcoe_pf.vpd", data, RM_VPD_SIZE, &length);
     if (isDirezovFCBoard(family) || isZevudeBoard(family))
@@ -222,7 +222,9 @@ RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
     uint8_t raw[RM_VPD_SIZE] = {};
     uint32_t rawLength = sizeof raw;
     if (const RM_STATUS failed = readRawVpd(port, board, raw, rawLength)) {
-        if (rawLength == 0)  // otherwise rawLength may still be the size of the buffer, and not a length of data
+        // If readRawVpd() has failed before it has set rawLength, rawLength is still the size of `raw`. In this case,
+        // *length remains the size of the caller's buffer.
+        if (rawLength == 0)
             *length = 0;
         return failed;
     }
@@ -231,5 +233,5 @@ RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
     std::copy_n(raw, rawLength, buffer);
     const uint32_t capacity = *length;
     *length = rawLength;
-    return convertVpd(buffer, *length, capacity);  // also updates *length
+    return convertVpdToEntries(buffer, *length, capacity);  // also updates *length
 }

@@ -16,8 +16,9 @@
 
 #define KDL_MAX_BOARDS 256
 
-/* Results of several functions. KDL_MAILBOX_FAILED and KDL_NOT_SUPPORTED are the same number. Only functions that send
- * a mailbox command return KDL_MAILBOX_FAILED. The mailbox then contains the reason. */
+/* Results of several functions. KDL_MAILBOX_FAILED and KDL_NOT_SUPPORTED are the same number. From a function that
+ * sends a mailbox command, this number means KDL_MAILBOX_FAILED, and the mailbox contains the reason. From all other
+ * functions, it means KDL_NOT_SUPPORTED. */
 enum {
     KDL_OK = 0,
     KDL_FAILED = 1,
@@ -112,7 +113,6 @@ RM_API int KDL_GetLibVer(char* text);
 #define KDL_PARAMETER_PER_PORT 0x4 /* applies to one port */
 #define KDL_PARAMETER_GLOBAL 0x8   /* applies to all boards */
 
-/* A parameter of the driver. */
 typedef struct KdlParameter {
     char name[32];
     uint32_t low;
@@ -136,9 +136,13 @@ RM_API int SetCfgParam(int board, uint32_t index, uint32_t value);
 
 /* ---- Mailbox commands ----------------------------------------------------------------------------------------- */
 
-/* The functions below whose name begins with KDL_ return KDL_OK, KDL_OVERHEATED, or KDL_MAILBOX_FAILED. After
- * KDL_MAILBOX_FAILED, the bytes 2 and 3 of the mailbox contain the reason: the mailbox status. If this status is one of
- * the values of MailboxStatus (Mailbox.h), the functions return the status instead of KDL_MAILBOX_FAILED. */
+/* The functions below whose name begins with KDL_ return:
+ * - KDL_OK on success
+ * - KDL_OVERHEATED if the adapter is too hot
+ * - the mailbox status if it is one of the values of MailboxStatus (Mailbox.h)
+ * - KDL_MAILBOX_FAILED after all other failures
+ *
+ * The bytes 2 and 3 of the mailbox contain the mailbox status. */
 
 /* Sends the command in the mailbox. The sizes are in bytes. */
 RM_API int IssueMbox(int board, void* mailbox, uint32_t inSize, uint32_t outSize);
@@ -163,7 +167,9 @@ enum { KDL_DUMP_NOT_SUPPORTED = 2, KDL_DUMP_NEVER_WRITTEN = 4 };
 RM_API int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t port, uint32_t region, uint32_t offset, void* buffer,
                              uint32_t* length);
 enum { KDL_REGION_CREATE = 1, KDL_REGION_WRITE = 2, KDL_REGION_CLEAN_UP = 3, KDL_REGION_ERASE = 4 };
-/* Creates, writes or erases a configuration region. "result" receives the result word of the adapter. */
+/* Creates, writes or erases a configuration region. After a failure, "result" contains a number of the adapter for the
+ * reason, for example -11 if the flash has no space for the region. KDL_REGION_CLEAN_UP is sent before a region is
+ * created. What the adapter then does is not known. */
 RM_API int KDL_IssueUpdateCfgMBox(int board, uint32_t request, uint32_t region, const void* data, uint32_t length,
                                   uint32_t* result);
 
@@ -539,7 +545,7 @@ struct _RM_DHCHAP_STATE;
 
 typedef struct KdlAuthConfig {
     uint32_t version; /* 1 */
-    uint32_t count;   /* number of entries. They follow this record, as _RM_DHCHAP_CONFIG_V2 of 48 bytes. */
+    uint32_t count;   /* number of entries. They follow this record. Each is a _RM_DHCHAP_CONFIG_V2 (48 bytes). */
     uint32_t reserved;
 } KdlAuthConfig;
 static_assert(sizeof(KdlAuthConfig) == 12, "entries begin at byte 12");

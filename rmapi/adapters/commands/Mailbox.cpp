@@ -30,14 +30,14 @@ struct Copy {
 
 struct Command {
     MailboxCommand code;
-    int outSize;  // size of the reply in bytes if the mailbox has 256 bytes
+    int outSize;  // size of the reply in bytes; not used for an extended mailbox, whose replies have a fixed size
     Form form;
     uint32_t words[3];  // the values of words 1 to 3 of the mailbox
     Copy sent[2];       // copied from the caller's record to the mailbox
     Copy returned;      // copied from the mailbox to the caller
 };
 
-constexpr uint32_t ALL = 0xFFFFFFFF;        // a word in which all bits are set
+constexpr uint32_t ALL = 0xFFFFFFFF;        // the value of words 1 to 3 of the command MBX_READ_NV
 constexpr uint32_t RESET_ALL = 0xC0000000;  // makes MBX_READ_LINK_STATUS set all counters of the link to 0
 
 // clang-format off
@@ -66,7 +66,8 @@ constexpr Command
     READ_TOPOLOGY     {MBX_READ_TOPOLOGY,      0, Sli4Only, {},              {},                         {4, 0, 52}};
 // clang-format on
 
-// Sends an extended mailbox. Records the result for getReasonForMissingReply(), and a failure also in gErrorData.
+// Sends an extended mailbox. Records the result for getReasonForNoReplyToLastCommand(), and a failure also in
+// gErrorData.
 int sendExtendedMailbox(int board, Sli4Mailbox& mailbox, uint32_t retries)
 {
     constexpr uint32_t DELAY_MS = 100;
@@ -116,12 +117,14 @@ int sendCommand(int board, const Command& command, const void* record, void* out
     return failed;
 }
 
-int sendRecord(int board, const Command& command, const void* record = nullptr)
+// Sends a command whose reply contains no data for the caller. The record contains the data of the command, if it has
+// any.
+int sendAndIgnoreReply(int board, const Command& command, const void* record = nullptr)
 {
     return sendCommand(board, command, record, nullptr);
 }
 
-int readRecord(int board, const Command& command, void* out)
+int sendAndCopyReply(int board, const Command& command, void* out)
 {
     return sendCommand(board, command, nullptr, out);
 }
@@ -159,6 +162,8 @@ static void traceFailure(int board, int result, int attempt, uint8_t command, ui
     }
 }
 
+// The result says why the last attempt failed. It is a status code only if the adapter is too hot. Mailbox.h lists all
+// results.
 int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
 {
     constexpr int ATTEMPTS = 16;
@@ -246,6 +251,7 @@ int sendRepeatedCommand(int board, const RepeatedCommand& command, SliMailbox& m
 {
     mailbox.bytes[0] |= command.flags;
     mailbox.command() = command.code;
+    // A word that is 0 in the table of commands has no fixed value. The caller may have set it in the mailbox.
     for (size_t i = 0; i < std::size(command.words); ++i)
         if (command.words[i])
             mailbox.setWord(i + 1, command.words[i]);
@@ -277,17 +283,19 @@ RM_STATUS convertMailboxStatus(int status, RM_STATUS otherStatus)
     }
 }
 
-static thread_local RM_STATUS reasonForMissingReply = RM_STATUS_OK;
+static thread_local RM_STATUS reasonForNoReplyToLastCommand = RM_STATUS_OK;
 
-RM_STATUS getReasonForMissingReply()
+RM_STATUS getReasonForNoReplyToLastCommand()
 {
-    return reasonForMissingReply;
+    return reasonForNoReplyToLastCommand;
 }
 
-// Stores why the adapter did not reply to a command, for getReasonForMissingReply(). If the adapter did reply, stores
-// RM_STATUS_OK, even if the adapter has refused the command.
+// Stores why the adapter did not reply to a command, for getReasonForNoReplyToLastCommand(). If the adapter did reply,
+// stores RM_STATUS_OK, even if the adapter has refused the command.
 void recordCommandResult(int result, uint16_t mailboxStatus)
 {
+    // KDL_NOT_SUPPORTED is the same number as KDL_MAILBOX_FAILED: the adapter has replied, and refused the command. A
+    // mailbox status usually also comes from the adapter. The code below handles the statuses that mean the opposite.
     const bool hasReplied = result == KDL_OK || result == KDL_NOT_SUPPORTED || mailboxStatus != 0;
     RM_STATUS reason = hasReplied ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
     if (result == KDL_OVERHEATED) {
@@ -298,37 +306,37 @@ void recordCommandResult(int result, uint16_t mailboxStatus)
         reason = convertMailboxStatus(mailboxStatus, reason);
         reason = convertMailboxStatus(result, reason);
     }
-    reasonForMissingReply = reason;
+    reasonForNoReplyToLastCommand = reason;
 }
 
 // ---- Rings, links, configuration
 
-// Reads the non-volatile (NV) parameters of a port, and returns word 1 of the reply.
+// Reads the non-volatile (NV) parameters of a port, and copies word 1 of the reply to *out.
 int ReadNvparms(int board, uint32_t* out)
 {
-    return readRecord(board, READ_NVPARMS, out);
+    return sendAndCopyReply(board, READ_NVPARMS, out);
 }
 
 int InitLink(int board, const uint8_t* record)
 {
-    return sendRecord(board, INIT_LINK, record);
+    return sendAndIgnoreReply(board, INIT_LINK, record);
 }
 
 // Takes the link down. The second parameter is not used.
 int DownLink(int board, const void*)
 {
-    return sendRecord(board, DOWN_LINK);
+    return sendAndIgnoreReply(board, DOWN_LINK);
 }
 
 int ConfigLink(int board, const uint32_t* record)
 {
-    return sendRecord(board, CONFIG_LINK, record);
+    return sendAndIgnoreReply(board, CONFIG_LINK, record);
 }
 
 // Reads a record that contains the settings from ConfigLink(). The meaning of its other bytes is not known.
 int PartSlim(int board, uint8_t out[40])
 {
-    return readRecord(board, PART_SLIM, out);
+    return sendAndCopyReply(board, PART_SLIM, out);
 }
 
 int ConfigRing(int board, const uint8_t* record)
@@ -338,30 +346,30 @@ int ConfigRing(int board, const uint8_t* record)
     memcpy(ring, record, sizeof ring);
     ring[0] &= 0x0F;
     ring[3] &= 0x03;
-    return sendRecord(board, CONFIG_RING, ring);
+    return sendAndIgnoreReply(board, CONFIG_RING, ring);
 }
 
 // A ring is a queue of commands between the driver and the adapter. The second parameter is not used.
 int ResetRing(int board, const void*)
 {
-    return sendRecord(board, RESET_RING);
+    return sendAndIgnoreReply(board, RESET_RING);
 }
 
 int ReadConfig(int board, uint8_t out[44])
 {
-    return readRecord(board, READ_CONFIG, out);
+    return sendAndCopyReply(board, READ_CONFIG, out);
 }
 
 // Reads the settings of a ring, which ConfigRing() writes.
 int ReadRconfig(int board, uint8_t out[48])
 {
-    return readRecord(board, READ_RCONFIG, out);
+    return sendAndCopyReply(board, READ_RCONFIG, out);
 }
 
 // Reads a record that begins with the number of exchanges (XRI).
 int ReadXri(int board, uint8_t out[32])
 {
-    return readRecord(board, READ_XRI, out);
+    return sendAndCopyReply(board, READ_XRI, out);
 }
 
 // Reads the whole configuration of a port. Fails if this configuration does not contain a forced link speed.
@@ -399,13 +407,13 @@ int ReadStatus(int board, uint8_t out[48], int clear)
 
 int ReadLinkStatus(int board, uint8_t out[92])
 {
-    return readRecord(board, READ_LINK_STATUS, out);
+    return sendAndCopyReply(board, READ_LINK_STATUS, out);
 }
 
 int ResetPortStatistics(int board)
 {
     if (RizIsSli4(board)) {  // older adapters cannot reset the counters of the link
-        if (const int failed = sendRecord(board, RESET_LINK_STATUS))
+        if (const int failed = sendAndIgnoreReply(board, RESET_LINK_STATUS))
             return failed;
     }
     // The command that reads the other counters also resets them. The values are not needed.
@@ -484,13 +492,13 @@ int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, 
 // Deletes a program from the flash. If the adapter is running this program, it continues until the next restart.
 int DeleteLoadEntry(int board, const uint8_t programId[8])
 {
-    return sendRecord(board, DELETE_LOAD_ENTRY, programId);
+    return sendAndIgnoreReply(board, DELETE_LOAD_ENTRY, programId);
 }
 
 // Reads the locally administered address (ULA).
 int ReadUla(int board, uint32_t out[2])
 {
-    return readRecord(board, READ_ULA, out);
+    return sendAndCopyReply(board, READ_ULA, out);
 }
 
 // Changes the locally administered address (ULA), and restarts the adapter.
@@ -498,7 +506,7 @@ int WriteUla(int board, const uint32_t in[2])
 {
     ExclusiveAccess access(board);  // its destructor restarts the adapter
     access.enter();                 // ignore a failure: the address is written in any case
-    return sendRecord(board, WRITE_ULA, in);
+    return sendAndIgnoreReply(board, WRITE_ULA, in);
 }
 
 // Reads whether the adapter needs a reset before it runs new firmware. This is a second name of the function in
@@ -564,8 +572,8 @@ int SetPolledMode(int board)
     return 0;
 }
 
-// Reads the register KDL_HOST_STATUS until the adapter has set a bit. Gives up after 500 reads, and then sets isSet to
-// false, even if the last read has found the bit. Returns 0, or MBX_REGISTER_READ_FAILED.
+// Reads the register KDL_HOST_STATUS until the adapter has set a bit, but at most 500 times. Sets isSet to true if one
+// of the first 499 reads has found the bit. Returns 0, or MBX_REGISTER_READ_FAILED.
 static int waitForHostStatus(int board, uint32_t bit, bool& isSet)
 {
     uint32_t status = 0;
@@ -575,7 +583,7 @@ static int waitForHostStatus(int board, uint32_t bit, bool& isSet)
             return MBX_REGISTER_READ_FAILED;
         --readsLeft;
     } while (!(status & bit) && readsLeft);
-    isSet = readsLeft > 0;
+    isSet = readsLeft > 0;  // the last read does not count, even if it has found the bit
     return 0;
 }
 

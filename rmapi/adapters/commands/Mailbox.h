@@ -106,9 +106,9 @@ inline void recordFailure(SliMailbox& mailbox)
 // - RM_STATUS_ERROR_MAILBOX_BUSY if the mailbox or the driver was busy
 // - RM_STATUS_ERROR_RESPONSE_TIMEOUT if the command timed out
 // - RM_STATUS_ERROR_MAILBOX_FAILED if the call failed before it reached the adapter
-RM_STATUS getReasonForMissingReply();
-// Records the outcome of a command for getReasonForMissingReply(). Code that calls the driver library directly must
-// call this function after each command. "result" is what the driver library returned.
+RM_STATUS getReasonForNoReplyToLastCommand();
+// Records the outcome of a command for getReasonForNoReplyToLastCommand(). Code that calls the driver library directly
+// must call this function after each command. "result" is what the driver library returned.
 void recordCommandResult(int result, uint16_t mailboxStatus);
 
 // The byte order in which the driver library returns data: 1 for big-endian, 0 for little-endian. enumerateAdapters()
@@ -124,7 +124,7 @@ extern uint32_t gHostEndian;
 // - the result of the driver library if the driver was busy at the last attempt
 // - -1 for all other failures
 int IssueMboxWithRetry(int board, SliMailbox* mailbox, int inSize, int outSize);
-// Like IssueMboxWithRetry, but records the outcome for getReasonForMissingReply(), and a failure in gErrorData.
+// Like IssueMboxWithRetry, but records the outcome for getReasonForNoReplyToLastCommand(), and a failure in gErrorData.
 int sendMailboxAndRecordFailure(int board, SliMailbox& mailbox, int outSize);
 
 // Commands that the driver library repeats by itself while the adapter is busy. Mailbox.cpp has a table with the fixed

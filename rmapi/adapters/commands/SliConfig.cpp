@@ -6,6 +6,7 @@
 
 // ---- Conversion of outcomes to status codes
 
+// Converts the outcome of a configuration command to a status code. The function does not know which command was sent.
 RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatus, uint32_t responseStatus,
                                             uint32_t additionalStatus)
 {
@@ -17,9 +18,9 @@ RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatu
     // Values of additionalStatus: why the adapter has refused the command
     constexpr uint32_t OLD_SWITCH = 28, UNKNOWN_FEATURE = 30, NO_FEATURE = 75, ALREADY_SET = 103, NO_SWITCH = 167;
 
-    // The first row that matches determines the status. ALREADY_SET means that the adapter already has the requested
-    // setting. Most rows report this as success. But the caller of SC_Perform_FCSetTrunkMode() must receive
-    // RM_STATUS_ERROR_TRUNKING_SAME_MODE.
+    // The first row that matches determines the status.
+    // ALREADY_SET means that the adapter already has the requested setting. Most rows report this as success. One row
+    // returns RM_STATUS_ERROR_TRUNKING_SAME_MODE, which the callers of SC_Perform_FCSetTrunkMode() need.
     constexpr struct {
         uint32_t kdl, mailbox, response, additional;
         RM_STATUS status;
@@ -37,6 +38,7 @@ RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatu
         {KDL_MAILBOX_FAILED, FAILED, BAD_FIELD, ANY, RM_STATUS_ERROR_HW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, ANY, OLD_FIRMWARE, ANY, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {KDL_MAILBOX_FAILED, FAILED, REFUSED, NO_FEATURE, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        // The next three rows make sure that the last row applies only to other values of mailboxStatus.
         {KDL_MAILBOX_FAILED, 0, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, FAILED, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, ACCEPTED, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
@@ -166,7 +168,7 @@ RM_STATUS Exchange::insertPortNumberAndSend(int board, uint8_t& field, uint8_t l
     constexpr uint8_t NUMBER_MASK = 0x3F;
     const int number = SLI_CFG_GetPortNumber(board);
     if (number < 0)
-        if (const RM_STATUS noResponse = getReasonForMissingReply())
+        if (const RM_STATUS noResponse = getReasonForNoReplyToLastCommand())
             return noResponse;
     field = linkType | (number & NUMBER_MASK);
     return issue(board);
@@ -248,7 +250,8 @@ RM_STATUS SC_GetOEMIndicator(int board, bool& isSet)
     storeLe<uint32_t>(exchange.payload(), SLI_FEATURE_OEM_INDICATOR);
     const RM_STATUS status = exchange.read(board);
     isSet = exchange.succeeded() && exchange.payload()[INDICATOR] & 1;
-    // read() returns RM_STATUS_OK for some commands that the adapter has refused.
+    // If the adapter refuses a command because it already has the requested setting, read() returns RM_STATUS_OK. This
+    // is right for a command that changes something. But here it means that there is no response with the indicator.
     if (status == RM_STATUS_OK && !exchange.succeeded())
         return RM_STATUS_ERROR_MAILBOX_FAILED;
     return status;
@@ -279,7 +282,8 @@ int SLI_CFG_GetPortNumber(int board)
     return loadLe<int32_t>(exchange.payload() + PORT_NUMBER);
 }
 
-// Reads one character for each port of the adapter. If linkType is not 0, reads one character for each link instead.
+// Reads the short names by which users distinguish the ports of an adapter, for example '0' and '1'. These names are no
+// WWNs: each one is a single character. If linkType is not 0, reads the names of the links instead.
 RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
 {
     if (!names)
@@ -289,8 +293,8 @@ RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
     constexpr uint8_t PORT_NAMES = 1, LINK_NAMES = 2;
     exchange.payload()[0] = linkType ? LINK_NAMES : PORT_NAMES;
     const RM_STATUS status = exchange.read(board);
-    // The driver does not support longer mailboxes. In this case, SLI_CFG_GetPortName() returns another status than the
-    // other functions; see SliConfig.h.
+    // The driver does not support longer mailboxes. For this failure, SliConfig.h defines the status RM_STATUS_ERROR,
+    // unlike for the other functions.
     if (status == RM_STATUS_ERROR_NOT_SUPPORTED)
         return RM_STATUS_ERROR;
     if (exchange.succeeded())
@@ -299,7 +303,8 @@ RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
           "[SLI_CFG_GetPortName] pSubRsp->port0_name=%d, pSubRsp->port1_name=%d, pSubRsp->port2_name=%d, "
           "pSubRsp->port3_name=%d\n",
           names[0], names[1], names[2], names[3]);
-    // read() returns RM_STATUS_OK for some commands that the adapter has refused.
+    // Without a response, RM_STATUS_OK means only that the adapter has refused the command for a harmless reason; see
+    // SC_GetOEMIndicator(). The names could not be read.
     if (status == RM_STATUS_OK && !exchange.succeeded())
         return RM_STATUS_ERROR_MAILBOX_FAILED;
     return status;

@@ -25,12 +25,14 @@ enum SliFeature : uint32_t {
     SLI_FEATURE_TOPOLOGY = 32,
 };
 
-// A profile descriptor, in the format of the adapter.
+// The profile of a port is a list of such descriptors. Some of them describe a PCI function of the adapter, with
+// settings such as the visibility of the expansion ROM. The bytes have the format of the adapter.
 struct ProfileDescriptor {
     uint8_t bytes[72];
 };
 
-// Settings of a port's transceiver interface (PHY). Their order differs from the order in the adapter's reply.
+// Settings of a port's transceiver interface (PHY): values[0] is the type of the transceiver, values[1] the type of the
+// interface, and values[3] the speed. The meaning of the other values is not known.
 struct PhyConfig {
     uint32_t values[7];
 };
@@ -47,7 +49,7 @@ RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatu
 // ---- Booting
 RM_STATUS SC_PerformCommonGetBootConfig(int board, uint8_t* setting);
 RM_STATUS SC_PerformCommonSetBootConfig(int board, uint32_t setting);  // only the low byte is used
-// Fills the texts of the record. Needs the extended mailbox.
+// Fills the record: the versions of the boot code, and the name of the IPL file. Needs the extended mailbox.
 RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int board, ControllerBootAttributes* record);
 
 // ---- Identity of an adapter
@@ -100,10 +102,12 @@ RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable);
 RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear);
 // Enters or leaves the diagnostic state of the link. The states are LinkDiagnosticState::ENTER and LEAVE (Guards.h).
 RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state);
-// Changes or reads the D_Port mode of a port:
-// - DPORT_MODE_SET_DYNAMIC writes the dynamic setting from "dynamic". "valid" may be null.
+// Controls the D_Port test, which tests the link between a port and its switch. "Dynamic D_Port" is a setting of the
+// port: 1 if it is on, 0 if it is off.
+// - DPORT_MODE_SET_DYNAMIC changes this setting to the value of "dynamic". "valid" may be null.
 // - DPORT_MODE_TEST starts or stops the test: "enable" is DPORT_START or DPORT_STOP. Both pointers may be null.
-// - DPORT_MODE_QUERY reads whether the dynamic setting is valid, and whether it is on. Both are 0 after a failure.
+// - DPORT_MODE_QUERY reads this setting into "dynamic". "valid" becomes 1 if the adapter has reported the setting,
+//   and 0 if "dynamic" has no meaning. Both are 0 after a failure.
 enum { DPORT_MODE_SET_DYNAMIC = 1, DPORT_MODE_TEST = 2, DPORT_MODE_QUERY = 3 };
 enum { DPORT_START = 0, DPORT_STOP = 1 };
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic);

@@ -16,8 +16,8 @@ constexpr uint8_t ROM_STATE = 0xC0, ROM_ON = 0x80, ROM_OFF = 0x40, ROM_CHANGEABL
 // The profile of a port: a list of descriptors, some of which describe PCI functions.
 class Profile {
 public:
-    // The first call reads two descriptors, because most ports have no more. If it returns RM_STATUS_ERROR_MORE_DATA, a
-    // second call reads all descriptors.
+    // The first call reads two descriptors, because most ports have no more. If there are more, it returns
+    // RM_STATUS_ERROR_MORE_DATA and stores their number in m_count. So a second call reads all descriptors.
     RM_STATUS read(int board)
     {
         constexpr uint8_t UNUSED = 0;
@@ -51,7 +51,8 @@ RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed)
         return RM_STATUS_ERROR_INVALID_ARG;
     Profile profile;
     RM_STATUS status = profile.read(board);
-    // The first call reads only two descriptors. If none of them contains the setting, the second call reads all.
+    // The first call reads only two descriptors, and stores in `profile` how many there are. If none of the two
+    // contains the setting, the second call reads all.
     if (status == RM_STATUS_ERROR_MORE_DATA && !profile.findPciFunctionOfPort())
         status = profile.read(board);
     const ProfileDescriptor* function = profile.findPciFunctionOfPort();
@@ -70,7 +71,8 @@ RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable)
 {
     Profile profile;
     RM_STATUS status = profile.read(board);
-    // The first call reads only two descriptors, and the second call reads all.
+    // The first call reads only two descriptors, and stores in `profile` how many there are. So the second call reads
+    // all.
     if (status == RM_STATUS_ERROR_MORE_DATA)
         status = profile.read(board);
     if (status)

@@ -55,6 +55,9 @@ extern const char gSigRegion10[5];
 //
 // BFS_IssueMboxWithRetry() needs a mailbox of 512 bytes. The sizes are in 32-bit words. The last two arguments are
 // ignored: while the adapter is busy, the driver library always makes up to 3 further attempts, with pauses of 100 ms.
+//
+// The arguments of the other functions have the same meaning as in the driver library (Kdl.h): "mode" is 5, and "out"
+// receives the reason of the adapter if BFS_IssueUpdateCfgMBox() fails.
 RM_API int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, int retries, int delay);
 RM_API int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int inWords, int outWords,
                                     int retries, int delay);
@@ -62,8 +65,12 @@ RM_API int BFS_IssueDumpMBox(int board, int type, int region, int port, void* bu
 RM_API RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, const void* data, uint32_t length,
                                         uint32_t* out);
 
-// Reads a region (KDL_DUMP_REGION) or a page of the transceiver (KDL_DUMP_TRANSCEIVER). "size" is the size of the
-// buffer, and "length" receives the number of bytes read. SLI-3 adapters return at most 1024 bytes.
+// These functions read a region (type KDL_DUMP_REGION) or a page of the transceiver (type KDL_DUMP_TRANSCEIVER).
+// "region" is the number of the region or of the page. "size" is the size of the buffer, and "length" receives the
+// number of bytes read. SLI-3 adapters return at most 1024 bytes.
+//
+// BFS_GenericDumpV2() finds the number of the port itself. BFS_GenericDumpV3() is only for SLI-4 adapters, and the
+// caller passes the number of the port on its adapter.
 RM_API RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint32_t* length, void* buffer);
 RM_API RM_STATUS BFS_GenericDumpV3(int board, int type, int region, int port, uint32_t size, uint32_t* length,
                                    void* buffer);

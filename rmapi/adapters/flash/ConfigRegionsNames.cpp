@@ -79,7 +79,9 @@ void BFS_InitConfigRegion0Data(int board, NvParams* image)
     // The option FILLBYTE in rm.conf defines the value of all bytes that are not set below.
     memset(image, Options.fillByte, sizeof *image);
     HBA_NAME wwpn;
-    if (IsDrusselUsingBoardNum(board) || RizGetWwpn(board, &wwpn) != 0)
+    if (IsDrusselUsingBoardNum(board))  // converged adapters store their names elsewhere, and never use this image
+        return;
+    if (RizGetWwpn(board, &wwpn) != 0)
         return;
     rm_printf("\n Using current wwpn.");
     HBA_NAME wwnn = wwpn;
@@ -153,6 +155,7 @@ RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
     return BFS_WriteNvParms(board, &written);
 }
 
+// Changes the hard AL_PA of the port, which region 0 contains together with the names of the port.
 RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
 {
     NvParams image{};
@@ -167,7 +170,8 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
         // There are no names in the flash yet. So use the current names of the port, unless they may be volatile.
         if (const RM_STATUS failed = fillDefaultNvParams(board, image))
             return alPa ? failed : RM_STATUS_OK;  // without this region, there is no hard AL_PA to remove
-        // Ignore a failure. If the region cannot be written below, BFS_WriteConfigRegion0() creates it again.
+        // The region must exist before it is written. The result is ignored: BFS_WriteConfigRegion0() tries to create a
+        // missing region once more, and returns the failure.
         BFS_ReconstructRegion(board, REGION_NV_PARAMS, sizeof image);
     } else if (status != RM_STATUS_OK) {
         return status;

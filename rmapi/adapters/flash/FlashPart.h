@@ -3,6 +3,6 @@
 
 #include "RmTypes.h"
 
-// Like SLI_CFG_GetFlashPart, but acquires the semaphore of the port first.
-// Returns the status of the semaphore if that fails.
+// Reads which flash chip (flash part) an adapter has. *id receives the number by which the adapter identifies the chip.
+// Acquires the semaphore of the port, and returns the status of the semaphore if this fails.
 RM_API RM_STATUS CRM_GetFlashPart(HBA_NAME port, int32_t* id);

@@ -107,17 +107,19 @@ static bool isAnyAdapterHalfWritten()
 // number or the name of the adapter may have changed since the entry was written.
 static bool isEntryOfAdapter(unsigned index, const AdapterIdentity& adapter, int board)
 {
+    // First compare the PCI function in the entry with the PCI function of the adapter.
     const uint32_t function = getHalfWrittenPciFunction(index);
     if (function && function == adapter.function)
         return true;
     if (function && adapter.isUpToDate && !isPciFunctionGone(function))
-        return false;
-    // The PCI functions cannot be compared: one of them is not known, or the adapter of the entry was removed, and may
-    // have been inserted again with another PCI function. So the names are compared. But an entry contains only the end
-    // of a name, and two ports can have names with the same end. In this case, the entry belongs to the port whose
-    // board number is the index of the entry.
+        return false;  // the entry belongs to another adapter, which is still present
+    // The PCI functions do not decide it: one of them is not known, or the adapter of the entry was removed, and may
+    // have been inserted again with another PCI function. So compare the names.
     if (readNameInTable(index) != adapter.name)
         return false;
+    // An entry contains only the last 3 bytes of a name, and two ports can have names with the same end. An adapter
+    // normally uses the entry of its own board number. So if the port with the board number `index` has the same end of
+    // its name, the entry belongs to that port.
     const bool isEntryOfOwnNumber = index == unsigned(board);
     return isEntryOfOwnNumber || identifyAdapter(int(index)).name != adapter.name;
 }
@@ -167,8 +169,11 @@ static uint8_t changeHalfWrittenParts(int board, uint8_t partsToAdd, uint8_t par
     const auto parts = uint8_t((previousParts | partsToAdd) & ~partsToRemove);
     if (parts && !index)
         index = createEntry(board, adapter.name | parts);
-    if (!index)  // the adapter needs no entry, or the table is full
+    // The adapter needs no entry, or the table is full. In both cases, `parts` is right for this call. But if the table
+    // is full, later calls do not find the marks.
+    if (!index)
         return parts;
+    // If the name and the PCI function are not up to date, they may be wrong. Then the entry keeps its old values.
     if (!parts)
         getHalfWrittenPciFunction(*index) = 0;  // the entry is free now
     else if (adapter.isUpToDate)
@@ -181,7 +186,8 @@ static uint8_t changeHalfWrittenParts(int board, uint8_t partsToAdd, uint8_t par
 
 static constexpr uint8_t NO_PARTS = 0;
 
-// Marks parts of the firmware as half-written, before a download replaces them.
+// A download calls beginPart() before it replaces parts of the firmware, and endPart() when it has written them
+// completely. Between these calls, the parts are marked as half-written.
 void beginPart(int board, uint8_t parts)
 {
     changeHalfWrittenParts(board, parts, NO_PARTS);

@@ -27,7 +27,7 @@ static bool readWord(FILE* file, uint32_t& word)
 }
 
 // Returns IMAGE_ABSOLUTE if the image contains the whole flash of an adapter, and IMAGE_RELATIVE if it contains single
-// programs.
+// programs. An absolute image begins with an Aif_header, whose first word is NOP_IMAGE_TYPE.
 uint32_t GetImageType(FILE* file)
 {
     const off_t position = ftello(file);
@@ -100,12 +100,14 @@ ProgramWalker::ProgramWalker(FILE* file, uint64_t start, uint64_t end) : m_file(
 uint32_t ProgramWalker::read(Image_header& header)
 {
     header = {};
+    // After the last program, the file can contain some unused bytes. If they are too few for the length of a program,
+    // there is no next program.
     if (m_next >= m_end || m_end - m_next < sizeof header.length)
         return 0;
     if (fseeko(m_file, static_cast<off_t>(m_next), SEEK_SET) != 0 ||
         ReadPRGImageHeader(m_file, reinterpret_cast<uint8_t*>(&header)) == IMAGE_FILE_ERROR)
         return IMAGE_FILE_ERROR;
-    if (header.length & NO_LENGTH_BIT)
+    if (header.length & NO_LENGTH_BIT)  // erased or unused space, and not a program
         header.length = 0;
     const bool isTooShort = header.length < sizeof header;
     const bool isTooLong = header.length > m_end - m_next;
@@ -125,6 +127,9 @@ bool ProgramWalker::next(Image_header& header)
 
 // ---- Checksums
 
+// Finds out from the file name whether the file contains checksums. Only files with the ending "aif" or "AIF" contain
+// none. The ending begins after the first dot, even if the name contains several dots. The case matters, too: "Aif" is
+// not recognized.
 int GetFileChecksumType(const char* name)
 {
     enum { CHECKSUMS = 1, NO_CHECKSUMS = 2 };
@@ -139,7 +144,8 @@ namespace {
 class Checksum {
 public:
     void add(uint32_t word) { m_register = std::rotl(m_register, 1) ^ word; }
-    // Returns 0 if the last word is the checksum of all words before it.
+    // The checksum of some words is the value that makes the register 0 when it is added after them. So this function
+    // returns 0 if the last word was the checksum of all words before it.
     uint32_t getDifference() const { return std::rotl(m_register, 1); }
 
 private:
@@ -148,7 +154,8 @@ private:
 
 }  // namespace
 
-// Reads lastIndex + 1 words of the file. Returns 0 if the last word is the checksum of the words before it.
+// Reads lastIndex + 1 words of the file. Returns 0 if the last word is the checksum of the words before it: such a word
+// makes the register of `checksum` 0 when it is added.
 uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex)
 {
     const off_t position = ftello(file);
@@ -165,7 +172,8 @@ uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex)
     return fseeko(file, position, SEEK_SET) == 0 ? checksum.getDifference() : IMAGE_FILE_ERROR;
 }
 
-// Returns 0 if the last word is the checksum of the words before it.
+// Returns 0 if the last word is the checksum of the words before it: such a word makes the register of `checksum` 0
+// when it is added.
 uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last)
 {
     Checksum checksum;
@@ -176,7 +184,7 @@ uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last)
 
 // ---- Other functions
 
-// Copies words of 4 bytes, and reverses the bytes of each word.
+// Copies words of 4 bytes, and reverses the bytes of each word. The length is in bytes.
 void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length)
 {
     SwapDataBlock(destination, source, length);

@@ -77,7 +77,8 @@ struct ProgramId {
     uint32_t words[2];
 
     uint8_t type() const { return uint8_t(words[0] >> 24); }
-    uint8_t family() const { return uint8_t(words[0] >> 16); }  // the lower 3 bits are the kind of image
+    // The lower 3 bits of the result are the kind of image. So programs of one family can have different results.
+    uint8_t family() const { return uint8_t(words[0] >> 16); }
     bool operator==(const ProgramId&) const = default;
 };
 
@@ -114,7 +115,8 @@ RM_API uint32_t GetImageType(FILE* file);
 // Returns the adapter family for which an absolute image was built. If the family is unknown, returns the word of the
 // file that should identify the family. Sets "variant" only for images that exist in two variants.
 RM_API uint32_t GetAbsImageType(FILE* file, uint8_t* variant);
-// Returns 1 if images with this file name contain checksums, and 2 if they do not.
+// Returns 2 for files that contain no checksums: the text after the first dot of the whole path is "aif" or "AIF".
+// Returns 1 for all other files.
 RM_API int GetFileChecksumType(const char* name);
 // These functions return 0 if the checksum of some words is correct. ValidateFileChecksum() reads lastIndex + 1 words
 // from the current position of the file, and then restores the position. ValidateChecksum() checks words in memory.
@@ -123,20 +125,23 @@ RM_API uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last);
 // Reads the next 48 bytes of the file as an Image_header.
 RM_API uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48]);
 
-// These functions convert a program id to a text, for which the buffer needs 32 bytes. GetProgramTypeString() writes
+// These functions convert a program id to a text. The arguments "id" and "revision" point to the first word of a
+// ProgramId. The buffer for the text needs 32 bytes. GetProgramTypeString() writes
 // the type, such as "Functional Firmware". show_encoded_rev1() writes two letters for the family, and the version:
 // "SB2.11A1". The other functions write only the version: "2.11a1". GetProgramTypeString() and GetVersionString()
 // always return 0.
 RM_API int GetProgramTypeString(const uint32_t* id, char* out);
 RM_API int GetVersionString(const uint8_t* revision, char* out);
 RM_API void ShowEncodedRevHelper(const uint32_t* id, char* out);
-RM_API void ShowEncodedRev(const uint32_t* id, char* out, int board);  // writes nothing if the id contains no version
+// Writes nothing if the id contains no version. The parameter board is not used.
+RM_API void ShowEncodedRev(const uint32_t* id, char* out, int board);
 RM_API void show_encoded_rev1(const uint8_t* id, char* out);
 
 // Reads the description of a program from the adapter's memory. Returns -1 if the program contains an invalid pointer,
 // and a failure of DumpMemory if the memory cannot be read.
 RM_API int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry);
-// Copies whole 4-byte groups, and reverses the bytes of each group.
+// Copies groups of 4 bytes, and reverses the bytes of each group. The length is in bytes. If it is not a multiple of 4,
+// the last bytes are not copied.
 RM_API void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length);
 RM_API void setOnline(int board);
 

@@ -165,7 +165,7 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
         body += flags & EXTENDED_HEADER ? EXTENDED_HEADER_SIZE : sizeof(Image_header);
     }
 
-    // The body contains a pointer to the description.
+    // The body contains a pointer to the description: a text in the same program.
     constexpr uint64_t POINTER = 8, POINTER_IN_TEST_PROGRAM = 4;
     const uint64_t pointerAddress = body + (type == PROGRAM_TEST ? POINTER_IN_TEST_PROGRAM : POINTER);
     if (pointerAddress > end)
@@ -174,6 +174,8 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
     if (const int failed = readMemoryWord(board, pointerAddress, pointer))
         return failed;
     pointer &= ~3u;  // round down to the start of a 32-bit word, because the memory can only be read in whole words
+    // In RAM, the pointer is the address of the text. In flash, the pointer is the address that the text would have if
+    // the body had been loaded to the link address in the header.
     uint64_t textAddress = pointer;
     if (isInFlash) {
         uint32_t linkAddress = 0;
@@ -197,6 +199,6 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
         // The adapter stores the first of four characters in the highest byte of a word.
         SwapDataBlock(text, words, sizeof text);
     }
-    setDescription(entry, text);
+    setDescription(entry, text);  // only the first line
     return 0;
 }

@@ -39,7 +39,7 @@ public:
               {.subsystem = COMMON_SUBSYSTEM, .opcode = opcode, .length = getRequestLength(opcode, bufferSize)},
               DATA_AREA_OFFSET + bufferSize)
     {
-        SwapString(payload() + NAME, name);
+        SwapString(payload() + NAME, name);  // copies the name, and swaps nothing
         if (bufferSize) {
             storeLe<uint32_t>(payload() + BUFFER_COUNT, 1);
             storeLe(payload() + FIRST_BUFFER, bufferSize);
@@ -130,12 +130,14 @@ bool IsIssueMboxV2ExtSupported(int board)
     KdlDrvInfo info;
     int failed = readDriverRecord(board, info);
     if (!failed && info.version < KDL_DRV_INFO_FEATURES)
-        failed = readDriverRecord(board, info);  // try again, because the driver may not have replied for a moment
+        // readDriverRecord() returns an older version of the record if it cannot read the newest one. The reason can be
+        // an old driver, or only a temporary failure. So try again.
+        failed = readDriverRecord(board, info);
     if (failed)
         trace(TRACE_ADAPTER, "[IsIssueMboxV2ExtSupported]KDL_GetDrvInfo (v4)returned: %d for board: %d", failed, board);
     const bool isSupported = !failed && info.sliMode == KDL_SLI_4 && (info.features & KDL_FEATURE_EXTENDED_MAILBOX);
-    // If the command is not supported, the caller does not send it. Then getReasonForMissingReply() must not return the
-    // result of an earlier command.
+    // If the command is not supported, the caller does not send it. Then getReasonForNoReplyToLastCommand() must not
+    // return the result of an earlier command.
     if (!isSupported)
         recordCommandResult(failed ? KDL_FAILED : KDL_NOT_SUPPORTED, 0);
     return isSupported;
@@ -159,7 +161,7 @@ RM_STATUS SLI_CFG_GetObjectListCount(int board, const char* directory, uint32_t*
         return RM_STATUS_ERROR_INVALID_ARG;
     if (const RM_STATUS refused = checkNameAndDriverSupport(board, directory, MAX_DIRECTORY_LENGTH))
         return refused;
-    ObjectCommand command(LIST_OBJECTS, directory);
+    ObjectCommand command(LIST_OBJECTS, directory);  // without a buffer, the reply contains only the number of objects
     const RM_STATUS status = command.sendAndConvertStatus(board, __func__, directory);
     if (status == RM_STATUS_OK)
         *count = command.word(COUNT);
@@ -179,7 +181,7 @@ RM_STATUS SLI_CFG_ListObjects(int board, uint8_t* entries, int capacity, const c
         return RM_STATUS_ERROR_MORE_DATA;
     }
 
-    constexpr uint32_t ENTRIES_PER_COMMAND = 1;
+    constexpr uint32_t ENTRIES_PER_COMMAND = 1;  // the buffer of the command below has space for one entry
     // The number of returned entries is also the index of the next entry.
     for (uint32_t& index = *returned; index < count; ++index) {
         ObjectCommand command(LIST_OBJECTS, directory, OBJECT_ENTRY_SIZE);
@@ -205,7 +207,7 @@ RM_STATUS SLI_CFG_GetObjectSize(int board, const char* name, uint32_t* size)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (const RM_STATUS refused = checkNameAndDriverSupport(board, name))
         return refused;
-    ObjectCommand command(READ_OBJECT, name);
+    ObjectCommand command(READ_OBJECT, name);  // without a buffer, the reply contains only the size of the object
     if (const RM_STATUS failed = command.sendAndConvertStatus(board, __func__, name))
         return failed;
     *size = command.word(COUNT);
@@ -506,6 +508,8 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4])
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     constexpr uint8_t VERSION = 1;  // of the command
     ResetNeededCommand command(VERSION);
+    // Version 1 of the command tells the adapter whether the driver can reset the PCI bus. So the reply can depend on
+    // it.
     const bool canResetPci = IsPciBusResetSupported(static_cast<uint8_t>(board));
     command.payload()[0] = canResetPci ? CAN_RESET_PCI : 0;
     // In this trace, "prc" says whether the driver can reset the PCI bus. The other two values are always 0.

@@ -32,13 +32,13 @@ constexpr bool isActivation(RM_STATUS status)
            status == ACTIVATION_RESET;
 }
 
-RM_API bool isBigEndian();                     // whether this host is big-endian
-RM_API void SwapSizeN(uint8_t* field, int n);  // reverses n bytes in place
+RM_API bool isBigEndian();
+RM_API void SwapSizeN(uint8_t* field, int n);  // reverses the order of n bytes in place
 // Copies the name of an object into a request, which has OBJECT_NAME_SIZE bytes for it. In spite of the name of the
 // function, the order of the bytes does not change. Returns the number of 4-byte groups that the name fills.
 RM_API uint32_t SwapString(uint8_t* destination, const char* name);
 // Returns whether the driver supports the longer mailboxes of configuration commands. If the driver did not reply, the
-// result is false, and getReasonForMissingReply() (Mailbox.h) returns the reason.
+// result is false, and getReasonForNoReplyToLastCommand() (Mailbox.h) returns the reason.
 RM_API bool IsIssueMboxV2ExtSupported(int board);
 // Returns whether the driver can reset the PCI bus of the adapter.
 RM_API bool IsPciBusResetSupported(uint8_t board);
@@ -49,7 +49,8 @@ RM_API RM_STATUS SLI_CFG_GetObjectListCount(int board, const char* directory, ui
 RM_API RM_STATUS SLI_CFG_ListObjects(int board, uint8_t* entries, int capacity, const char* directory,
                                      uint32_t* returned);
 RM_API RM_STATUS SLI_CFG_GetObjectSize(int board, const char* name, uint32_t* size);
-// Reads a whole object. The size of the buffer must be a multiple of 4.
+// Reads a whole object. The size of the buffer must be a multiple of 4. If the buffer is null or too small, returns
+// RM_STATUS_ERROR_MORE_DATA, and bytesRead receives the size of the object.
 RM_API RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int bufferSize, uint32_t* bytesRead);
 // Replaces the contents of an object. Returns RM_STATUS_OK or an ObjectActivation if the object was written, and
 // RM_STATUS_ERROR_INCOMP_IMAGE if the length is not a multiple of 4. If "commit" is 0, the adapter accepts the data but

@@ -292,18 +292,19 @@ static uint32_t readBootProgramsState(int board, int& state, BootBiosImages& ima
     return failed;
 }
 
-// Stores in "state" whether the boot BIOS is enabled. Returns 0, or an error if the state is not certain, because
+// Stores DISABLED, ENABLED or NONE_OR_UNKNOWN in "state". Returns 0, or an error if the state is not certain, because
 // something could not be read.
 uint32_t readBootBiosState(int board, int& state, BootBiosImages& images)
 {
-    constexpr uint32_t ENABLED_BY_DEFAULT = 0xE131;  // a family
+    constexpr uint32_t SILVAR_KZ8131 = 0xE131;
     images = {};
     state = NONE_OR_UNKNOWN;
     const ReadResult<uint32_t> family = getOrReadFamily(board);
     if (!family)
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    // This state remains only if the list of programs is empty or cannot be read.
-    if (*family == ENABLED_BY_DEFAULT)
+    // For this family, the boot BIOS counts as enabled if the list of programs is empty or cannot be read. Otherwise
+    // the functions below replace the state.
+    if (*family == SILVAR_KZ8131)
         state = ENABLED;
     if (HasExpansionRom(*family) == HAS_NO_EXPANSION_ROM)
         return readBootProgramsState(board, state, images);

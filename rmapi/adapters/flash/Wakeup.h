@@ -107,11 +107,11 @@ constexpr uint32_t NO_REGION_IMAGE = 0xFFF30000;
 // from a file.
 RM_API uint32_t LoadConfigImage(int board, const char* path, uint16_t region);
 // These functions read the names of the port. The reply fills the whole mailbox, which must have 256 bytes, or 384
-// bytes for ReadNvramParamsSLI4().
+// bytes for ReadNvramParamsSLI4(). The port name begins at byte 20 of the mailbox, and the node name at byte 28.
 uint32_t ReadNvramParams(int board, void* mailbox);
 uint32_t ReadNvramParamsSLI4(int board, void* buffer);
 // Creates a region, also if it already exists. The region is empty afterwards. The length is in bytes.
 RM_API uint32_t InitializeRegion(int board, uint16_t region, uint32_t length);
-// Sends the request KDL_REGION_CLEAN_UP. BFS_ReconstructRegion() (ConfigRegions.h) sends the same request before it
-// creates a region. What the adapter then does is not known.
+// Sends the request KDL_REGION_CLEAN_UP. It comes before the request that creates a region; see InitializeRegion().
+// BFS_ReconstructRegion() (ConfigRegions.h) sends both requests itself.
 RM_API uint32_t CleanupRegionConfig(int board);

@@ -85,7 +85,8 @@ RM_API RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port);
 RM_API RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0);
 // Returns the number of a port's ASIC on its card, beginning with 1. Returns 0 if the ASIC has no number.
 RM_API uint32_t RizGetAsicNumber(HBA_NAME port);
-// Returns 1 for a function of the first Drussel adapters. "BC2" stands for Bandcore, generation 2.
+// Returns 1 for a function with one of the device ids 0x0700, 0x0702 and 0x0704: the first models of the family
+// Drussel. "BC2" stands for "Bandcore, generation 2", another name of these models.
 RM_API int RizIsBC2(HBA_NAME function);
 
 // ---- Converged adapters
@@ -100,7 +101,9 @@ RM_API RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board);
 RM_API RM_STATUS RizGetCNABoardCount(uint32_t* count);
 RM_API RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME* function, HBA_NAME mac);
 RM_API RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function);
-// Finds the tags by which the management service identifies a function; see CRizCNAMgmt::GetTags().
+// Finds the tags (numbers) by which the management service identifies the adapter of a function ("asic"), the function
+// itself ("physical"), and one initiator of an iSCSI function ("logical"). "index" selects this initiator, and then
+// receives the number of initiators; see CRizCNAMgmt::GetTags().
 RM_API RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical,
                                uint32_t* index);
 // These two functions find the tags by which the management service identifies the adapter and the port of a function.

@@ -58,7 +58,8 @@ static constexpr struct {
     uint8_t values[KIND_COUNT];  // by Kind
 } VALUES_BY_KIND[] = {
     // The three values are for Silvar, Bandcore and COMSTAR ports: 0 if the port does not have the capability, and 1 if
-    // it has. The value 2 also means that the port has the capability, but in another form (see RM_CAPABILITIES).
+    // it has. The value 2 means that the port has only a special form of the capability. For example, FEATURE_PCIREGS
+    // is 2 if only the conventional PCI registers can be read.
     {FEATURE_FWDOWNLOAD, {0, 0, 1}},    {FEATURE_BOOTFROMSAN, {1, 2, 0}}, {FEATURE_CHANGEWWN, {1, 1, 0}},
     {FEATURE_QUICKTEST, {2, 0, 0}},     {FEATURE_POSTTEST, {1, 0, 0}},    {FEATURE_PCIREGS, {2, 2, 0}},
     {FEATURE_FLASHLOADLIST, {0, 0, 0}}, {FEATURE_WAKEUPS, {0, 0, 0}},     {FEATURE_BEACON, {0, 1, 0}},
@@ -80,7 +81,7 @@ static Kind findPortKind(PortFacts& facts)
 }
 
 // Returns true for a common capability that the port does not have. These rules take precedence over VALUES_BY_KIND.
-static bool isExcluded(PortFacts& facts, uint32_t tag)
+static bool isMissingCommonCapability(PortFacts& facts, uint32_t tag)
 {
     switch (tag) {
         case FEATURE_CEEDOWNLOAD:
@@ -105,7 +106,7 @@ static bool isExcluded(PortFacts& facts, uint32_t tag)
 // Evaluates the rules of a common capability, and returns its value for this port.
 uint8_t SearchCommonHbaFeatureList(PortFacts& facts, uint32_t tag)
 {
-    if (isExcluded(facts, tag))
+    if (isMissingCommonCapability(facts, tag))
         return 0;
     // A port has all other common capabilities, unless VALUES_BY_KIND contains another value for its kind.
     const auto* row = std::find_if(std::begin(VALUES_BY_KIND), std::end(VALUES_BY_KIND),
@@ -133,7 +134,8 @@ static bool isPellixBlade(PortFacts& facts)
     return isPellixBladeBoard(ids.device, ids.vendor, ids.subsystem, ids.subsystemVendor);
 }
 
-static bool isBlade(PortFacts& facts)
+// Returns true for adapters that are made for blade servers.
+static bool isAdapterForBladeServer(PortFacts& facts)
 {
     const PciIds& ids = facts.ids();
     if (isPellixBlade(facts) || isDirezovFCBladeBoard(ids.device, ids.vendor, ids.subsystem, ids.subsystemVendor) ||
@@ -218,7 +220,7 @@ static constexpr struct {
     RM_Capability feature;
     bool (*hasFeature)(PortFacts& facts);
 } SPECIAL_RULES[] = {
-    {FEATURE_BLADE, isBlade},
+    {FEATURE_BLADE, isAdapterForBladeServer},
     {FEATURE_NVLOG,
      [](PortFacts& facts) {
          return isOneOf(facts.port.m_DevId, {PELLIX_KZ8000, PELLIX_KZ8050});

@@ -41,7 +41,8 @@ public:
 
     // Returns RM_STATUS_OK if the result of the current rule is valid, otherwise the reason why data could not be read.
     RM_STATUS failure() const { return m_failure; }
-    // Returns true if the result of the current rule can be stored.
+    // Returns false if the result of the current rule may be different at the next call, because something could not be
+    // read or can still change.
     bool isCacheable() const { return !m_failure && !m_isProvisional; }
     // Call this function before you evaluate the rule of a capability. It clears the failure of the previous rule.
     void startRule()

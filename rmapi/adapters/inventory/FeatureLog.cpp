@@ -128,11 +128,13 @@ int32_t Convert::StringToInt32(const std::string& text)
                                : strtoll(text.c_str(), nullptr, 10));
 }
 
+// Returns a random number from value to value + 9.
 int Convert::GenerateRandomNear(int value)
 {
     uint8_t random = 0;
     fillWithRandomBytes(&random, 1);
-    return value + random % 10;
+    constexpr int RANGE = 10;
+    return value + random % RANGE;
 }
 
 bool Convert::isValidMACAddress(const uint8_t* mac)

@@ -127,8 +127,8 @@ void CRizFeatureList::RemoveEmptyInventory()
 
 int CRizFeatureList::InitCNAMgmt(uint8_t recreate)
 {
-    // An empty inventory may be older than the board map. After it is removed, the constructor of CRizCNAMgmt builds a
-    // new one.
+    // The inventory is built from the board map, the list of local ports. If the inventory was built before the board
+    // map, it is empty, and would remain so. So it is removed, and the constructor of CRizCNAMgmt builds a new one.
     RemoveEmptyInventory();
     if (recreate && GetCNAMgmt()) {
         m_CNAMgmt.reset();

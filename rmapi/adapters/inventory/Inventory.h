@@ -45,7 +45,7 @@ constexpr uint8_t DRIVER_TYPE_COMSTAR = 22;
 
 // The parts of the vital product data (VPD) that the inventory uses.
 struct PortVpd {
-    bool isPresent = false;  // false if the adapter has no VPD
+    bool isPresent = false;
     // The adapter is made for one server manufacturer ("Zov"). Then the VPD contain its vendor id, OEM_VENDOR_VG.
     bool isZov = false;
     std::string model;
@@ -73,7 +73,7 @@ struct HbaPort {
 
     // CRizCNAMgmt, the list of converged adapters, sets these members for the FCoE ports that it contains.
     bool m_FcoeMapped = false;
-    int32_t m_PortName = -1;  // the ASCII code of a letter, or a number; -1 if the port has no name
+    int32_t m_PortName = -1;  // see ReadPortNameCode()
 
     // These functions read data from the adapter or the driver, and store them after the first success.
     ReadResult<PciIds> Ids() const;
@@ -81,8 +81,8 @@ struct HbaPort {
     ReadResult<KdlDrvInfo> DriverInfo() const;
     // Returns the number of the physical port, or -1 if the port has no number.
     ReadResult<int32_t> PhysicalPortNumber() const;
-    // Reads the name of the port on its adapter: the ASCII code of a letter, or a number. The name is -1 if the port
-    // has no name.
+    // Reads the name of the port on its adapter. A value from 65 ('A') is the ASCII code of a letter. A smaller value
+    // is a number, because no adapter has so many ports. -1 means that the port has no name.
     RM_STATUS ReadPortNameCode(int32_t& name) const;
     // Reads the port number that users see. The number is -1 if the port has no such number.
     RM_STATUS ReadDisplayedPortNumber(int32_t& number) const;
@@ -96,8 +96,9 @@ struct HbaPort {
 
     std::atomic<bool> m_bFeaturesInit{false};  // the list of all capabilities has been read at least once
     // The value of each capability (index: its tag). An element contains NOT_STORED if the value is not known yet, or
-    // can change. Callers receive this number for tags that do not stand for any capability of Fibre Channel ports. So
-    // NOT_STORED is the same number as FEATURE_VALUE_UNNAMED.
+    // can change. For a tag that does not stand for any capability of Fibre Channel ports, the element always remains
+    // NOT_STORED. Callers must receive FEATURE_VALUE_UNNAMED for such a tag. NOT_STORED is the same number, so the
+    // element can be returned unchanged.
     static constexpr uint8_t NOT_STORED = FEATURE_VALUE_UNNAMED;
     std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;
     std::mutex m_CommandLock;

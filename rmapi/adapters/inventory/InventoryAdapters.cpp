@@ -90,6 +90,8 @@ void addAdapterToCard(Cards& cards, AdapterBase& adapter)
     adapter.m_pAsicContainer = card.get();
 }
 
+// A plug-in card can have several chips (ASICs). Each of them works as an adapter of its own. So the adapters of a card
+// are numbered, and the number of an adapter is the number of its chip.
 void assignAsicNumbers(const Cards& cards)
 {
     for (const auto& [serialNumber, card] : cards) {

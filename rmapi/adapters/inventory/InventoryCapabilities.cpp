@@ -57,8 +57,9 @@ static bool dependsOnDriver(uint32_t tag)
     return std::find(std::begin(TAGS), std::end(TAGS), tag) != std::end(TAGS);
 }
 
-// Returns true for capabilities that GetHbaFeatureList() evaluates at each call, even if a value is stored. This range
-// contains all capabilities that depend on the driver, and some others.
+// Returns true for capabilities that GetHbaFeatureList() evaluates at each call, even if a value is stored. This is
+// necessary for those that depend on the driver (dependsOnDriver()). Their tags are not consecutive, so this range also
+// contains some other capabilities, for example FEATURE_TRUNKING_SUPPORTED.
 static bool IsOnDemandDrvListFeature(uint32_t tag)
 {
     return tag >= FEATURE_OAS_SUPPORTED && tag <= FEATURE_LOOP_TOPOLOGY_SUPPORTED;
@@ -77,6 +78,7 @@ static RM_STATUS getOrEvaluateCapability(HbaPort& port, PortFacts& facts, uint32
                                          uint8_t& value)
 {
     constexpr uint32_t FIRST_SPECIAL_TAG = 100;
+    // If the tag is not defined for FC ports, this is FEATURE_VALUE_UNNAMED, which callers must receive for such a tag.
     value = port.m_Features[tag];
     if (!isDefinedForFcPorts(tag) || (!ignoreStoredValue && isStored(value)))
         return RM_STATUS_OK;
@@ -92,7 +94,7 @@ static RM_STATUS getOrEvaluateCapability(HbaPort& port, PortFacts& facts, uint32
 static RM_STATUS readCapability(HbaPort& port, uint32_t tag, uint8_t& value)
 {
     const bool canChange = dependsOnDriver(tag);
-    value = port.m_Features[tag];
+    value = port.m_Features[tag];  // FEATURE_VALUE_UNNAMED if the tag is not defined for FC ports
     if (!isDefinedForFcPorts(tag) || (!canChange && isStored(value)))
         return RM_STATUS_OK;
     std::lock_guard commands(port.m_CommandLock);
@@ -139,6 +141,7 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     const InventoryContents* contents = m_Contents.get();
     if (!contents)
         return RM_STATUS_ERROR;  // this thread is building the inventory at the moment
+    // Some capabilities are properties of the host, and not of the port.
     if (copyHostFeature(*contents, tag, value))
         return RM_STATUS_OK;
     // A function of a converged adapter is identified by its permanent MAC address. If the caller has passed its
@@ -153,6 +156,8 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
         *value = is_Direzov_CNA(name);
         return RM_STATUS_OK;
     }
+    // The inventory contains only FC and FCoE ports. If it does not contain the port, this can be a NIC or iSCSI
+    // function, which is in the list of converged adapters (CRizCNAMgmt).
     if (UsesCNAMgmt(port)) {
         // In spite of its name, isDrusSel() returns true for all converged adapters.
         const bool isConverged = GetCNAMgmt()->isDrusSel(name);

@@ -109,11 +109,13 @@ static void readPcieLink(HbaPort& port)
 
 // ---- Names and numbers
 
+// Reads the port name that the port got in the factory. The region contains an address of 8 bytes. With the right first
+// byte, this address becomes the port name.
 static void readDefaultName(HbaPort& port, HBAFeatureLogFile* log)
 {
     constexpr uint8_t PORT_NAME = 0x10;          // the first byte of a port name that contains an IEEE address
     constexpr uint32_t ANY_PORT = 0, START = 0;  // the port number does not matter for a region
-    uint8_t region[1000] = {};
+    uint8_t region[1000] = {};                   // more than enough; only the first 8 bytes are used
     uint32_t length = sizeof region;
     if (const int failed = KDL_IssueDumpMBox(port.m_BoardNum, KDL_DUMP_REGION, ANY_PORT, REGION_FACTORY_ADDRESS_SLI4,
                                              START, region, &length)) {
@@ -173,6 +175,8 @@ ReadResult<int32_t> HbaAdapter::OemIndicatorFlag() const
 // Finds the position of a port among the ports of its adapter, which are sorted by their numbers.
 static RM_STATUS findPositionInAdapter(const HbaPort& port, size_t& position)
 {
+    // Several ports can have the same number: -1, if the adapter does not report the numbers. The board number then
+    // determines their order.
     const auto makeSortKey = [](const HbaPort& port, const int32_t& number) {
         return std::pair(number, port.m_BoardNum);
     };
@@ -207,6 +211,7 @@ RM_STATUS HbaPort::ReadPortNameCode(int32_t& name) const
     const auto names = m_pAdapter->PortNameCodes();
     if (!names || position >= names->size())
         return names.status;
+    // The adapter reports a letter, a digit, or 0 if the port has no name. Without a name, the port number is used.
     const uint8_t character = (*names)[position];
     if (isLetter(character))
         name = character;
@@ -264,15 +269,16 @@ static RM_STATUS checkVpdPresence(int board, bool& isPresent)
         KdlVpdInfo info{.version = 1};
         const int result = TVXKDLGetVPD(board, &info, sizeof info);
         recordCommandResult(result, NO_MAILBOX_STATUS);
-        if (const RM_STATUS noResponse = getReasonForMissingReply())
+        if (const RM_STATUS noResponse = getReasonForNoReplyToLastCommand())
             return noResponse;
         isPresent = result == KDL_OK && info.model[0];
     }
     return RM_STATUS_OK;
 }
 
-// If an adapter refuses to return its VPD, the inventory does not try again at each call, because reading VPD needs
-// several commands. For some seconds, it treats the port as if it had no VPD. Then it tries again.
+// An adapter that has VPD can refuse to return them, for example for a short time. So the inventory tries again later.
+// But it does not try at each call, because reading VPD needs several commands. For some seconds, it treats the port as
+// if it had no VPD.
 using Clock = std::chrono::steady_clock;
 static constexpr std::chrono::seconds PAUSE_AFTER_REFUSAL{5};
 static std::atomic<Clock::time_point> nextVpdAttempt[MAX_BOARDS];  // by board number
@@ -280,7 +286,7 @@ static std::atomic<Clock::time_point> nextVpdAttempt[MAX_BOARDS];  // by board n
 ReadResult<PortVpd> HbaPort::Vpd() const
 {
     static const PortVpd NO_VPD;
-    // If the adapter has refused to return its VPD, the next attempt follows only after a pause.
+    // If the adapter has refused to return its VPD, the next attempt follows only after a pause; see nextVpdAttempt.
     if (!m_Vpd.getIfCached() && m_BoardNum >= 0 && Clock::now() < nextVpdAttempt[m_BoardNum].load())
         return {&NO_VPD};
     bool isRefused = false;
@@ -330,8 +336,8 @@ RM_STATUS HbaPort::ReadDisplayedPortNumber(int32_t& number) const
     }
     if (m_PortType == PORT_TYPE_SLI3 || !vpd)
         return vpd.status;
-    // A name that CRizCNAMgmt has set takes precedence over the physical number. But the status is always the one of
-    // the physical number, even if the caller receives the name.
+    // A name that CRizCNAMgmt has set takes precedence over the physical number. So `number` can be valid, although the
+    // physical number could not be read and the function returns an error.
     const ReadResult<int32_t> physical = PhysicalPortNumber();
     if (m_PortName != -1)
         number = m_PortName;

@@ -85,8 +85,10 @@ RM_STATUS LoopbackMode::end()
 {
     if (!disableEnd())
         return RM_STATUS_OK;  // end() has already done its work, or must do nothing
+    // If only one link of a trunk is in loopback mode, this link leaves the mode first. KDL_EndLoopback() then ends the
+    // loopback mode of the whole port.
     if (m_link)
-        m_endResults.link = enter(KDL_LOOPBACK_OFF);  // switches off the loopback of this link
+        m_endResults.link = enter(KDL_LOOPBACK_OFF);
     m_endResults.mode = KDL_EndLoopback(m_board);
     if (m_endResults.mode == KDL_OK) {
         clearOutOfServiceMark();

@@ -94,7 +94,8 @@ public:
     }
     ~ExclusiveAccess() { end(); }
 
-    // Returns the result of the driver library, or KDL_NOT_SUPPORTED if the adapter must not restart (see Restarts.h).
+    // Takes the adapter away from the driver. Returns the result of the driver library. If the adapter must not restart
+    // (see Restarts.h), does nothing and returns KDL_NOT_SUPPORTED.
     int enter();
     // Returns the adapter to the driver. If this fails, end() does not reset the port, unlike end() of DumpEnvironment
     // and LoopbackMode.

@@ -89,7 +89,9 @@ int GetLinuxDistribution(char* text, uint32_t size)
     static constexpr struct {
         const char* path;
         std::string (*describe)(const std::string& release);
-        size_t maxLength;  // a longer description is not copied, but the function still returns 0
+        // The descriptions from the two older files are short, such as "RH6.5". A longer text is not copied, but the
+        // function still returns 0.
+        size_t maxLength;
     } RELEASES[] = {
         {"/etc/os-release", describeOsRelease, std::string::npos},
         {"/etc/redhat-release", describeRedHatRelease, 9},
@@ -112,7 +114,8 @@ int GetLinuxDistribution(char* text, uint32_t size)
 uint32_t CRM_GetOsVersionStr(char* text, uint32_t size)
 {
     constexpr uint32_t OS_TYPE_LINUX = 0x40000;
-    constexpr size_t MAX_LENGTH = 63;  // of the whole text, also if the buffer is larger
+    constexpr size_t MAX_LENGTH =
+        63;  // the longest text that this function returns, whatever the size of the buffer is
     std::string os = "Linux";
     // Appends a blank and the part. Returns false if the text would become too long.
     const auto append = [&](const char* part) {
@@ -126,7 +129,9 @@ uint32_t CRM_GetOsVersionStr(char* text, uint32_t size)
         char distribution[256] = "";
         if (GetLinuxDistribution(distribution, sizeof distribution) == 0)
             append(distribution);
-        if (append(kernel.machine))  // without the type of the machine, the release is left out, too
+        // The parts have a fixed order. If there is no space for the type of the machine, the text ends before it, even
+        // if there is space for a shorter release.
+        if (append(kernel.machine))
             append(kernel.release);
     }
     if (size > 0) {

@@ -81,7 +81,8 @@ RM_STATUS getBootAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, Control
                                 uint8_t* bootState);
 // If semaphoreHeld is 1, the caller already holds the semaphore of the port.
 RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaStatistics* record, int semaphoreHeld);
-// Acquires the semaphore of the port, and calls SC_CommonGetFECErrRegs() (SliConfig.h).
+// Reads the registers that count the errors of the forward error correction (FEC), and does not reset them. Acquires
+// the semaphore of the port.
 RM_STATUS RizGetFECRegisters(HBA_NAME port, uint8_t registers[144]);
 // Acquires the semaphore of the port, and sets its counters to 0. Returns RM_STATUS_ERROR_INVALID_HANDLE if the port is
 // not local.
@@ -125,6 +126,7 @@ constexpr bool isOutOfService(uint32_t state)
     return state >= FC_PORT_ONLINE_PERSIST_DOWN && state <= FC_PORT_HELD_DOWN;
 }
 // Reads the port attributes of an FC port or an FCoE function from the HBA API. For an FC port, also calls
-// updateFCPortState(). Returns the same codes as readDriverVersion(). The handle is already closed when the function
-// returns, and may be used only in traces.
+// updateFCPortState(). Returns RM_STATUS_ERROR_NOT_FOUND for an unknown port, RM_STATUS_ERROR_HBA_BUSY if the
+// semaphore of the port cannot be acquired, or the status of the HBA API. Callers write the number of the handle to
+// their traces. They must not use it for anything else, because the function has already closed the handle.
 RM_STATUS readPortAttributes(const HBA_NAME& port, PortKind kind, HBA_HANDLE& handle, HBA_PORTATTRIBUTES& attributes);

@@ -87,6 +87,8 @@ static bool readSli3Revision(int board, AddlHbaAttributes& record)
         return false;
     if (!isSupported || !(reply.bytes[REV_VALID] & REV_VALID_SLI3))
         return true;
+    // smFirmwareText is the name of the program that the adapter is running. For an SLI-3 program,
+    // readFirmwareRevisions() has only written "Unknown".
     const uint8_t type = reply.word(REV_PROGRAM) >> 24;
     copyText(record.smFirmwareText, type == PROGRAM_SLI3 ? "SLI-3 Overlay" : getProgramName(type));
     formatRevision(reply, REV_SLI3, record.sli3Revision, board);

@@ -208,20 +208,19 @@ static void testWithEachCallFailing(const sim::Port& port, Operation operation, 
 TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
 {
     // testWithEachCallFailing() repeats an operation once for each of its calls to the adapter. In each repetition, a
-    // different call fails. After that, the port must be online. simulatedAdapters().restoreInitialState() restores the
-    // original names.
+    // different call fails. After each repetition, testWithEachCallFailing() itself checks that the port is online.
     int failedChanges = 0;
     std::string changesOfEachAdapter;  // the number of failed changes for each adapter and mode
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
 
-        // If the names cannot be changed, the function must not report success. It also must not report a failure if
-        // the adapter has the new names. The test passes the mode for writing also to readNames(), because the mode for
-        // reading the same names has the same value.
+        // ChangeAdapterWWN() must report success if the adapter has the new names afterwards, and a failure if it has
+        // not. The test passes the mode for writing also to readNames(), because the mode for reading the same names
+        // has the same value.
         for (int mode : {RIZ_WRITE_WWN_VOLATILE, RIZ_WRITE_WWN_NON_VOLATILE}) {
             const int previousFailures = failedChanges;
             const auto changeNames = [&] {
-                simulatedAdapters().restoreInitialState();
+                simulatedAdapters().restoreInitialState();  // restores the original names
                 return ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, mode);
             };
             testWithEachCallFailing(port, changeNames, [&](RM_STATUS status) {
@@ -249,8 +248,9 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
         }
     }
 
-    // The library repeats most calls after a failure, and then the change of the names succeeds. It does not repeat the
-    // calls below, so a change fails once for each of them:
+    // The library repeats most calls after a failure, so that a single failure does not prevent the change of the
+    // names. The number of failed changes shows whether this still works. The library does not repeat the calls below,
+    // so a change fails once for each of them:
     // - In both modes, one call reads the names, and one call writes them.
     // - Only if the names in flash change, one call reads the hard addresses, because they must be written again.
     // - Only if an SLI-3 adapter gets volatile names, one call takes it offline, and one call starts the warm start.
@@ -266,7 +266,7 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
 {
     // The flash contains the names of a port together with its hard addresses (AL_PA and preferred D_ID). So the
     // library can only write them together. But if volatile addresses are set, the adapter returns these instead of the
-    // addresses in its flash. The library must not write the volatile addresses to the flash.
+    // addresses in its flash. The library must not replace the addresses in flash by the volatile ones.
     constexpr sim::NvParameters VOLATILE = {
         .wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}, .hardAlpa = 0x17, .preferredId = {0, 0xB1}};
     constexpr int32_t REGION_NOT_READABLE = 5;
@@ -310,8 +310,8 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
         EXPECT_EQ(changeNames(stored), readsRegionThroughDriver ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK);
         sim::removeAllFaults();
 
-        // The adapter does not have region 0, which contains the addresses in flash. So the library can read only the
-        // volatile addresses, and writes them.
+        // The adapter does not have region 0, so there are no addresses in flash that must be kept. This is the only
+        // case in which the library may write the addresses that the adapter returns, even if they are volatile.
         port.changeSetting("missing-regions", "0");
         EXPECT_EQ(changeNames(VOLATILE), RM_STATUS_OK);
     }

@@ -26,8 +26,8 @@ protected:
                 check(port);
     }
 
-    // Returns the name of a port that only the HBA API lists.
-    static HBA_NAME findForeignPort()
+    // Returns the name of a port that only the HBA API lists. The board map does not contain this port.
+    static HBA_NAME findPortOutsideBoardMap()
     {
         for (int i = 0; i < simulatedAdapters().portCount(); ++i)
             if (simulatedAdapters().port(i)->board < 0)
@@ -90,10 +90,10 @@ TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
     });
 
     // The port that only the HBA API lists is not in the board map.
-    const HBA_NAME foreign = findForeignPort();
-    EXPECT_EQ(RizGetBoardNumber(&foreign), -1);
-    EXPECT_FALSE(LocalAdapterHandle(foreign));
-    EXPECT_EQ(acquireHbaSemaphore(foreign), RM_STATUS_ERROR);
+    const HBA_NAME outsideBoardMap = findPortOutsideBoardMap();
+    EXPECT_EQ(RizGetBoardNumber(&outsideBoardMap), -1);
+    EXPECT_FALSE(LocalAdapterHandle(outsideBoardMap));
+    EXPECT_EQ(acquireHbaSemaphore(outsideBoardMap), RM_STATUS_ERROR);
 }
 
 TEST_F(BoardMapTest, KeepsAdapterOpenUntilItsLastUserClosesIt)

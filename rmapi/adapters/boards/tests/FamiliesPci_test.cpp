@@ -18,7 +18,9 @@ namespace fs = std::filesystem;
 
 class FamiliesPciTest : public AdapterTest {
 protected:
-    FamiliesPciTest() { RizResetBoardMap(); }  // also deletes the inventory
+    // Also deletes the inventory (Inventory.h), which stores the PCI ids of all ports. Without the inventory, the
+    // library must read the ids from the configuration space.
+    FamiliesPciTest() { RizResetBoardMap(); }
 };
 
 TEST_F(FamiliesPciTest, ReadsIdsFromConfigurationSpaceWithoutInventory)
@@ -162,7 +164,7 @@ struct Capability {
 
 // Creates a configuration space with a list of capabilities. Each capability points to the next one. The other bytes
 // are all different from their neighbours.
-static Bytes makeSpace(size_t size, const std::vector<Capability>& capabilities)
+static Bytes makeConfigSpace(size_t size, const std::vector<Capability>& capabilities)
 {
     constexpr size_t FIRST_CAPABILITY = 0x34;
     Bytes space(size);
@@ -199,9 +201,9 @@ static Bytes copyPart(const Bytes& space, size_t offset, size_t length)
 TEST_F(FamiliesPciTest, CopiesEachCapabilityToItsPlace)
 {
     // The configuration space contains five capabilities. The test passes the offset and the id of each capability to
-    // makeSpace(). In the record, each capability has a fixed place.
-    const Bytes space =
-        makeSpace(SPACE_SIZE, {{0x50, POWER_MANAGEMENT}, {0x60, EXPRESS}, {0xA0, MSI}, {0xC0, MSIX}, {0xD0, VPD}});
+    // makeConfigSpace(). In the record, each capability has a fixed place.
+    const Bytes space = makeConfigSpace(
+        SPACE_SIZE, {{0x50, POWER_MANAGEMENT}, {0x60, EXPRESS}, {0xA0, MSI}, {0xC0, MSIX}, {0xD0, VPD}});
     PcieConfigRecord record;
     ASSERT_EQ(CopyToPcieConfig(port(DIREZOV_G5)->board, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
     const struct {
@@ -230,8 +232,8 @@ TEST_F(FamiliesPciTest, CopiesRegisterBeforeCapabilities)
     // Caskel and Pellix adapters have an additional register directly after the standard header. If the first
     // capability begins at this place, there is no such register.
     startLocalAdapters();
-    const Bytes withRegister = makeSpace(SPACE_SIZE, {{0x50, POWER_MANAGEMENT}});
-    const Bytes withoutRegister = makeSpace(SPACE_SIZE, {{HEADER_SIZE, POWER_MANAGEMENT}});
+    const Bytes withRegister = makeConfigSpace(SPACE_SIZE, {{0x50, POWER_MANAGEMENT}});
+    const Bytes withoutRegister = makeConfigSpace(SPACE_SIZE, {{HEADER_SIZE, POWER_MANAGEMENT}});
     PcieConfigRecord record;
     for (const uint16_t deviceId : {CASKEL, PELLIX}) {
         const sim::Port& adapter = port(deviceId);
@@ -248,7 +250,7 @@ TEST_F(FamiliesPciTest, CopiesExtendedCapabilitiesOnlyFromLargeSpace)
     // The configuration space has 4096 bytes. After the first 256 bytes, it contains two extended capabilities. The
     // last argument of writeExtendedCapability() is the offset of the next capability.
     constexpr uint32_t FIRST = SPACE_SIZE, SECOND = 0x140;
-    Bytes space = makeSpace(LARGE_SPACE_SIZE, {{0x50, POWER_MANAGEMENT}});
+    Bytes space = makeConfigSpace(LARGE_SPACE_SIZE, {{0x50, POWER_MANAGEMENT}});
     writeExtendedCapability(space, FIRST, ERROR_REPORTING, SECOND);
     writeExtendedCapability(space, SECOND, POWER_BUDGET, 0);
     PcieConfigRecord record;
@@ -272,7 +274,7 @@ TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
     // The capability should have 60 bytes, but begins 8 bytes before the end of the space. So only 8 bytes are copied.
     constexpr uint8_t SHORTLY_BEFORE_END = SPACE_SIZE - 8;
     PcieConfigRecord record;
-    Bytes space = makeSpace(SPACE_SIZE, {{SHORTLY_BEFORE_END, EXPRESS}});
+    Bytes space = makeConfigSpace(SPACE_SIZE, {{SHORTLY_BEFORE_END, EXPRESS}});
     ASSERT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
     EXPECT_EQ(copyPart(record, EXPRESS_PLACE, 8), copyPart(space, SHORTLY_BEFORE_END, 8));
     EXPECT_THAT(copyPart(record, EXPRESS_PLACE + 8, EXPRESS_SIZE - 8), Each(0));
@@ -280,32 +282,30 @@ TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
     // The first capability points to an offset at which the space has only two more bytes. Then it points to itself.
     // CopyToPcieConfig() must succeed in both cases.
     constexpr uint8_t FIRST = 0x50;
-    space = makeSpace(SPACE_SIZE, {{FIRST, POWER_MANAGEMENT}});
+    space = makeConfigSpace(SPACE_SIZE, {{FIRST, POWER_MANAGEMENT}});
     uint8_t& nextCapability = space[FIRST + 1];
     nextCapability = SPACE_SIZE - 2;
     EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
     nextCapability = FIRST;
     EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
 
-    // The list of extended capabilities has the same faults. The last capability in this list begins 4 bytes before the
-    // end of the space, so only 4 bytes may be copied. It also points to an offset beyond the end of the space.
-    //
-    // Both extended capabilities have the same id, and so the same place in the record. There the 4 bytes of the last
-    // capability must replace the first bytes of the other capability.
-    //
-    // The space is as long as the record. From a shorter space, the function would not copy extended capabilities.
-    constexpr uint32_t SIZE = RECORD_SIZE, LAST_WORD = SIZE - 4;
-    space = makeSpace(SIZE, {{FIRST, POWER_MANAGEMENT}});
+    // The list of extended capabilities has the same faults: its last capability begins 4 bytes before the end of the
+    // space, and points to an offset beyond the end. So only 4 bytes of this capability may be copied.
+    // The space must be at least as long as the record. Otherwise the function copies no extended capabilities.
+    constexpr uint32_t SIZE = RECORD_SIZE, LAST_WORD = SIZE - 4, BEYOND_END = 0xFFF;
+    space = makeConfigSpace(SIZE, {{FIRST, POWER_MANAGEMENT}});
     writeExtendedCapability(space, SPACE_SIZE, ERROR_REPORTING, LAST_WORD);
-    writeExtendedCapability(space, LAST_WORD, ERROR_REPORTING, 0xFFF);
+    writeExtendedCapability(space, LAST_WORD, ERROR_REPORTING, BEYOND_END);
     ASSERT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SIZE), RM_STATUS_OK);
+    // Both capabilities have the same id, and so the same place in the record. The last one is copied last, so its 4
+    // bytes must replace the first 4 bytes of the other one.
     EXPECT_EQ(copyPart(record, ERROR_REPORTING_PLACE, 4), copyPart(space, LAST_WORD, 4));
 }
 
 TEST_F(FamiliesPciTest, ChecksSizeOfConfigurationSpace)
 {
     // The length must be a multiple of 4 from 64 to 4096.
-    const Bytes space = makeSpace(LARGE_SPACE_SIZE + 4, {{0x50, POWER_MANAGEMENT}});
+    const Bytes space = makeConfigSpace(LARGE_SPACE_SIZE + 4, {{0x50, POWER_MANAGEMENT}});
     PcieConfigRecord record;
     for (const uint32_t length : {0u, HEADER_SIZE - 4, HEADER_SIZE - 1, SPACE_SIZE + 2, LARGE_SPACE_SIZE + 4})
         EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), length), RM_STATUS_ERROR_INVALID_ARG)
@@ -317,7 +317,7 @@ TEST_F(FamiliesPciTest, ChecksSizeOfConfigurationSpace)
     EXPECT_EQ(copyPart(record, 0, HEADER_SIZE), copyPart(space, 0, HEADER_SIZE));
 
     // A configuration space of 256 bytes must have a list of capabilities.
-    const Bytes withoutCapabilities = makeSpace(SPACE_SIZE, {});
+    const Bytes withoutCapabilities = makeConfigSpace(SPACE_SIZE, {});
     EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, withoutCapabilities.data(), SPACE_SIZE), RM_STATUS_ERROR);
 }
 

@@ -18,10 +18,11 @@ namespace {
 
 using Codes = std::vector<uint32_t>;
 
-// Calls the function with all codes, and returns the codes for which it returns true.
-Codes findAcceptedCodes(int (*predicate)(uint32_t family))
+// Calls a function such as isPellixBoard() with all numbers, and returns those for which it returns true. The argument
+// of such a function is a family code or a device id. Both have 16 bits, and most family codes are also device ids.
+Codes findAcceptedCodes(int (*predicate)(uint32_t code))
 {
-    constexpr uint32_t END = 0x20000;  // a device id has 16 bits; the test also includes larger codes
+    constexpr uint32_t END = 0x20000;  // the codes have 16 bits; the test also includes larger numbers
     Codes codes;
     for (uint32_t code = 0; code < END; ++code)
         if (predicate(code))
@@ -228,7 +229,7 @@ TEST(Families, RecognizesAllKindsOfBladesOfOneFamily)
     EXPECT_FALSE(isDirezovCNABladeBoard(0xE220, MAKER, 0x0434, OEM_VENDOR_2));
 }
 
-TEST(Families, RecognizesModelsThatDependOnOtherIds)
+TEST(Families, RecognizesModelsByDeviceAndSubsystemIds)
 {
     // The arguments are device, vendor, subsystem and subsystem vendor. Most functions ignore the vendor of the device.
     // isDirezovFCNICBoard() checks the vendor.

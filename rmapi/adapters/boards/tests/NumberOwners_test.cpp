@@ -32,7 +32,8 @@ protected:
 TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
 {
     // port1 and another port get the same serial number. So they belong to one adapter. An AllPortsLock acquires the
-    // semaphores of all ports of an adapter.
+    // semaphores of all ports of an adapter. It skips other ports than the given one if their numbers now belong to
+    // another port.
     sim::Port& sameAdapter = port(PELLIX);
     copyText(sameAdapter->serialNumber, port1->serialNumber);
 
@@ -50,8 +51,9 @@ TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
         EXPECT_FALSE(isFoundAfterDriverReload());
         EXPECT_EQ(AdapterLock(boardOfPort1).status(), RM_STATUS_ERROR_INVALID_HANDLE)
             << "callers that have looked up the number before must not get the other port";
-        EXPECT_FALSE(AllPortsLock(nameOfPort1));
-        EXPECT_TRUE(AllPortsLock(wwpnOf(sameAdapter))) << "the other port of the adapter must remain usable";
+        EXPECT_FALSE(AllPortsLock(nameOfPort1)) << "port1 is not found";
+        EXPECT_TRUE(AllPortsLock(wwpnOf(sameAdapter)))
+            << "the other port of the adapter must remain usable, although port1 is not found";
 
         std::swap(port1->board, (*otherPort)->board);
         EXPECT_TRUE(isFoundAfterDriverReload());
@@ -81,8 +83,10 @@ TEST_F(NumberOwners, FindsRenamedPortByItsOriginalName)
 
 TEST_F(NumberOwners, KeepsLastResultWhileDriverDoesNotReply)
 {
+    // When the library looks for a port, it reads from the driver which port now has the board number. If the driver
+    // does not reply, the result of the last check remains valid. Here this result is that the port is found.
     // The driver needs half a second before it reports a failure. The first check has to wait for the failure. The next
-    // check must not wait again, and uses the previous result.
+    // check, by AdapterLock, must not call the driver again.
     const int fault = sim::injectFault({.board = boardOfPort1,
                                         .call = "KDL_GetDrvInfo",
                                         .times = sim::ALL_CALLS,

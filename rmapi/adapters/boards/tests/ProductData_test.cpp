@@ -22,8 +22,9 @@ static Bytes toBytes(const std::string& text)
 
 constexpr uint8_t IDENTIFIER = 0x82, READ_ONLY = 0x90, READ_WRITE = 0x91;  // tags of the resources in VPD
 
-// Returns a resource with this tag and content. The content must be shorter than 256 bytes.
-static std::string makeResource(uint8_t tag, const std::string& content)
+// Returns a resource, which is a section of the vital product data (VPD), with this tag and content. The content must
+// be shorter than 256 bytes.
+static std::string makeVpdResource(uint8_t tag, const std::string& content)
 {
     return std::string{char(tag), char(content.size()), 0} + content;
 }
@@ -54,7 +55,7 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
     // list of entries in the same buffer. The key of an entry has two bytes. For most entries, this is the keyword. The
     // identifier has no keyword. So its key consists of its tag 0x82, which is repeated to fill both bytes. The table
     // contains the expected entries as "KEY=TEXT;".
-    const std::string id = makeResource(IDENTIFIER, "Card");
+    const std::string id = makeVpdResource(IDENTIFIER, "Card");
     const struct {
         std::string description;
         std::string raw;
@@ -63,23 +64,24 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
     } cases[] = {
         {"read-only keywords up to the checksum RV",
          id +
-             makeResource(READ_ONLY, makeKeyword("PN", "KZ1") + makeKeyword("SN", "") + makeKeyword("RV", "\1") +
-                                         makeKeyword("ZZ", "no")) +
+             makeVpdResource(READ_ONLY, makeKeyword("PN", "KZ1") + makeKeyword("SN", "") + makeKeyword("RV", "\1") +
+                                            makeKeyword("ZZ", "no")) +
              END,
          RM_STATUS_OK, "\x82\x82=Card;PN=KZ1;SN=;"},
         {"only the first writable keyword, as hexadecimal digits",
-         id + makeResource(READ_WRITE, makeKeyword("V1", "\x0A\x0B") + makeKeyword("V2", "no")) + END, RM_STATUS_OK,
+         id + makeVpdResource(READ_WRITE, makeKeyword("V1", "\x0A\x0B") + makeKeyword("V2", "no")) + END, RM_STATUS_OK,
          "\x82\x82=Card;V1=0a 0b ;"},
-        {"data that end within a keyword", id + makeResource(READ_ONLY, makeKeyword("PN", "KZ1")).substr(0, 8),
+        {"data that end within a keyword", id + makeVpdResource(READ_ONLY, makeKeyword("PN", "KZ1")).substr(0, 8),
          RM_STATUS_OK, "\x82\x82=Card;"},
         {"a resource that is shorter than its length says", id + "\x90\xFF\xFF" + makeKeyword("PN", "KZ1"),
          RM_STATUS_OK, "\x82\x82=Card;PN=KZ1;"},
-        {"an empty identifier", makeResource(IDENTIFIER, "") + makeResource(READ_ONLY, makeKeyword("PN", "KZ1")) + END,
-         RM_STATUS_OK, "\x82\x82=;PN=KZ1;"},
+        {"an empty identifier",
+         makeVpdResource(IDENTIFIER, "") + makeVpdResource(READ_ONLY, makeKeyword("PN", "KZ1")) + END, RM_STATUS_OK,
+         "\x82\x82=;PN=KZ1;"},
         {"data without a tag", "Card", RM_STATUS_ERROR_INVALID_TAG},
         {"no data", "", RM_STATUS_ERROR_INVALID_TAG},
         {"entries that are longer than the buffer",
-         id + makeResource(READ_WRITE, makeKeyword("V1", std::string(60, 'x'))) + END, RM_STATUS_ERROR_SMALL_BUFFER},
+         id + makeVpdResource(READ_WRITE, makeKeyword("V1", std::string(60, 'x'))) + END, RM_STATUS_ERROR_SMALL_BUFFER},
         {"entries that leave no byte for the end of the list", id, RM_STATUS_ERROR_SMALL_BUFFER},
     };
     for (const auto& row : cases) {
@@ -100,7 +102,7 @@ TEST(VpdFormat, CorrectsByteOrder)
 {
     // Some adapters return the bytes of each 32-bit word in reverse order. CRM_ConvertVPD() must restore the right
     // order. The key of the converted entry consists of the tag 0x82, which is repeated to fill both bytes.
-    std::string raw = makeResource(IDENTIFIER, "12345") + END + std::string(3, 0);
+    std::string raw = makeVpdResource(IDENTIFIER, "12345") + END + std::string(3, 0);
     for (size_t i = 0; i < raw.size(); i += 4)
         std::reverse(raw.begin() + i, raw.begin() + i + 4);
     Bytes data = toBytes(raw);

@@ -58,11 +58,10 @@ TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
     // A command has four results: what the driver library returns, the status of the mailbox, the status of the
     // adapter, and the reason of the adapter. Together they determine the status code for the caller.
     //
-    // The reason ALREADY_SET means that the adapter already has the requested setting. If the adapter status is FAILED,
-    // the result for this reason depends on the mailbox status:
-    // - FAILED: RM_STATUS_ERROR_TRUNKING_SAME_MODE
-    // - 0: RM_STATUS_ERROR_INTERNAL_CALL
-    // - any other mailbox status: RM_STATUS_OK
+    // The reason ALREADY_SET means that the adapter already has the requested setting. This is usually a success. But
+    // if the adapter status is FAILED, there are two exceptions, which depend on the mailbox status:
+    // - FAILED: RM_STATUS_ERROR_TRUNKING_SAME_MODE, which the callers of SC_Perform_FCSetTrunkMode() need
+    // - 0: RM_STATUS_ERROR_INTERNAL_CALL, because a mailbox that has failed must have a status
     //
     // Statuses of the adapter, and its reasons. FAILED is also a status of the mailbox.
     constexpr uint32_t FAILED = 1, BUSY = 126, MORE_DATA = 4, NOT_SUPPORTED = 2, BAD_FIELD = 3, OLD_FIRMWARE = 68;
@@ -134,9 +133,11 @@ TEST_F(SliConfig, ReportsRefusalAndDoesNotChangeOutput)
     uint32_t number = UNCHANGED, count = 2;
     ProfileDescriptor descriptors[2];
 
-    // Each function sends a command, which the adapter refuses. Then the function must not change its output variables.
-    // Functions that send two commands have two rows. commandId() makes the code of a command from its subsystem and
-    // its opcode.
+    // Each function sends a command, which the adapter refuses: refuseNext() makes it reply that a field of the command
+    // is wrong. For this reply, each function must return RM_STATUS_ERROR_HW_NOT_SUPPORTED, and must not change its
+    // output variables.
+    // The first column is the command that the function sends: its subsystem and its opcode. Functions that send two
+    // commands have two rows.
     const struct {
         int refusedCommand;
         std::function<RM_STATUS()> call;
@@ -217,11 +218,12 @@ TEST_F(SliConfig, ReadsAttributesOfAdapter)
     EXPECT_EQ(SLI_CFG_GetOEMIndicator(this->port(ZEVUDE_PLUS)->board), 0);
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), 1);
 
-    // The driver library reports success, but the buffer still contains the request. So the adapter may not have
-    // written a response, and the function sends the command again. The second response is always accepted. If the
-    // buffer still contains the request, the function returns a zero from the request as the number of the port.
+    // The driver library reports success, but the adapter has not written a response. So the buffer still contains the
+    // request. The function notices this, and sends the command again.
     sim::injectFault({.board = board, .command = GET_PORT_NUMBER, .times = 1, .result = KDL_OK});
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), 1);
+    // The same happens twice. The function does not send the command a third time, because a response can also look
+    // like its request. So it takes the zero in the request for the number of the port.
     sim::injectFault({.board = board, .command = GET_PORT_NUMBER, .times = 2, .result = KDL_OK});
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), 0);
 

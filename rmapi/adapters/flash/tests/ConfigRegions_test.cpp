@@ -165,7 +165,8 @@ TEST_F(Regions, AreCreatedOnceIfMissing)
         EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image8.data()), RM_STATUS_OK);
         EXPECT_EQ(readStoredRegion(adapter, 8), image8);
         EXPECT_EQ(readStoredRegion(adapter, 9), image9);
-        EXPECT_EQ(sim::callCount(adapter->board, "", ERASE_SECTOR), 1u);
+        EXPECT_EQ(sim::callCount(adapter->board, "", ERASE_SECTOR), 1u)
+            << "each region has a sector of its own, which must be erased before the space is created";
         EXPECT_EQ(sim::callCount(adapter->board, CALL_WITH_DATA, UPDATE_REGION), 2u)
             << "one command fails, and the other one writes the region";
 
@@ -236,7 +237,8 @@ TEST_F(Regions, AreCreatedOnNewerAdaptersIfMissing)
 
 TEST_F(Regions, HaveOneStatusForEachFailure)
 {
-    // The operations that fail: reading or writing region 8, or the names of the port.
+    // In each row, one function of the driver library fails during an operation. The row contains the status that the
+    // caller of this operation must receive. The operations are reading or writing region 8, or the names of the port.
     const auto read = [](int board) {
         uint8_t bytes[REGION_8_SIZE];
         uint32_t length = sizeof bytes;
@@ -269,6 +271,8 @@ TEST_F(Regions, HaveOneStatusForEachFailure)
         RM_STATUS expected;
         RM_STATUS (*operation)(int board);
     } rows[] = {
+        // An older adapter. A region that does not exist has the same status as a region that was never written. There
+        // is no special status for an overheated or busy adapter.
         {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
         {PELLIX, CALL_WITH_DATA, OTHER_FAILURE, NO_SUCH_REGION, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
         {PELLIX, CALL_WITH_DATA, MAILBOX_FAILED, NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED, read},
@@ -316,10 +320,11 @@ TEST_F(Regions, AreEmptyIfAdapterRepliesButBootRegionIsUnreadable)
             EXPECT_EQ(region.read(adapter->board, read.data()), RM_STATUS_OK);
             EXPECT_EQ(read, written);
 
-            // The adapter does not reply to several calls. The library tries to read the region three times. Before the
-            // last attempt, it reads another region, to find out whether the adapter replies. So there are four calls.
-            // If only the last one succeeds, the contents are returned. If all four fail, the contents are unknown, and
-            // the region must not count as empty.
+            // The adapter does not reply to several calls. The library always tries to read the region three times.
+            // Before the last attempt, it reads another region, to find out whether the adapter replies. So there are
+            // four calls:
+            // - If the first three fail, the last attempt still reads the region, and its contents are returned.
+            // - If all four fail, the contents are unknown, and the region must not count as empty.
             const struct {
                 uint32_t failingCalls;
                 RM_STATUS status;
@@ -409,12 +414,13 @@ namespace {
 // - "whole": the read returns the whole region
 // - "empty": the read succeeds, but returns no bytes
 // - "unreadable": the read fails
-// - "reply" or "no reply": the result of reading another region. After two unreadable results, the library does this to
-//   find out whether the adapter replies.
+// - "reply" or "no reply": the same results as "whole" and "unreadable", but for another region. After two unreadable
+//   results, the library reads this region to find out whether the adapter replies.
 std::vector<std::string> nextResults;
 size_t readCount;
 
-// Takes the place of the function that reads a region from an adapter.
+// Takes the place of the function that reads a region from an adapter. Returns the next element of nextResults, which
+// is one of the five texts above.
 RM_STATUS returnNextResult(int, int, uint32_t size, uint32_t* length, void* image)
 {
     const std::string& result = nextResults.at(readCount);
@@ -434,6 +440,9 @@ TEST_F(Regions, CountAsEmptyOrMissingOnlyAfterThreeReads)
     // place of the function that reads the flash, and returns one of these results at each call. After two unreadable
     // results, the library reads another region, to find out whether the adapter replies: "reply" or "no reply".
     // RM_STATUS_ERROR_NOT_SUPPORTED means that the region is missing. All bytes of a whole region have the value 7.
+    //
+    // A region counts as empty only if all three reads are empty, and as missing only if all three are unreadable and
+    // the adapter replies. After any other three reads without contents, the region is unreadable.
     const struct {
         std::vector<std::string> results;
         RM_STATUS status;
@@ -445,7 +454,8 @@ TEST_F(Regions, CountAsEmptyOrMissingOnlyAfterThreeReads)
         {{"unreadable", "unreadable", "reply", "unreadable"}, RM_STATUS_ERROR_NOT_SUPPORTED},
         {{"unreadable", "unreadable", "no reply", "unreadable"}, RM_STATUS_ERROR_REGION_UNREADABLE},
         {{"unreadable", "unreadable", "reply", "empty"}, RM_STATUS_ERROR_REGION_UNREADABLE},
-        {{"empty", "empty", "unreadable", "whole"}, RM_STATUS_ERROR_REGION_UNREADABLE},  // there is no fourth attempt
+        // "whole" would be the result of a fourth read, which the library must not make.
+        {{"empty", "empty", "unreadable", "whole"}, RM_STATUS_ERROR_REGION_UNREADABLE},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::PrintToString(row.results));
@@ -545,7 +555,9 @@ TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
     EXPECT_EQ(sim::readFlashNames(adapter).hardAlpa, HARD_ADDRESS);
     EXPECT_EQ(toBytes(sim::readFlashNames(adapter).wwpn), toBytes(own.wwpn));
 
-    // The region is missing, and the port uses volatile names. So nothing must be written.
+    // The region is still missing for the library, and the port uses volatile names. So nothing must be written.
+    // sim::writeFlashNames() only restores the names inside the simulated adapter, without the address from the
+    // previous step.
     sim::writeFlashNames(adapter, own);
     sim::writeVolatileNames(adapter, VOLATILE_NAMES);
     EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
@@ -715,15 +727,17 @@ using BootSetting = Regions;
 TEST_F(BootSetting, IsReadFromWakeupRecord)
 {
     forEachPort([&](const sim::Port& port) {
-        // The wake-up record says whether the host can boot from the adapter. The record was never written to the
-        // simulated DIREZOV_FCOE port.
+        // The wake-up record says whether the host can boot from the adapter. There are two converged adapters:
+        // - For BRONDEL_FCOE, BFS_ReadWakeupParams() succeeds without reading anything, because this adapter stores the
+        //   setting elsewhere. So the record stays empty.
+        // - For DIREZOV_FCOE, BFS_ReadWakeupParams() tries to read the record, which was never written. The library
+        //   would recognize this adapter as converged only by the list of converged adapters, which is empty here.
         const bool hasRecord = port->deviceId != DIREZOV_FCOE;
         Bytes record(REGION_SIZE_WAKEUP);
         EXPECT_EQ(BFS_ReadWakeupParams(port->board, record.data()),
                   hasRecord ? RM_STATUS_OK : RM_STATUS_ERROR_REGION_NOT_INITIALIZED);
 
-        // The bytes 12 to 19 identify the boot code. They are 0 if the adapter does not boot. Converged adapters store
-        // the setting elsewhere, so their record stays empty.
+        // The bytes 12 to 19 identify the boot code. They are 0 if the adapter does not boot.
         const bool boots = std::any_of(&record[12], &record[20], [](uint8_t byte) { return byte != 0; });
         const bool hasBootCode = port->optionRomVersion[0] != '\0';
         EXPECT_EQ(boots, hasBootCode && hasRecord && !isConverged(port));

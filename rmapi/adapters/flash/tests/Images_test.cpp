@@ -96,7 +96,7 @@ TEST(Images, ContainFamilyIfAbsolute)
     EXPECT_EQ(GetAbsImageType(withoutId.get(), nullptr), IMAGE_FILE_ERROR);
 }
 
-TEST(Images, HaveValidChecksum)
+TEST(Images, HaveValidChecksumUnlessTheirNameEndsWithAif)
 {
     // The file consists of three words and their checksum. The second argument of ValidateFileChecksum() is the index
     // of the last word. So the checksum is valid only if this index is 3.
@@ -113,7 +113,8 @@ TEST(Images, HaveValidChecksum)
     EXPECT_EQ(ValidateFileChecksum(createFile({0x55555555}).get(), 0), 0u);
     EXPECT_NE(ValidateFileChecksum(createFile({0}).get(), 0), 0u);
 
-    // The name of a file says whether the file contains checksums. Only the part after the first dot counts.
+    // Files with the ending "aif" or "AIF" contain no checksums. No other spelling is recognized, and the ending begins
+    // after the first dot of the whole path.
     constexpr int CHECKSUMS = 1, NO_CHECKSUMS = 2;
     const struct {
         const char* name;
@@ -197,6 +198,9 @@ TEST(Images, HaveProgramIdsThatAreShownAsText)
     // The first word of a program id consists of the type (8 bits), the family (8 bits) and the version (16 bits).
     // GetProgramTypeString() returns the type as a text. GetVersionString() and ShowEncodedRev() return the version,
     // and show_encoded_rev1() returns the revision: two letters for the family, and the version.
+    //
+    // The last 6 bits of a version are its kind and its release number, for example "n3". Kind 3 with the release
+    // number 0 is a final version, and is not shown: "1.00".
     const struct {
         uint32_t id;
         const char *type, *version, *revision;

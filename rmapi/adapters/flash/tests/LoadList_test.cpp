@@ -152,7 +152,7 @@ TEST_F(LoadLists, KeepProgramsReadBeforeFailure)
     EXPECT_EQ(readIds(ReadFlashLoadList, MBX_READ_FAILED).size(), 2u);
 }
 
-TEST_F(LoadLists, ReadDescriptionsOnlyFromTheirProgram)
+TEST_F(LoadLists, FailIfDescriptionIsOutsideItsProgram)
 {
     // A program in flash consists of a header and a body. The body contains a pointer to the description. This pointer
     // minus the link address from the header is the offset of the description in the body.

@@ -71,7 +71,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Objects, CanContainOneMegabyte)
+TEST_F(Objects, AreWrittenAndReadCompletely)
 {
     // write() writes the contents of an object, and stores the number of written bytes in the member "written".
     constexpr int MEGABYTE = 1 << 20;

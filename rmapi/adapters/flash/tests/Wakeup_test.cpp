@@ -233,7 +233,8 @@ TEST_F(Wakeup, ReadsBootBiosFromExpansionRom)
     EXPECT_EQ(images.disabledCount, 1u);
     EXPECT_EQ(images.images[0].id, bios);
 
-    // The wake-up record cannot be read.
+    // The wake-up record cannot be read. IsBootBiosEnabled2Mb() begins with this record, so the first command fails.
+    // IsBootBiosEnabled() would first read the list of programs.
     sim::injectFault({.board = board, .call = "IssueMbox", .result = 1, .status = 1});
     EXPECT_EQ(IsBootBiosEnabled2Mb(board, &images), NO_BOOT_BIOS);
 }
@@ -276,7 +277,9 @@ TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
     constexpr uint32_t PROGRAMS_SIZE = 3 * PROGRAM_SIZE;
 
     // The flash of an adapter begins with the kernel, which is followed by the programs. The size of the kernel depends
-    // on the family of the adapter. Some images contain the kernel and the programs, others only the programs.
+    // on the family of the adapter. Some images contain the kernel and the programs, others only the programs. The
+    // library distinguishes them by the flash address in the header: an image contains only programs if this address is
+    // DRAXIL_KERNEL_SIZE or OSKELT_KERNEL_SIZE. With any other address, it also contains the kernel.
     constexpr uint32_t DRAXIL_KERNEL_SIZE = 0x20000, OSKELT_KERNEL_SIZE = 0x40000;
     constexpr uint32_t WITHOUT_KERNEL = 0;
     const struct {

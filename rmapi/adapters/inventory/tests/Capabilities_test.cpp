@@ -75,7 +75,7 @@ TEST_F(CapabilitiesTest, ReturnsAttributesOfPort)
     EXPECT_EQ(first, wwpnOf(port(DIREZOV_G5)));
 }
 
-TEST_F(CapabilitiesTest, ReturnsFunctionTypeOfEachKindOfAdapter)
+TEST_F(CapabilitiesTest, RecognizesFibreChannelAndConvergedPorts)
 {
     startLocalAdapters();
     const std::pair<uint16_t, uint32_t> TYPES[] = {
@@ -256,7 +256,7 @@ TEST_F(CapabilitiesTest, ReturnsPciIdsWithoutCommand)
     EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_ReadPciCfg"), 0u);
 }
 
-TEST_F(CapabilitiesTest, FailsForConvergedFunctions)
+TEST_F(CapabilitiesTest, FindsNoFunctionsWithoutConvergedAdapters)
 {
     // The simulated host has no converged adapters, so the functions below must fail. startLocalAdapters() creates an
     // empty list of converged adapters (CRizCNAMgmt), and RizResetBoardMap() deletes it. Some functions return another

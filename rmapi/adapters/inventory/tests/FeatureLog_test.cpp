@@ -120,7 +120,7 @@ TEST(Convert, ConvertsBytesToText)
     EXPECT_FALSE(Convert::isValidMACAddress(HBA_NAME{}.wwn));
 }
 
-TEST(Convert, ConvertsTextToNumbers)
+TEST(Convert, ConvertsTextToNumbersAndGeneratesRandomNumbers)
 {
     // A text that does not contain a number becomes 0.
     EXPECT_EQ(Convert::StringToInt32("0x1F"), 31);

@@ -42,10 +42,10 @@ protected:
 // has the value 2. RmAttributes.h lists the numbers of all capabilities. If a number appears twice in a text, its last
 // value counts. So the values of an adapter can be described by their differences from other adapters:
 //
-//     FC + withValue0({FEATURE_POSTTEST}) + withValue1({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED})
+//     FC + withoutCapabilities({FEATURE_POSTTEST}) + withCapabilities({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED})
 
 // Returns a text in which all these capabilities have this value, such as " 16=1 23=1 ".
-static std::string createText(int value, const std::vector<int>& capabilities)
+static std::string listCapabilitiesWithValue(int value, const std::vector<int>& capabilities)
 {
     std::string text = " ";
     for (const int capability : capabilities)
@@ -53,19 +53,19 @@ static std::string createText(int value, const std::vector<int>& capabilities)
     return text;
 }
 // Returns a text in which these capabilities have the value 0: the port does not have them.
-static std::string withValue0(const std::vector<int>& capabilities)
+static std::string withoutCapabilities(const std::vector<int>& capabilities)
 {
-    return createText(0, capabilities);
+    return listCapabilitiesWithValue(0, capabilities);
 }
 // Returns a text in which these capabilities have the value 1: the port has them.
-static std::string withValue1(const std::vector<int>& capabilities)
+static std::string withCapabilities(const std::vector<int>& capabilities)
 {
-    return createText(1, capabilities);
+    return listCapabilitiesWithValue(1, capabilities);
 }
 // Returns a text in which these capabilities have the value 2: the port has them in another form (see RM_CAPABILITIES).
-static std::string withValue2(const std::vector<int>& capabilities)
+static std::string withSpecialFormOf(const std::vector<int>& capabilities)
 {
-    return createText(2, capabilities);
+    return listCapabilitiesWithValue(2, capabilities);
 }
 
 // Converts a text such as "1-3=1 9=2" into the values of all capabilities.
@@ -102,28 +102,28 @@ static std::string findDifferences(const Values& values, const std::string& expe
 static const std::string FC =
     "1-32=1 35-36=1 101-113=0 200-202=0 300-301=0 380=0 400-408=0 410-416=0 422=0 424=0 430-432=0 438=0 450-458=0 "
     "460-468=0" +
-    withValue0({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG}) + withValue1({FEATURE_TRUNKING_DIAG_SUPPORTED});
+    withoutCapabilities({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG}) + withCapabilities({FEATURE_TRUNKING_DIAG_SUPPORTED});
 // SLI-4 adapters have no self test, no load list and no wake-up record. Their driver supports all features.
 static const std::string SLI_4_FC =
-    FC + withValue0({FEATURE_POSTTEST, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS}) +
-    withValue1({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED,
-                FEATURE_FA_PWWN_SUPPORTED, FEATURE_GET_FW_PARAMS_SUPPORTED, FEATURE_IS_SLI4_FC_ADAPTER,
-                FEATURE_DYNAMIC_DPORT_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED, FEATURE_FABL_SUPPORTED,
-                FEATURE_CONGESTION_PARAM_SUPPORTED, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED});
+    FC + withoutCapabilities({FEATURE_POSTTEST, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS}) +
+    withCapabilities({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED,
+                      FEATURE_FA_PWWN_SUPPORTED, FEATURE_GET_FW_PARAMS_SUPPORTED, FEATURE_IS_SLI4_FC_ADAPTER,
+                      FEATURE_DYNAMIC_DPORT_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED, FEATURE_FABL_SUPPORTED,
+                      FEATURE_CONGESTION_PARAM_SUPPORTED, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED});
 // The values that CRizCNAMgmt, the list of converged adapters, returns for all ports, even for unknown ones.
 static const std::string CONVERGED =
     "1-32=0 101-113=0 201=0 380=0 400-408=0 410-417=0 421-422=0 424-443=0 445-458=0 468=0" +
-    withValue1({FEATURE_PCIREGS, FEATURE_BEACON, FEATURE_EXTLOOP, FEATURE_INFINITETEST, FEATURE_PATTERNTEST,
-                FEATURE_WWNMGMTDIALOG, FEATURE_PORTDISABLE, FEATURE_CNA_FWDOWNLOAD, FEATURE_CNA_MACLOOP_TEST,
-                FEATURE_CNA_PHYLOOP_TEST, FEATURE_CNA_CHANNEL_MANAGEMENT}) +
-    withValue2({FEATURE_DIAGDUMP});
+    withCapabilities({FEATURE_PCIREGS, FEATURE_BEACON, FEATURE_EXTLOOP, FEATURE_INFINITETEST, FEATURE_PATTERNTEST,
+                      FEATURE_WWNMGMTDIALOG, FEATURE_PORTDISABLE, FEATURE_CNA_FWDOWNLOAD, FEATURE_CNA_MACLOOP_TEST,
+                      FEATURE_CNA_PHYLOOP_TEST, FEATURE_CNA_CHANNEL_MANAGEMENT}) +
+    withSpecialFormOf({FEATURE_DIAGDUMP});
 // The values that CRizCNAMgmt returns for FCoE functions. They have some more capabilities than other functions. OAS
 // and QUORVAL depend on the driver.
 static const std::string FCOE =
-    CONVERGED + withValue1({FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_TARGETMAP, FEATURE_DRVPARAMS,
-                            FEATURE_ECHOTEST, FEATURE_DHCHAP, FEATURE_LUNMASKING, FEATURE_VPORT, FEATURE_CEECONFIG,
-                            FEATURE_STATISTICS, FEATURE_FCOE, FEATURE_CNA, FEATURE_CNA_FCOE, FEATURE_CNA_441,
-                            FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED});
+    CONVERGED + withCapabilities({FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_TARGETMAP,
+                                  FEATURE_DRVPARAMS, FEATURE_ECHOTEST, FEATURE_DHCHAP, FEATURE_LUNMASKING,
+                                  FEATURE_VPORT, FEATURE_CEECONFIG, FEATURE_STATISTICS, FEATURE_FCOE, FEATURE_CNA,
+                                  FEATURE_CNA_FCOE, FEATURE_CNA_441, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED});
 
 // ---- Tests
 
@@ -131,35 +131,36 @@ TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
 {
     // A capability has the value 1 if the port has it, 0 if not, and 2 if the port has it in another form. FC, SLI_4_FC
     // and FCOE are texts with the values that all ports of this kind have. The rows only describe the differences:
-    // withValue1() returns a text in which the given capabilities have the value 1.
+    // withCapabilities() returns a text in which the given capabilities have the value 1.
     const std::string newerThanG5 =
-        withValue1({FEATURE_RAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED, FEATURE_NVMEBOOTFROMSAN});
+        withCapabilities({FEATURE_RAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED, FEATURE_NVMEBOOTFROMSAN});
     const struct {
         uint16_t deviceId;
         std::string expected;
     } rows[] = {
         {DRAXIL, FC},
-        {PELLIX, FC + withValue1({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX})},
-        {SILVAR, FC + withValue1({FEATURE_TEMPERATURE, FEATURE_SILVAR}) +
-                     withValue2({FEATURE_QUICKTEST, FEATURE_PCIREGS}) +
-                     withValue0({FEATURE_FWDOWNLOAD, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON,
-                                 FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DHCHAP})},
+        {PELLIX, FC + withCapabilities({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX})},
+        {SILVAR, FC + withCapabilities({FEATURE_TEMPERATURE, FEATURE_SILVAR}) +
+                     withSpecialFormOf({FEATURE_QUICKTEST, FEATURE_PCIREGS}) +
+                     withoutCapabilities({FEATURE_FWDOWNLOAD, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON,
+                                          FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DHCHAP})},
         {CASKEL, FC},
-        {TAMREL, FC + withValue1({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG, FEATURE_FCOE, FEATURE_TAMREL})},
-        {DIREZOV_G5, SLI_4_FC + withValue1({FEATURE_DIREZOV_FC})},
-        {DIREZOV_G6,
-         SLI_4_FC + newerThanG5 + withValue1({FEATURE_DIREZOV_FC, FEATURE_DIREZOV_G6, FEATURE_SECURE_FW_SUPPORTED})},
-        {ZEVUDE, SLI_4_FC + newerThanG5 + withValue1({FEATURE_ZEVUDE, FEATURE_TRUNKING_SUPPORTED})},
+        {TAMREL, FC + withCapabilities({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG, FEATURE_FCOE, FEATURE_TAMREL})},
+        {DIREZOV_G5, SLI_4_FC + withCapabilities({FEATURE_DIREZOV_FC})},
+        {DIREZOV_G6, SLI_4_FC + newerThanG5 +
+                         withCapabilities({FEATURE_DIREZOV_FC, FEATURE_DIREZOV_G6, FEATURE_SECURE_FW_SUPPORTED})},
+        {ZEVUDE, SLI_4_FC + newerThanG5 + withCapabilities({FEATURE_ZEVUDE, FEATURE_TRUNKING_SUPPORTED})},
         {ZEVUDE_PLUS,
-         SLI_4_FC + newerThanG5 + withValue1({FEATURE_ZEVUDE, FEATURE_ZEVUDE_PLUS, FEATURE_TRUNKING_SUPPORTED})},
-        {DIREZOV_FCOE,
-         FCOE + withValue1({FEATURE_VPD, FEATURE_ENABLEBFS, FEATURE_DIREZOV_CNA, FEATURE_CNA_417, FEATURE_CNA_443})},
-        {BRONDEL_FCOE, FCOE + withValue1({FEATURE_CNA_DDRDMA_TEST})},
+         SLI_4_FC + newerThanG5 + withCapabilities({FEATURE_ZEVUDE, FEATURE_ZEVUDE_PLUS, FEATURE_TRUNKING_SUPPORTED})},
+        {DIREZOV_FCOE, FCOE + withCapabilities({FEATURE_VPD, FEATURE_ENABLEBFS, FEATURE_DIREZOV_CNA, FEATURE_CNA_417,
+                                                FEATURE_CNA_443})},
+        {BRONDEL_FCOE, FCOE + withCapabilities({FEATURE_CNA_DDRDMA_TEST})},
     };
     startInventory();
     for (const auto& row : rows) {
         const sim::Port& port = this->port(row.deviceId);
         SCOPED_TRACE(port->model);
+        // The first call stores many values. The second call returns the stored values, which must be the same.
         EXPECT_EQ(findDifferences(readAll(port), row.expected), "");
         EXPECT_EQ(findDifferences(readAll(port), row.expected), "") << "second call";
 
@@ -183,7 +184,7 @@ TEST_F(CapabilityTest, ListOfConvergedAdaptersHasSameValuesForAllUnknownPorts)
     startInventory();
     Values values(FEATURE_COUNT, UNREAD);
     inventory.GetCNAMgmt()->GetCNAFeatureList(UNKNOWN_PORT, FEATURE_COUNT, values.data());
-    EXPECT_EQ(findDifferences(values, CONVERGED + withValue1({FEATURE_ENABLEBFS, FEATURE_CNA_DDRDMA_TEST})), "");
+    EXPECT_EQ(findDifferences(values, CONVERGED + withCapabilities({FEATURE_ENABLEBFS, FEATURE_CNA_DDRDMA_TEST})), "");
 }
 
 TEST_F(CapabilityTest, InventoryHasItsOwnRulesForFcoePorts)
@@ -195,14 +196,14 @@ TEST_F(CapabilityTest, InventoryHasItsOwnRulesForFcoePorts)
     startInventory();
     inventory.ClearFeatureList();
 
-    const std::string featuresOfDriver = withValue1(
+    const std::string featuresOfDriver = withCapabilities(
         {FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED});
     const std::string brondel =
-        FC + featuresOfDriver + withValue1({FEATURE_IS_SLI4_FC_ADAPTER, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED}) +
-        withValue2({FEATURE_BOOTFROMSAN, FEATURE_PCIREGS}) +
-        withValue0({FEATURE_FWDOWNLOAD, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS,
-                    FEATURE_ADVDIAG, FEATURE_PCILOOP, FEATURE_INTLOOP, FEATURE_ECHOTEST, FEATURE_DIAGDUMP,
-                    FEATURE_LOOPMAP, FEATURE_ENABLEBFS});
+        FC + featuresOfDriver + withCapabilities({FEATURE_IS_SLI4_FC_ADAPTER, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED}) +
+        withSpecialFormOf({FEATURE_BOOTFROMSAN, FEATURE_PCIREGS}) +
+        withoutCapabilities({FEATURE_FWDOWNLOAD, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_FLASHLOADLIST,
+                             FEATURE_WAKEUPS, FEATURE_ADVDIAG, FEATURE_PCILOOP, FEATURE_INTLOOP, FEATURE_ECHOTEST,
+                             FEATURE_DIAGDUMP, FEATURE_LOOPMAP, FEATURE_ENABLEBFS});
     EXPECT_EQ(findDifferences(readAll(port(BRONDEL_FCOE)), brondel), "");
     EXPECT_EQ(findDifferences(readAll(port(DIREZOV_FCOE)), FC + featuresOfDriver), "");
 }
@@ -219,9 +220,12 @@ TEST_F(CapabilityTest, RecognizesSpecialModelsBySubsystemIds)
         uint16_t deviceId, subsystemVendor, subsystem;
         std::vector<std::string> expected;  // the names of the capabilities, as they appear in the log
     } rows[] = {
+        // "intloop" (FEATURE_INTLOOP) is a capability of nearly all adapters. Only two Caskel models for blade servers
+        // do not have it.
         {PELLIX, PELLIX_CHIP, PELLIX, RIZ_PCI_VENDOR_ID, 0xF13C, {"intloop", "blade", "pellixblade"}},
         {PELLIX, PELLIX_CHIP, PELLIX, OEM_VENDOR_ZJ, 0x3252, {"intloop", "quostin"}},
         {PELLIX, PELLIX_CHIP, PELLIX_S, RIZ_PCI_VENDOR_ID, 0xF180, {"intloop", "quenor"}},
+        // The subsystem id 0xFB01 is a number of the server manufacturer. From another manufacturer, it means nothing.
         {PELLIX, PELLIX_CHIP, PELLIX, OEM_VENDOR_2, 0xFB01, {"intloop", "blade"}},
         {PELLIX, PELLIX_CHIP, PELLIX, OEM_VENDOR_3, 0xFB01, {"intloop"}},
         {CASKEL, CASKEL_CHIP, CASKEL, RIZ_PCI_VENDOR_ID, 0xFE24, {"blade"}},
@@ -305,7 +309,8 @@ TEST_F(CapabilityTest, SendsCommandsOnlyForRequestedCapabilities)
     EXPECT_EQ(readOne(port, FEATURE_TRUNKING_SUPPORTED), 1);
     EXPECT_EQ(sim::callCount(port->board, "", MBX_READ_TOPOLOGY), 1u);
 
-    // GetHbaFeatureList() sends the command at each call.
+    // GetHbaFeatureList() ignores the stored value, and sends the command at each call. It does this for all
+    // capabilities with the tags 451 to 467, because some of them can change together with the driver.
     sim::resetCallCounts();
     EXPECT_EQ(readAll(port)[FEATURE_TRUNKING_SUPPORTED], 1);
     EXPECT_EQ(readAll(port)[FEATURE_TRUNKING_SUPPORTED], 1);
@@ -337,11 +342,12 @@ TEST_F(CapabilityTest, ComstarPortsHaveFewerCapabilities)
     startInventory();
     const std::string expected =
         FC +
-        withValue1({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_COMSTAR, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX}) +
-        withValue0({FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_PCIREGS,
-                    FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON, FEATURE_ADVDIAG, FEATURE_PCILOOP,
-                    FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DIAGDUMP, FEATURE_LOOPMAP,
-                    FEATURE_WWNMGMTDIALOG, FEATURE_ENABLEBFS});
+        withCapabilities(
+            {FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_COMSTAR, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX}) +
+        withoutCapabilities({FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_QUICKTEST, FEATURE_POSTTEST,
+                             FEATURE_PCIREGS, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON, FEATURE_ADVDIAG,
+                             FEATURE_PCILOOP, FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DIAGDUMP,
+                             FEATURE_LOOPMAP, FEATURE_WWNMGMTDIALOG, FEATURE_ENABLEBFS});
     EXPECT_EQ(findDifferences(readAll(port(PELLIX)), expected), "");
 
     // For some capabilities, there are rules for Silvar adapters and other rules for COMSTAR. The rules for Silvar
@@ -450,16 +456,17 @@ TEST_F(CapabilityTest, DoesNotStoreCapabilityIfPciIdsCannotBeRead)
     EXPECT_EQ(readOne(blade, FEATURE_BLADE), 1);
 }
 
-TEST_F(CapabilityTest, ReturnsCapabilitiesThatDoNotDependOnPort)
+TEST_F(CapabilityTest, ReturnsCapabilitiesWithoutRule)
 {
-    // These capabilities are properties of the host.
+    // Most capabilities have a rule in CapabilityRules.cpp. These do not, because they are properties of the host.
     startInventory();
     const sim::Port& port = this->port(DIREZOV_G5);
     EXPECT_EQ(readOne(port, FEATURE_OS_SUPPORT_SRIOV), 1);
     EXPECT_EQ(readOne(port, FEATURE_SECURE_MGMT), 0);
     EXPECT_EQ(readOne(port, FEATURE_READ_ONLY_ROOT), IsReadOnlyFS());
 
-    // FEATURE_DIREZOV_CNA says whether the port belongs to a converged adapter of the family Direzov.
+    // FEATURE_DIREZOV_CNA has no rule either. It says whether the port belongs to a converged adapter of the family
+    // Direzov.
     EXPECT_EQ(readOne(port, FEATURE_DIREZOV_CNA), 0);
     EXPECT_EQ(readOne(this->port(DIREZOV_FCOE), FEATURE_DIREZOV_CNA), 1);
 }

@@ -149,7 +149,9 @@ TEST_F(InventoryTest, ReadsVpdEvenIfDriverFailsDuringStart)
 {
     // While the library starts, it reads the driver's record of a port several times. In the first repetition of this
     // loop, the first two reads fail. In the second repetition, the second and the third read fail, and so on. The loop
-    // ends after the last read. Each time, the inventory must contain the VPD of the port.
+    // ends after the last read.
+    // Two reads fail, because the library repeats a read that has failed only once. So one operation of the start fails
+    // completely. Nevertheless, the inventory must contain the VPD of the port each time.
     const sim::Port& port = this->port(DIREZOV_G6);
     for (uint32_t previousCalls = 0; previousCalls <= sim::callCount(port->board, "KDL_GetDrvInfo"); ++previousCalls) {
         RizResetBoardMap();

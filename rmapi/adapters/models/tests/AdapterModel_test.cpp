@@ -15,9 +15,9 @@ constexpr uint32_t CNA = CNA_PCI_VENDOR_ID;  // the vendor of converged adapters
 constexpr uint32_t UNKNOWN = 0x1234;         // a subsystem id that no table contains
 constexpr uint8_t FOUND = 0, NOT_FOUND = 1;
 
-// Creates a record with these ids, and with the right sizes of the texts.
-// GetAdapterModelAndDesc() then fills the texts.
-AdapterModelDesc makeRecord(uint32_t device, uint32_t vendor, uint32_t subDevice, uint32_t subVendor)
+// Creates the argument of GetAdapterModelAndDesc(): the PCI ids of an adapter, and the sizes of the texts that the
+// function must fill.
+AdapterModelDesc makeQuery(uint32_t device, uint32_t vendor, uint32_t subDevice, uint32_t subVendor)
 {
     return {.deviceId = device,
             .vendorId = vendor,
@@ -40,7 +40,7 @@ TEST_F(AdapterModelTest, FindsModelOfEachSimulatedAdapter)
     for (int i = 0; i < simulatedAdapters().portCount(); ++i) {
         sim::Port& port = simulatedAdapters().port(i);
         SCOPED_TRACE(port->model);
-        AdapterModelDesc desc = makeRecord(port->deviceId, port->vendorId, port->subsystemId, port->subsystemVendorId);
+        AdapterModelDesc desc = makeQuery(port->deviceId, port->vendorId, port->subsystemId, port->subsystemVendorId);
         if (GetAdapterModelAndDesc(&desc) == FOUND) {
             EXPECT_STREQ(desc.model, port->model);
             EXPECT_STREQ(desc.modelDesc, port->modelDescription);
@@ -56,7 +56,7 @@ TEST_F(AdapterModelTest, FindsModelOfEachSimulatedAdapter)
 TEST(AdapterModel, FindsMostSpecificTexts)
 {
     // The subsystem ids identify the exact model of an adapter. If these ids are unknown, GetAdapterModelAndDesc()
-    // returns texts that describe only the PCI function (such as NIC) or the family. The arguments of makeRecord() are
+    // returns texts that describe only the PCI function (such as NIC) or the family. The arguments of makeQuery() are
     // the device, the vendor, the subsystem and the vendor of the subsystem. CNA is the vendor id of converged
     // adapters.
     struct Case {
@@ -67,40 +67,41 @@ TEST(AdapterModel, FindsMostSpecificTexts)
     };
     const Case CASES[] = {
         // Converged adapters
-        {makeRecord(0x0714, CNA, 0xE722, MAKER), "KZ10102", "Dovove Cobalink Brondel Series, FCoE Initiator",
+        {makeQuery(0x0714, CNA, 0xE722, MAKER), "KZ10102", "Dovove Cobalink Brondel Series, FCoE Initiator", "KZ10100"},
+        {makeQuery(0x0710, CNA, 0xE743, MAKER), "KZ10102-T", "Dovove Cobalink Brondel Series, NIC/TOE", "KZ10100"},
+        // The subsystem ids count only together with the vendor id of the family, which is CNA for Brondel and Drussel.
+        {makeQuery(0x0714, MAKER, 0xE722, MAKER), "KZ10100", "Dovove Cobalink Brondel Series, FCoE Initiator, Port x",
          "KZ10100"},
-        {makeRecord(0x0710, CNA, 0xE743, MAKER), "KZ10102-T", "Dovove Cobalink Brondel Series, NIC/TOE", "KZ10100"},
-        {makeRecord(0x0714, MAKER, 0xE722, MAKER), "KZ10100", "Dovove Cobalink Brondel Series, FCoE Initiator, Port x",
-         "KZ10100"},
-        {makeRecord(0x0713, CNA, 0xE722, MAKER), "KZ10100", "Dovove Cobalink Brondel Series", "KZ10100"},
-        {makeRecord(0x0724, MAKER, UNKNOWN, MAKER), "KZ10200", "Dovove Cobalink Morvane Series, FCoE Initiator, Port x",
+        // There are only general texts for this device id, and for the unknown subsystem ids below.
+        {makeQuery(0x0713, CNA, 0xE722, MAKER), "KZ10100", "Dovove Cobalink Brondel Series", "KZ10100"},
+        {makeQuery(0x0724, MAKER, UNKNOWN, MAKER), "KZ10200", "Dovove Cobalink Morvane Series, FCoE Initiator, Port x",
          "KZ10200"},
-        {makeRecord(0x072C, MAKER, UNKNOWN, MAKER), "KZ10200", "Dovove Cobalink Morvane Series", "KZ10200"},
-        {makeRecord(0x0702, CNA, 0x1749, OEM_VENDOR_ZJ), "KZ10002-J",
+        {makeQuery(0x072C, MAKER, UNKNOWN, MAKER), "KZ10200", "Dovove Cobalink Morvane Series", "KZ10200"},
+        {makeQuery(0x0702, CNA, 0x1749, OEM_VENDOR_ZJ), "KZ10002-J",
          "Dovove Cobalink Drussel Series, iSCSI Initiator, Port x", "KZ10000"},
-        {makeRecord(0x0700, CNA, UNKNOWN, MAKER), "KZ10000", "Dovove Cobalink Drussel Series, NIC, Port x", "KZ10000"},
+        {makeQuery(0x0700, CNA, UNKNOWN, MAKER), "KZ10000", "Dovove Cobalink Drussel Series, NIC, Port x", "KZ10000"},
 
         // Direzov G5, and converged adapters of the same family
-        {makeRecord(0xE200, MAKER, 0xE211, MAKER), "KZ16000-B8", "Direzov: Ferrant Fibre Channel Adapter, Port x",
+        {makeQuery(0xE200, MAKER, 0xE211, MAKER), "KZ16000-B8", "Direzov: Ferrant Fibre Channel Adapter, Port x",
          "KZ16000"},
-        {makeRecord(0xE200, MAKER, 0x1208, OEM_VENDOR_3), "KZ16000-B16",
+        {makeQuery(0xE200, MAKER, 0x1208, OEM_VENDOR_3), "KZ16000-B16",
          "Direzov: Ferrant Fibre Channel Adapter, Port x", "KZ16000"},
-        {makeRecord(0xE200, MAKER, 0x1208, OEM_VENDOR_4), "KZ16000", "Direzov: Ferrant Fibre Channel Adapter, Port x",
+        {makeQuery(0xE200, MAKER, 0x1208, OEM_VENDOR_4), "KZ16000", "Direzov: Ferrant Fibre Channel Adapter, Port x",
          "KZ16000"},
-        {makeRecord(0xE220, MAKER, UNKNOWN, MAKER), "KZ16000", "Direzov: Cobalink Network Adapter, Port x", "KZ16000"},
-        {makeRecord(0xE260, MAKER, UNKNOWN, MAKER), "KZ16000", "Direzov: Ferrant Fibre Channel Adapter, Port x",
+        {makeQuery(0xE220, MAKER, UNKNOWN, MAKER), "KZ16000", "Direzov: Cobalink Network Adapter, Port x", "KZ16000"},
+        {makeQuery(0xE260, MAKER, UNKNOWN, MAKER), "KZ16000", "Direzov: Ferrant Fibre Channel Adapter, Port x",
          "KZ16000"},
-        {makeRecord(0xE260, MAKER, 0x0434, OEM_VENDOR_2), "KZ16100-B", "Direzov: Cobalink FCoE Adapter, Port x",
+        {makeQuery(0xE260, MAKER, 0x0434, OEM_VENDOR_2), "KZ16100-B", "Direzov: Cobalink FCoE Adapter, Port x",
          "KZ16100"},
 
         // Adapters that belong to two families, such as Direzov and Direzov G6. The newer family determines the texts.
-        {makeRecord(0xE300, MAKER, 0xE374, MAKER), "KZ32000-B", "Direzov G6: Ferrant Fibre Channel Adapter", "KZ32000"},
-        {makeRecord(0xE300, MAKER, UNKNOWN, MAKER), "KZ32000", "Direzov G6: Ferrant Fibre Channel Adapter", "KZ32000"},
-        {makeRecord(0xF500, MAKER, UNKNOWN, MAKER), "KZ64002", "Dovove KZ64002 64Gb 2-port PCIe Fibre Channel Adapter",
+        {makeQuery(0xE300, MAKER, 0xE374, MAKER), "KZ32000-B", "Direzov G6: Ferrant Fibre Channel Adapter", "KZ32000"},
+        {makeQuery(0xE300, MAKER, UNKNOWN, MAKER), "KZ32000", "Direzov G6: Ferrant Fibre Channel Adapter", "KZ32000"},
+        {makeQuery(0xF500, MAKER, UNKNOWN, MAKER), "KZ64002", "Dovove KZ64002 64Gb 2-port PCIe Fibre Channel Adapter",
          "KZ64002"},
-        {makeRecord(0xF400, MAKER, UNKNOWN, MAKER), "KZ35000", "Zevude: Ferrant Fibre Channel Adapter", "KZ35000"},
+        {makeQuery(0xF400, MAKER, UNKNOWN, MAKER), "KZ35000", "Zevude: Ferrant Fibre Channel Adapter", "KZ35000"},
         // A subsystem id that is larger than 16 bits. Its lower 16 bits must not be taken for the id of the KZ35002.
-        {makeRecord(0xF400, MAKER, 0x1F400, MAKER), "KZ35000", "Zevude: Ferrant Fibre Channel Adapter", "KZ35000"},
+        {makeQuery(0xF400, MAKER, 0x1F400, MAKER), "KZ35000", "Zevude: Ferrant Fibre Channel Adapter", "KZ35000"},
     };
     for (const Case& row : CASES) {
         SCOPED_TRACE(testing::Message() << "device " << std::hex << row.ids.deviceId << ", subsystem "
@@ -132,7 +133,7 @@ TEST(AdapterModel, ReturnsShortFamilyNameAsModelOfPellixAdapters)
     };
     for (const Case& row : CASES) {
         SCOPED_TRACE(testing::Message() << "family " << std::hex << row.family << ", subsystem " << row.subDevice);
-        AdapterModelDesc desc = makeRecord(row.device, MAKER, row.subDevice, row.subVendor);
+        AdapterModelDesc desc = makeQuery(row.device, MAKER, row.subDevice, row.subVendor);
         char name[16];
         EXPECT_EQ(GetAdapterType(row.family, name), RM_STATUS_OK);
         EXPECT_EQ(GetAdapterModelAndDesc(&desc), FOUND);
@@ -157,7 +158,7 @@ TEST(AdapterModel, FindsPellixModelByNumberOfPorts)
     for (const Case& row : CASES) {
         for (const bool hasTwoPorts : {false, true}) {
             SCOPED_TRACE(hasTwoPorts ? row.modelWithTwoPorts : row.modelWithOnePort);
-            AdapterModelDesc desc = makeRecord(row.device, MAKER, row.subDevice, MAKER);
+            AdapterModelDesc desc = makeQuery(row.device, MAKER, row.subDevice, MAKER);
             desc.dualPort = hasTwoPorts ? 7 : 0;  // any value except for 0 means two ports
             EXPECT_EQ(GetAdapterModelAndDesc(&desc), FOUND);
             EXPECT_STREQ(desc.model, hasTwoPorts ? row.modelWithTwoPorts : row.modelWithOnePort);
@@ -168,7 +169,7 @@ TEST(AdapterModel, FindsPellixModelByNumberOfPorts)
 TEST(AdapterModel, DoesNotChangeInvalidRecord)
 {
     // Each row is a valid record in which one field has an invalid value.
-    const AdapterModelDesc valid = makeRecord(0xF400, MAKER, 0xF400, MAKER);
+    const AdapterModelDesc valid = makeQuery(0xF400, MAKER, 0xF400, MAKER);
     const auto changeField = [&](uint32_t AdapterModelDesc::*field, uint32_t value) {
         AdapterModelDesc desc = valid;
         desc.*field = value;

@@ -195,9 +195,10 @@ TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
 
 TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 {
-    // The library recognizes a half-written adapter by its PCI function or by its name. When one of the two has
-    // changed, the library still recognizes the adapter by the other one, and stores the changed one. So the adapter
-    // must also be recognized if its name changes first, and its PCI function later, or the other way round.
+    // The library recognizes a half-written adapter by its PCI function or by its name, and never by its board number.
+    // When one of the two has changed, the library still recognizes the adapter by the other one, and stores the
+    // changed one. It does this at each call of findRefusedAdapters() below. So only the changes since the previous
+    // call matter for a check, and the result must always be "half-written".
     const auto rename = [&] {  // gives the adapter a name that differs from the old name in one bit
         renamePort(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ INVERTED_BIT);
         sim::reloadDriver();
@@ -224,7 +225,7 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     };
     beginDownload(halfWritten);
 
-    // Before each check, two things change. The name or the PCI function of the adapter remains the same.
+    // Before each check, two things change: the board number, and either the name or the PCI function.
     rename();
     exchangeBoardNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
@@ -235,7 +236,7 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     exchangeBoardNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
 
-    // Before each check, one thing changes.
+    // Before each check, one thing changes: the name, the PCI function or the board number.
     rename();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "must be recognized by its PCI function";
     changePciFunction();
@@ -247,7 +248,7 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     exchangeBoardNumbers();
     EXPECT_EQ(findRefusedAdapters(), "half-written") << "its name and its PCI function have not changed";
 
-    // Two things change, and the library is not started again.
+    // The name and the board number change, and the library is not started again.
     exchangeNames();
     exchangeBoardNumbers();
     EXPECT_TRUE(canRestart(other));
@@ -263,8 +264,10 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
     // shortly after that.
     constexpr uint32_t ONE_READ = 2, TWO_READS = 4;  // calls of the driver library: each read makes two attempts
 
-    // A download to one adapter begins, and the driver exchanges the board numbers. Then a download to the other
-    // adapter ends. The half-written adapter must still be recognized.
+    // A download to one adapter begins, and the driver exchanges the board numbers. Then finishDownload() is called for
+    // the other adapter, which now has the number of the half-written one. This adapter has no half-written parts, so
+    // the call must change nothing. By mistake, it could remove the mark of the half-written adapter. The end of this
+    // test checks that the mark still exists.
     beginDownload(halfWritten);
     exchangeBoardNumbers();
     hideName(halfWritten, ONE_READ);
@@ -272,13 +275,13 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
     EXPECT_FALSE(canRestart(halfWritten));
     finishDownload(other);
 
-    // The driver exchanges the board numbers again. While the driver does not report the name of the other adapter, the
-    // result of canRestart() for this adapter does not matter. But canRestart() also stores the current name of a
-    // half-written adapter. It must not store the name of the other adapter by mistake. Otherwise the half-written
-    // adapter would not be recognized when the library starts again.
+    // The driver exchanges the board numbers again, and does not report the name of the other adapter. canRestart() is
+    // called for this adapter because of a side effect: it stores the current name of a half-written adapter. Here it
+    // must not store the name of the other adapter. Otherwise the half-written adapter would not be recognized when the
+    // library starts again.
     exchangeBoardNumbers();
     hideName(other, TWO_READS);
-    canRestart(other);  // ignore the result
+    canRestart(other);  // without the name, both results are allowed
     startLocalAdapters();
     EXPECT_FALSE(canRestart(halfWritten));
     finishDownload(halfWritten);

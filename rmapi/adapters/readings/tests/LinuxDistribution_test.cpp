@@ -16,7 +16,8 @@ static constexpr char UNCHANGED[] = "before";
 // Replaces the release files of the simulated host by a single file, or removes them if the path is null. Then calls
 // GetLinuxDistribution() with a buffer of this size, checks its result, and returns the text. The text is UNCHANGED if
 // the function has not written to the buffer.
-static std::string readDistribution(const char* path, const char* content, uint32_t size = 64, int expectedResult = 0)
+static std::string writeFileAndReadDistribution(const char* path, const char* content, uint32_t size = 64,
+                                                int expectedResult = 0)
 {
     for (const char* file : {OS_RELEASE, RED_HAT, SUSE})
         remove(file);
@@ -30,21 +31,24 @@ static std::string readDistribution(const char* path, const char* content, uint3
 
 TEST(LinuxDistribution, IsReadFromReleaseFile)
 {
-    // readDistribution() writes a release file with this content, and returns the text that GetLinuxDistribution()
-    // makes from this file. The text contains the name and the version, in the order in which the file contains them.
-    // Each of them is followed by a blank. The file can have quotation marks, which are removed.
-    EXPECT_EQ(readDistribution(OS_RELEASE,
-                               "PRETTY_NAME=\"RHEL 8.4\"\nNAME=\"Red Hat Enterprise Linux\"\n"
-                               "VERSION_ID=\"8.4\"\nID=rhel\n"),
+    // writeFileAndReadDistribution() writes a release file with this content, and returns the text that
+    // GetLinuxDistribution() makes from this file. The text contains the name and the version, in the order in which
+    // the file contains them. Each of them is followed by a blank. The file can have quotation marks, which are
+    // removed.
+    EXPECT_EQ(writeFileAndReadDistribution(OS_RELEASE,
+                                           "PRETTY_NAME=\"RHEL 8.4\"\nNAME=\"Red Hat Enterprise Linux\"\n"
+                                           "VERSION_ID=\"8.4\"\nID=rhel\n"),
               "Red Hat Enterprise Linux 8.4 ");
-    EXPECT_EQ(readDistribution(OS_RELEASE, "NAME=Fedora\nVERSION_ID=9"), "Fedora 9 ");
-    EXPECT_EQ(readDistribution(OS_RELEASE, "VERSION_ID='7'\nNAME=\"X\"\n"), "7 X ");
+    EXPECT_EQ(writeFileAndReadDistribution(OS_RELEASE, "NAME=Fedora\nVERSION_ID=9"), "Fedora 9 ");
+    EXPECT_EQ(writeFileAndReadDistribution(OS_RELEASE, "VERSION_ID='7'\nNAME=\"X\"\n"), "7 X ");
 
     // Old distributions have other files. The text is then an abbreviation, such as "RH" for Red Hat.
-    EXPECT_EQ(readDistribution(RED_HAT, "Red Hat Enterprise Linux Server release 6.5 (Santiago)\n"), "RH6.5");
-    EXPECT_EQ(readDistribution(RED_HAT, "XenServer release 6.2.0-70446c (xenenterprise)\n"), "XenSrv");
-    EXPECT_EQ(readDistribution(SUSE, "SUSE Linux Enterprise Server 11 (x86_64)\nVERSION = 11\nPATCHLEVEL = 3\n"),
-              "SL11.3");
+    EXPECT_EQ(writeFileAndReadDistribution(RED_HAT, "Red Hat Enterprise Linux Server release 6.5 (Santiago)\n"),
+              "RH6.5");
+    EXPECT_EQ(writeFileAndReadDistribution(RED_HAT, "XenServer release 6.2.0-70446c (xenenterprise)\n"), "XenSrv");
+    EXPECT_EQ(
+        writeFileAndReadDistribution(SUSE, "SUSE Linux Enterprise Server 11 (x86_64)\nVERSION = 11\nPATCHLEVEL = 3\n"),
+        "SL11.3");
 }
 
 TEST(LinuxDistribution, IsCutOrNotCopiedIfTooLongAndEmptyIfUnknown)
@@ -52,8 +56,10 @@ TEST(LinuxDistribution, IsCutOrNotCopiedIfTooLongAndEmptyIfUnknown)
     // The small buffer has space for 7 characters and the terminating zero.
     constexpr uint32_t SMALL_BUFFER = 8, LARGE_BUFFER = 64;
     constexpr int NOT_FOUND = 1;
-    EXPECT_EQ(readDistribution(OS_RELEASE, "NAME=\"A long name of a distribution\"\n", SMALL_BUFFER), "A long ");
-    EXPECT_EQ(readDistribution(RED_HAT, "Red Hat Enterprise Linux Server release 6666.5555 (Santiago)\n"), UNCHANGED)
+    EXPECT_EQ(writeFileAndReadDistribution(OS_RELEASE, "NAME=\"A long name of a distribution\"\n", SMALL_BUFFER),
+              "A long ");
+    EXPECT_EQ(writeFileAndReadDistribution(RED_HAT, "Red Hat Enterprise Linux Server release 6666.5555 (Santiago)\n"),
+              UNCHANGED)
         << "the text would be RH6666.5555; more than 9 characters must not be copied";
-    EXPECT_EQ(readDistribution(nullptr, "", LARGE_BUFFER, NOT_FOUND), "") << "the host has no release file";
+    EXPECT_EQ(writeFileAndReadDistribution(nullptr, "", LARGE_BUFFER, NOT_FOUND), "") << "the host has no release file";
 }
