@@ -21,7 +21,9 @@ RM_STATUS LRM_InitLib()
         return RM_STATUS_OK;
     }
 
-    const LibraryChange duringStart(gLglobalUseCount);  // prepares the library for a fork() during the start
+    // If another thread calls fork() during the start, the library of the child process is incomplete. LibraryChange
+    // then sets the use count of the child to 0, so that the child can start the library again.
+    const LibraryChange duringStart(gLglobalUseCount);
     if (!readInstallDirectories(__func__) || !readRepositoryPath(__func__))
         return RM_STATUS_ERROR;
     const bool hasAdapters = loadHbaApiAndFindAdapters(__func__);
@@ -40,11 +42,13 @@ RM_STATUS LRM_ExitLib()
     --gLglobalUseCount;
     if (gLglobalUseCount > 0)
         return RM_STATUS_OK;
-    const LibraryChange duringStop(gLglobalUseCount);  // prepares the library for a fork() during the stop
-    // Before RizResetBoardMap() deletes the inventory, the threads for port events must end, because they use the
-    // inventory. These threads can also write dumps. So first cancel all dumps that have not started yet. Otherwise,
-    // the threads would wait until the ports are free. UncutWork stands for work that must not be interrupted after it
-    // has started, such as a dump.
+    // If another thread calls fork() during the stop, the library of the child process is incomplete. LibraryChange
+    // makes sure that the child can start the library again.
+    const LibraryChange duringStop(gLglobalUseCount);
+
+    // The threads for port events use the inventory. So they must end before RizResetBoardMap() deletes the inventory.
+    // Such a thread may be waiting for a port, to write a dump. forbidNewWork() ends this wait, because a dump that has
+    // not started yet must not start any more.
     UncutWork::forbidNewWork();
     stopPortEvents();
     endWorkAndCloseSemaphores();

@@ -5,11 +5,13 @@
 #include "RmReport.h"
 #include "rmapi/firmware/Verification.h"
 
+// Ignores the address of the host, because libadmlocal manages only this host.
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME, HBA_NAME port, const char* path)
 {
     // verifyFirmware() reads the properties of the port with these functions (see PortQueries). For older adapters, it
-    // calls GetSra(), which returns a description of the firmware file: an Sra (see RmFirmware.h). Converged adapters
-    // use firmware files of another format, so there is a separate check for them.
+    // calls GetSra(), which reads from the file for which adapters it was built. sraFailureTrace is written to the
+    // trace if this call fails. Converged adapters use firmware files of another format, so there is a separate check
+    // for them.
     return verifyFirmware(
         port, path,
         {.readFeature = [&](auto... arguments) { return LRM_GetHBAFeature(port, arguments...); },
@@ -38,6 +40,7 @@ RM_STATUS RM_RemoteOOBHostAddrV2(const char*, uint16_t, RM_IP_INFO*)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
+// Creates no report. It would describe the hosts of the SAN, and libadmlocal manages only this host.
 RM_STATUS RM_GenerateSANReport(const char*, uint32_t)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

@@ -25,7 +25,7 @@ public:
     {
     }
 
-    Call& traceEntry(const char* functionName = __builtin_FUNCTION())
+    Call& traceFunctionName(const char* functionName = __builtin_FUNCTION())
     {
         trace(TRACE_ENTRY, "%s:", functionName);
         return *this;
@@ -38,21 +38,23 @@ public:
     }
     Call& requireNonNull(const auto*... pointers) { return require((pointers && ...), RM_STATUS_ERROR_NULL_BUFFER); }
 
-    // Chooses the implementation in the same way as dispatch(), calls it, and returns its status. If an implementation
-    // does not exist, pass a status code instead of a function: run() then returns this code.
+    // Calls `local` if the port belongs to this host, and `remote` if not, whatever the host address is. Returns the
+    // status of the implementation. If an implementation does not exist, pass a status code instead of a function:
+    // run() then returns this code.
     RM_STATUS run(auto local, auto remote) const
     {
         if (m_checkStatus != RM_STATUS_OK)
             return m_checkStatus;
         return dispatch(m_port, bindArguments(local, m_port), bindArguments(remote, m_host, m_port));
     }
+    // Like run() above, but calls `cim` if the host is a CIM host.
     RM_STATUS run(auto local, auto remote, auto cim) const
     {
         const bool runsOnCimHost = m_checkStatus == RM_STATUS_OK && isCimHost(m_host);
         return runsOnCimHost ? runImplementation(bindArguments(cim, m_host, m_port)) : run(local, remote);
     }
-    // Chooses the implementation by the host address, in the same way as dispatchByHost(). There is one exception: for
-    // the address of this host, calls `remote` if this host does not have the port.
+    // Calls `cim` for a CIM host, and `remote` for the address of a remote host, even if the port belongs to this host.
+    // With the address of this host, the port decides, as in run().
     RM_STATUS runByHost(auto local, auto remote, auto cim) const
     {
         if (m_checkStatus != RM_STATUS_OK)

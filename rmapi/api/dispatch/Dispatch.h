@@ -1,5 +1,6 @@
 // Most public functions have up to three implementations: LRM_… for ports of this host, RRM_… for ports of remote
-// hosts, and CIM_… for CIM hosts. The functions in this file choose one of them and call it:
+// hosts, and CIM_… for CIM hosts. CIM hosts are not supported on Linux, so nearly all CIM_ functions only return
+// RM_STATUS_ERROR_NOT_SUPPORTED. The functions in this file choose an implementation and call it:
 //
 //     RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* params)
 //     {
@@ -54,7 +55,8 @@ RM_STATUS dispatch(const HBA_NAME& port, const Local& local, const Remote& remot
     return isLocalPort(port) ? runImplementation(local) : runImplementation(remote);
 }
 
-// Calls `cim` if the host is a CIM host. Otherwise calls `local` if this host has the port, and `remote` if not.
+// Calls `cim` if `host` is the address of a CIM host. For all other addresses, only the port decides: calls `local` if
+// the port belongs to the computer on which this code runs, and `remote` if not.
 template <typename Local, typename Remote, typename Cim>
 RM_STATUS dispatch(const HBA_NAME& host, const HBA_NAME& port, const Local& local, const Remote& remote, const Cim& cim)
 {

@@ -50,6 +50,8 @@ RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
     return Call(host, port, type).run(LRM_GetDriverType, RRM_GetDriverType, CIM_GetDriverType);
 }
 
+// Reads the versions of the software on this host, for example of this library and of the driver library. `texts`
+// receives seven strings of 64 bytes each.
 RM_STATUS RM_GetAllVersions(HBA_NAME host, char texts[448])
 {
     // There is no request for the versions of a remote host. So return the versions of this host, unless `host` is a

@@ -51,11 +51,13 @@ RM_STATUS RM_DiagBeacon(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state)
     return Call(host, port, state).run(LRM_DiagBeacon, RRM_DiagBeacon, CIM_DiagSetBeaconState);
 }
 
+// Like RM_DiagBeacon(), but a beacon that is switched on can also go out by itself after some seconds.
 RM_STATUS RM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
 {
     uint32_t isSli4Adapter = 0;
     const RM_STATUS status = RM_GetHBAFeature(host, port, FEATURE_IS_SLI4_FC_ADAPTER, &isSli4Adapter);
-    // Only SLI-4 adapters can switch the beacon off after a given time.
+    // Only SLI-4 adapters can switch the beacon off after a given time. If the feature could not be read, try the call
+    // nevertheless, because older agents cannot report features.
     if (status == RM_STATUS_OK && isSli4Adapter != 1)
         return RM_STATUS_ERROR_HW_NOT_SUPPORTED;
     return Call(host, port, state, seconds).run(LRM_DiagBeaconV2, RRM_DiagBeaconV2, CIM_DiagSetBeaconStateV2);

@@ -5,8 +5,9 @@
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiDiagTests.h"
 
-// An infinite test ignores the number of cycles that the caller has passed.
-static uint32_t getCyclesOrUntilCanceled(uint32_t cycles, bool infinite)
+// Returns the number of cycles with which a test is started. For an infinite test, this is the special value
+// RM_DIAG_UNTIL_CANCELED, and the caller's number has no effect.
+static uint32_t getNumberOfCycles(uint32_t cycles, bool infinite)
 {
     return infinite ? RM_DIAG_UNTIL_CANCELED : cycles;
 }
@@ -33,22 +34,24 @@ RM_STATUS RM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t internal, 
 {
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    cycles = getCyclesOrUntilCanceled(cycles, infinite);
+    cycles = getNumberOfCycles(cycles, infinite);
     return Call(host, port, internal, cycles, stopOnError, handle, infinite, pattern)
         .run(LRM_DiagLoopBackTestV2, RRM_DiagLoopBackTestV2);
 }
 
+// Starts a loopback test, and does not wait for its end. Like RM_DiagLoopBackTestV2(), but supports more types of
+// loopback.
 RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles,
                                 uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern)
 {
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // If the test runs until it is cancelled, `count` is RM_DIAG_UNTIL_CANCELED. Only a CIM host receives the number
-    // that the caller has passed.
-    const uint32_t count = getCyclesOrUntilCanceled(cycles, infinite);
+    const uint32_t cyclesToRun = getNumberOfCycles(cycles, infinite);
     return dispatch(
-        host, port, [&] { return LRM_DiagLoopBackTestV3(port, type, count, stopOnError, handle, infinite, pattern); },
-        [&] { return RRM_DiagLoopBackTestV3(host, port, type, count, stopOnError, handle, infinite, pattern); },
+        host, port,
+        [&] { return LRM_DiagLoopBackTestV3(port, type, cyclesToRun, stopOnError, handle, infinite, pattern); },
+        [&] { return RRM_DiagLoopBackTestV3(host, port, type, cyclesToRun, stopOnError, handle, infinite, pattern); },
+        // CIM_DiagLoopBackTest() ignores its arguments, because CIM hosts are not supported.
         [&] { return CIM_DiagLoopBackTest(host, port, type, cycles, stopOnError, handle, infinite, pattern); });
 }
 
@@ -74,7 +77,7 @@ RM_STATUS RM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t cycles
     constexpr uint32_t CIM_PCI_LOOPBACK = 10;  // a test type of CIM_DiagLoopBackTest()
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    cycles = getCyclesOrUntilCanceled(cycles, infinite);
+    cycles = getNumberOfCycles(cycles, infinite);
     return dispatch(
         host, port, [&] { return LRM_DiagPciLoopBackTestV2(port, cycles, stopOnError, handle, infinite, pattern); },
         [&] { return RRM_DiagPciLoopBackTestV2(host, port, cycles, stopOnError, handle, infinite, pattern); },
@@ -97,7 +100,7 @@ RM_STATUS RM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination, 
 {
     if (!handle || !cycles || destination == HBA_NAME{})
         return RM_STATUS_ERROR_INVALID_ARG;
-    cycles = getCyclesOrUntilCanceled(cycles, infinite);
+    cycles = getNumberOfCycles(cycles, infinite);
     return Call(host, port, destination, cycles, stopOnError, handle, infinite, pattern)
         .run(LRM_DiagEchoTestV2, RRM_DiagEchoTestV2, CIM_DiagEchoTestV2);
 }
@@ -164,7 +167,9 @@ RM_STATUS RM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle)
 {
     return dispatch(
         host, port, [&] { return LRM_DiagCancelDiagnostic(port, handle); },
-        [&] { return RRM_DiagCancelDiagnostic(host, port, handle); }, [&] { return CIM_CancelDiagTest(host); });
+        [&] { return RRM_DiagCancelDiagnostic(host, port, handle); },
+        // CIM_CancelDiagTest() needs no handle: it cancels nothing, because CIM hosts are not supported.
+        [&] { return CIM_CancelDiagTest(host); });
 }
 
 // ---- Settings of 10GBASE-T ports

@@ -29,7 +29,8 @@ template <typename Local, typename Remote, typename Cim>
 static RM_STATUS dispatchForWholeHost(const HBA_NAME& host, const HBA_NAME& port, const Local& local,
                                       const Remote& remote, const Cim& cim)
 {
-    // runByAddress makes the choice, so pass it for local and for remote ports. dispatch() still checks the port name.
+    // runByAddress chooses between `local` and `remote`. dispatch() only has to check the port name, and to find out
+    // whether the host is a CIM host. So it gets runByAddress for both kinds of ports.
     const auto runByAddress = [&] { return host == HBA_NAME{} ? local() : remote(); };
     return dispatch(host, port, runByAddress, runByAddress, cim);
 }
@@ -136,7 +137,7 @@ static std::optional<std::string> readSerialDumpId(HBA_NAME host, HBA_NAME port)
     const uint8_t* position = data;
     for (;;) {
         position = GetNextVpdEntry(position, key, sizeof key, value, sizeof value);
-        if (!position)
+        if (!position)  // the adapter has no serial number; the names of its dumps contain a fixed text instead
             return formatSerialDumpId("");
         if (!strcmp(key, "SN"))
             return formatSerialDumpId(reinterpret_cast<const char*>(value));
@@ -208,11 +209,13 @@ RM_STATUS RM_RetrieveFATDump(HBA_NAME host)
     return isCimHost(host) ? CIM_RetrieveFATDump(host) : LRM_RetrieveFATDump();
 }
 
-// Writes the failure-analysis data (FAT) of one converged adapter into the dump directory.
+// Like RM_RetrieveFATDump(), but writes the failure-analysis data (FAT) of only one converged adapter, which must
+// belong to this host. There is no such request to a remote host.
 RM_STATUS RM_RetrieveFATDump2(HBA_NAME host, HBA_NAME port)
 {
     return dispatch(
         host, port, [&] { return LRM_RetrieveFATDump2(port); }, REFUSED_FOR_REMOTE_PORTS,
+        // CIM_RetrieveFATDump() writes nothing, because CIM hosts are not supported. So it needs no port.
         [&] { return CIM_RetrieveFATDump(host); });
 }
 
@@ -255,7 +258,7 @@ RM_STATUS RM_GetFWLog(HBA_NAME host, HBA_NAME port)
     return Call(host, port).run(LRM_GetFWLog, RRM_GetFWLog, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
-// ---- Settings of converged adapters
+// ---- Settings of converged adapters. The functions with BC in their names are about the log of the firmware.
 
 RM_STATUS RM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t tag, const void* value, uint32_t size)
 {
@@ -288,7 +291,9 @@ RM_STATUS RM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, RM_EV
              CIM_Set_BC_EventLogConfigDataModule);
 }
 
-// Sets which messages all modules of a converged adapter's firmware log.
+// Sets which messages all modules of a converged adapter's firmware log. The firmware can write its log to four
+// destinations: `uart`, `ram`, `nvram` and `tftp`. Pass 1 for each destination that gets the new `level`, and 0 for the
+// others.
 RM_STATUS RM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                        uint32_t nvram, uint32_t tftp)
 {

@@ -29,9 +29,12 @@ using namespace std::chrono_literals;
 
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path)
 {
-    // verifyFirmware() reads the properties of the port with these functions (see PortQueries). For older adapters, it
-    // calls RM_GetSra(), which returns a description of the firmware file: an Sra (see RmFirmware.h). Converged
-    // adapters use firmware files of another format, so there is a separate check for them.
+    // verifyFirmware() reads the properties of the port with these functions (see PortQueries). For a CIM host,
+    // checkPortFirst ends the verification with a failure, because CIM hosts are not supported.
+    //
+    // For older adapters, verifyFirmware() calls RM_GetSra(), which reads from the file for which adapters it was
+    // built. sraFailureTrace is written to the trace if this call fails. Converged adapters use firmware files of
+    // another format, so there is a separate check for them.
     return verifyFirmware(
         port, path,
         {.checkPortFirst = [&] { return isCimHost(host) ? CIM_VerifyFirmwareA(host, port) : RM_STATUS_OK; },
@@ -164,10 +167,10 @@ static bool hasNewFirmwareVersion(const Versions& before, const Versions& now)
     return false;
 }
 
-// Downloads firmware to a remote port with the older of two download requests (see downloadToRemotePort()). The agent
-// replies to this request only after the whole download, so the request can end with a timeout. Then this function
-// reads the firmware versions until one of them changes. Only a new version shows that the download was successful: the
-// agent also replies to queries while a download is running, and after a download has failed.
+// Downloads firmware to a remote port with the older of two download requests (see downloadFirmwareToRemotePort()). The
+// agent replies to this request only after the whole download, so the request can end with a timeout. Then this
+// function reads the firmware versions until one of them changes. Only a new version shows that the download was
+// successful: the agent also replies to queries while a download is running, and after a download has failed.
 //
 // Returns RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware is in flash, but the adapter does not start it within
 // MAX_RESTART_SECONDS.
@@ -189,8 +192,11 @@ static RM_STATUS downloadWithOlderRequest(HBA_NAME host, HBA_NAME port, const ch
             isWritten = true;  // from now on, only wait for the restart of the adapter
             deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
         }
+        // Until the adapter restarts, it runs the old firmware, and only its flash contains the new version. When both
+        // versions are equal, the adapter has restarted. Older adapters do not report the version in flash. For them, a
+        // new version is sufficient.
         const bool runsNewFirmware = !now[RUNNING].empty() && now[RUNNING] == now[IN_FLASH];
-        const bool reportsOnlyRunning = before[IN_FLASH].empty();  // older adapters do not report the version in flash
+        const bool reportsOnlyRunning = before[IN_FLASH].empty();
         if (isWritten && (runsNewFirmware || reportsOnlyRunning))
             return RM_STATUS_OK;
         if (std::chrono::steady_clock::now() + PAUSE >= deadline)
@@ -199,7 +205,7 @@ static RM_STATUS downloadWithOlderRequest(HBA_NAME host, HBA_NAME port, const ch
     }
 }
 
-static RM_STATUS downloadToRemotePort(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
+static RM_STATUS downloadFirmwareToRemotePort(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
     // RRM_DiagDownloadFirmware() sends a newer request, which does not support flags. Older agents reject this request.
     if (flags == 0) {
@@ -232,13 +238,12 @@ RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, u
         if (const RM_STATUS failure = buildFileNameInRepository(file, name))
             return failure;
     }
-    return dispatch(
-        port,
-        [&] {
-            return waitForRestart(host, port, LRM_DownloadFirmware(port, name.c_str(), flags), flags,
-                                  MAX_LOCAL_SECONDS);
-        },
-        [&] { return downloadToRemotePort(host, port, name.c_str(), flags); });
+    const auto downloadToLocalPort = [&] {
+        const RM_STATUS status = LRM_DownloadFirmware(port, name.c_str(), flags);
+        return waitForRestart(host, port, status, flags, MAX_LOCAL_SECONDS);
+    };
+    return dispatch(port, downloadToLocalPort,
+                    [&] { return downloadFirmwareToRemotePort(host, port, name.c_str(), flags); });
 }
 
 RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)

@@ -32,7 +32,9 @@ RM_STATUS RM_InitLib()
     if (!readInstallDirectories(__func__))
         return IsPrivilegedUser() ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_PRIVILEGED;
     // SM_Init() reads whether secure management is enabled. If so, users other than root can start the library.
-    RM_STATUS status = SM_Init();  // a failure that only sets `status` is reported, but the library starts nevertheless
+    // If this call fails, the library starts nevertheless, and RM_InitLib() returns the failure in `status` at the end.
+    // The same applies to each step below that sets `status`.
+    RM_STATUS status = SM_Init();
     if (!getSecureEnabled() && !IsPrivilegedUser())
         return RM_STATUS_ERROR_NOT_PRIVILEGED;
     if (globalUseCount > 0) {  // the library is already running, and only had to read its settings again
@@ -40,7 +42,9 @@ RM_STATUS RM_InitLib()
         return RM_STATUS_OK;
     }
 
-    const LibraryChange duringStart(globalUseCount);  // prepares the library for a fork() during the start
+    // If another thread calls fork() during the start, the library of the child process is incomplete. LibraryChange
+    // then sets the use count of the child to 0, so that the child can start the library again.
+    const LibraryChange duringStart(globalUseCount);
     if (!readRepositoryPath(__func__))
         return RM_STATUS_ERROR;
     // REP_DIR_DEFAULT is a variable: the repository that is used if a later start finds none in the settings.
@@ -70,6 +74,8 @@ RM_STATUS RM_ExitLib()
     --globalUseCount;
     if (globalUseCount > 0)
         return RM_STATUS_OK;
-    const LibraryChange duringStop(globalUseCount);  // prepares the library for a fork() during the stop
+    // If another thread calls fork() during the stop, the library of the child process is incomplete. LibraryChange
+    // makes sure that the child can start the library again.
+    const LibraryChange duringStop(globalUseCount);
     return stopLibrary();
 }

@@ -11,16 +11,21 @@ RM_STATUS RM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability
     return Call(host, port, capability).run(LRM_GetWWNCapability, RRM_GetWWNCapability, CIM_GetWWNCapability);
 }
 
+// Reads the WWPN and the WWNN of a port. `kind` says which names are read, for example WWN_READ_CURRENT or
+// WWN_READ_FACTORY.
 RM_STATUS RM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status)
 {
     return Call(host, port, kind, wwpn, wwnn, status).run(LRM_ReadWWN, RRM_ReadWWN, CIM_ReadWWN);
 }
 
+// Changes the WWPN and the WWNN of a port. `kind` says how long the port keeps the new names: WWN_CHANGE_VOLATILE or
+// WWN_CHANGE_NON_VOLATILE.
 RM_STATUS RM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status)
 {
     return Call(host, port, wwpn, wwnn, kind, status).run(LRM_ChangeWWN, RRM_ChangeWWN, CIM_ChangeWWN);
 }
 
+// Restores earlier names of a port. `kind` says which ones: WWN_RESTORE_FACTORY or WWN_RESTORE_NON_VOLATILE.
 RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
 {
     return Call(host, port, kind, status).run(LRM_RestoreWWN, RRM_RestoreWWN, CIM_RestoreWWN);
@@ -38,6 +43,8 @@ RM_STATUS RM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uin
 
 // ---- Names in the fabric
 
+// Reads the name that a node has registered with the fabric. RRM_GetSymbolicNodeName() sends the request to the fabric
+// through a port of this host. So it works for any node, and no other implementation is necessary.
 RM_STATUS RM_GetSymbolicNodeName(HBA_NAME host, HBA_NAME node, char name[256])
 {
     return name ? RRM_GetSymbolicNodeName(host, node, name) : RM_STATUS_ERROR_NULL_BUFFER;

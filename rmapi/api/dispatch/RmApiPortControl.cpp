@@ -41,9 +41,12 @@ static RM_STATUS waitForResetAfterLostReply(HBA_NAME host, HBA_NAME port, RM_STA
     for (;;) {
         std::optional<uint32_t> state;
         const RM_STATUS readStatus = readPortState(host, port, state);
-        // If the read fails with RM_STATUS_ERROR, the reset may still be running, or this agent can never read the
-        // state of the port. So read again. If the agent never returns another status, the reset counts as successful.
-        if (readStatus != RM_STATUS_ERROR && !canMeanLostReply(readStatus)) {
+        // A read without a usable reply says nothing about the port, so isOffline keeps its value, and the state is
+        // read again. RM_STATUS_ERROR can mean that the reset is still running, but some agents always return it,
+        // because they can never read the state. If no read shows the state, the reset counts as successful, because
+        // the adapter has already replied to waitForAdapter().
+        const bool saysNothing = readStatus == RM_STATUS_ERROR || canMeanLostReply(readStatus);
+        if (!saysNothing) {
             isOffline = readStatus == RM_STATUS_ERROR_HBA_BUSY || state == HBA_PORTSTATE_OFFLINE;
             if (!isOffline)
                 return RM_STATUS_OK;
@@ -74,11 +77,13 @@ static RM_STATUS waitForPortSettingAfterLostReply(HBA_NAME host, HBA_NAME port, 
 {
     constexpr std::chrono::seconds PAUSE(1);
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
+    // First, wait until the adapter replies.
     if (const RM_STATUS failure = waitForAdapter(host, port, MAX_RESTART_SECONDS))
         return failure;
-    // If the remote host cannot read the setting at the moment, it reports the port as enabled. So a value counts only
-    // if two successive reads return it.
-    std::optional<uint32_t> state;
+
+    // Second, read the state until two successive reads agree on whether the port is enabled. One read is not
+    // sufficient: if the remote host cannot read the setting at the moment, it reports the port as enabled.
+    std::optional<uint32_t> state;  // the result of the last read
     const auto readIsEnabled = [&] {
         readPortState(host, port, state);
         return state ? std::optional(!isOutOfService(*state)) : std::nullopt;
@@ -95,8 +100,10 @@ static RM_STATUS waitForPortSettingAfterLostReply(HBA_NAME host, HBA_NAME port, 
         return status;
     if (!activation)
         return RM_STATUS_OK;
-    // `activation` tells the caller whether the setting is already active. To enable a port, the remote host resets it.
-    // The port then becomes active only when its link has come up, which takes some seconds.
+
+    // Third, find out whether the setting is already active, which `activation` reports to the caller. To enable a
+    // port, the remote host resets it. The port is then active as soon as its link has come up, which takes some
+    // seconds. So for an enabled port, read the state again until the link is up.
     constexpr std::chrono::seconds MAX_LINK_START(10);
     const auto linkDeadline = std::chrono::steady_clock::now() + MAX_LINK_START;
     while (enable && state != HBA_PORTSTATE_ONLINE && std::chrono::steady_clock::now() < linkDeadline) {

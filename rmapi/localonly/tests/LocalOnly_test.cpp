@@ -33,7 +33,8 @@ protected:
         return {reinterpret_cast<char*>(block), status == RM_STATUS_OK ? size : 0};
     }
 
-    // Reads a port name, registers for events and starts a test. Events and tests need threads of the library.
+    // Makes the library start threads: one for port events, and one for a test. Also checks that a port name can be
+    // read.
     void startThreads() const
     {
         HBA_NAME wwpn, wwnn;
@@ -154,7 +155,7 @@ TEST_F(LocalOnly, ReportsADownloadToTheSystemLogBeforeTheLastExitReturns)
     EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), NO_FLAGS), RM_STATUS_ERROR_HBA_BUSY);
 }
 
-TEST_F(LocalOnly, ReportsAStatusCodeForDownloadsToTheFcoeChip)
+TEST_F(LocalOnly, DownloadsOnlyGoodImportedFilesToTheFcoeChip)
 {
     const HBA_NAME portWithChip = wwpnOf(port(TAMREL));
     std::string file = sim::image::createChipImage({.version = 0x0207});
@@ -197,8 +198,10 @@ TEST_F(LocalOnly, DoesNotSupportRemoteHostsOrSanReports)
     EXPECT_FALSE(fs::exists("/tmp/report"));
 }
 
-TEST_F(LocalOnly, HasFunctionsWithAHostParameterForLocalPorts)
+TEST_F(LocalOnly, SupportsLocalPortsInFunctionsForAnyHost)
 {
+    // libadmlocal also contains some functions with the prefix RM_, which have a parameter for the host.
+    // RM_GetBoardNumber() is an example. `sli4Port` is the port of the adapter DIREZOV_G5.
     constexpr HBA_NAME LOCAL_HOST{};
     uint32_t board = ~0u;
     EXPECT_EQ(RM_GetBoardNumber(LOCAL_HOST, sli4Port, &board), RM_STATUS_OK);

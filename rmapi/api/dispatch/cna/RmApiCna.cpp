@@ -10,12 +10,12 @@
 
 RM_STATUS RM_CNA_GetEventLog(HBA_NAME host, HBA_NAME port, _RM_CNA_EVENT_LOG* log)
 {
-    return Call(host, port, log).traceEntry().requireNonNull(log).run(LRM_CNA_GetEventLog, RRM_CNA_GetEventLog);
+    return Call(host, port, log).traceFunctionName().requireNonNull(log).run(LRM_CNA_GetEventLog, RRM_CNA_GetEventLog);
 }
 
 RM_STATUS RM_CNA_ClearEventLog(HBA_NAME host, HBA_NAME port)
 {
-    return Call(host, port).traceEntry().run(LRM_CNA_ClearEventLog, RRM_CNA_ClearEventLog);
+    return Call(host, port).traceFunctionName().run(LRM_CNA_ClearEventLog, RRM_CNA_ClearEventLog);
 }
 
 // ---- Ports
@@ -44,6 +44,8 @@ RM_STATUS RM_GetComstarPortStatistics(HBA_NAME host, HBA_NAME port, RM_ComstarPo
 
 // ---- Virtual functions
 
+// Lists the virtual functions of a NIC port. runByHost() sends the request to the host in `host`, even if the port
+// belongs to this host.
 RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME port, RM_VF_LIST* list)
 {
     return Call(host, port, list)
@@ -51,6 +53,8 @@ RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME port, RM_VF_LIST* li
         .runByHost(LRM_GetVirtualFunctionList, RRM_GetVirtualFunctionList, CIM_GetVirtualFunctionList);
 }
 
+// Reads the properties of a virtual function. `address` is its MAC address, as RM_GetVirtualFunctionList() returns it.
+// runByHost() sends the request to the host in `host`, even if the port belongs to this host.
 RM_STATUS RM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, HBA_NAME address, RM_VF_PROPERTIES* properties)
 {
     return Call(host, port, address, properties)

@@ -16,7 +16,7 @@ static bool isValidSelector(uint8_t selector)
 RM_STATUS RM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 {
     return Call(host, port, lldp)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(lldp)
         .run(LRM_CNA_GetLldp, RRM_CNA_GetLldp, CIM_CNA_GetLldp);
 }
@@ -24,7 +24,7 @@ RM_STATUS RM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 RM_STATUS RM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 {
     return Call(host, port, lldp)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(lldp)
         .run(LRM_CNA_SetLldp, RRM_CNA_SetLldp, CIM_CNA_SetLldp);
 }
@@ -33,7 +33,7 @@ RM_STATUS RM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 RM_STATUS RM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx)
 {
     return Call(host, port, dcbx)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(dcbx)
         .run(LRM_CNA_GetDcbxPortVars, RRM_CNA_GetDcbxPortVars, CIM_CNA_GetDcbxPortVars);
 }
@@ -42,16 +42,17 @@ RM_STATUS RM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx
 RM_STATUS RM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX* dcbx)
 {
     return Call(host, port, dcbx)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(dcbx)
         .run(LRM_CNA_SetDcbxPortVars, RRM_CNA_SetDcbxPortVars, CIM_CNA_SetDcbxPortVars);
 }
 
-// Reads which priorities of a port have flow control (PFC).
+// Reads which priorities of a port have flow control (PFC). `selector` is checked, but has no effect: the remote host
+// chooses which set of values it returns.
 RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector)
 {
     return Call(host, port, pfc, selector)
-        .traceEntry()
+        .traceFunctionName()
         .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(pfc)
         .run(LRM_CNA_GetPFC, RRM_CNA_GetPFC, CIM_CNA_GetPFC);
@@ -60,7 +61,10 @@ RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t s
 // Sets which priorities of a port have flow control (PFC).
 RM_STATUS RM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
 {
-    return Call(host, port, pfc).traceEntry().requireNonNull(pfc).run(LRM_CNA_SetPFC, RRM_CNA_SetPFC, CIM_CNA_SetPFC);
+    return Call(host, port, pfc)
+        .traceFunctionName()
+        .requireNonNull(pfc)
+        .run(LRM_CNA_SetPFC, RRM_CNA_SetPFC, CIM_CNA_SetPFC);
 }
 
 // Reads which priorities belong to each priority group (PG) of a port. `selector` selects the values
@@ -68,7 +72,7 @@ RM_STATUS RM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
 RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
     return Call(host, port, bitmaps, selector)
-        .traceEntry()
+        .traceFunctionName()
         .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(bitmaps)
         .run(LRM_CNA_GetPGPriorityBitmaps, RRM_CNA_GetPGPriorityBitmaps, CIM_CNA_GetPGPriorityBitmaps);
@@ -88,25 +92,27 @@ RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32
 {
     // The caller passes no bitmap for priority group 15. Only the request to a remote host needs this bitmap.
     return Call(host, port, bitmaps)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(bitmaps)
         .run(LRM_CNA_SetPGPriorityBitmaps, sendBitmapsWithoutGroup15, CIM_CNA_SetPGPriorityBitmaps);
 }
 
-// Like RM_CNA_SetPGPriorityBitmaps(), but `bitmaps` also contains the priorities of group 15.
+// Like RM_CNA_SetPGPriorityBitmaps(), but `bitmaps` also contains the priorities of group 15. The request to a remote
+// host always contains this group, so there is only one RRM_ function for both.
 RM_STATUS RM_CNA_SetPGPriorityBitmapsExt(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
     return Call(host, port, bitmaps)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(bitmaps)
         .run(LRM_CNA_SetPGPriorityBitmapsExt, RRM_CNA_SetPGPriorityBitmaps, CIM_CNA_SetPGPriorityBitmaps);
 }
 
-// Reads the share of the bandwidth that each priority group (PG) of a port has.
+// Reads the share of the bandwidth that each priority group (PG) of a port has. `selector` is checked, but has no
+// effect: the remote host chooses which set of values it returns.
 RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
     return Call(host, port, shares, selector)
-        .traceEntry()
+        .traceFunctionName()
         .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(shares)
         .run(LRM_CNA_GetPGBandwidth, RRM_CNA_GetPGBandwidth, CIM_CNA_GetPGBandwidth);
@@ -116,16 +122,17 @@ RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, 
 RM_STATUS RM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* shares)
 {
     return Call(host, port, shares)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(shares)
         .run(LRM_CNA_SetPGBandwidth, RRM_CNA_SetPGBandwidth, CIM_CNA_SetPGBandwidth);
 }
 
-// Reads the priorities and the bandwidth of all priority groups (PG) of a port.
+// Reads the priorities and the bandwidth of all priority groups (PG) of a port. `selector` is checked, but has no
+// effect: the remote host chooses which set of values it returns.
 RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t selector)
 {
     return Call(host, port, groups, selector)
-        .traceEntry()
+        .traceFunctionName()
         .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(groups)
         .run(LRM_CNA_GetPGSetting, RRM_CNA_GetPGSetting, CIM_CNA_GetPGSetting);
@@ -135,7 +142,7 @@ RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* 
 RM_STATUS RM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETTINGS* groups)
 {
     return Call(host, port, groups)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(groups)
         .run(LRM_CNA_SetPGSetting, RRM_CNA_SetPGSetting, CIM_CNA_SetPGSetting);
 }
@@ -145,7 +152,7 @@ RM_STATUS RM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETT
 RM_STATUS RM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector)
 {
     return Call(host, port, tlv, selector)
-        .traceEntry()
+        .traceFunctionName()
         .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(tlv)
         .run(LRM_CNA_GetTLV, RRM_CNA_GetTLV, CIM_CNA_GetTLV);
@@ -154,14 +161,17 @@ RM_STATUS RM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8
 // Sets which priorities the frames of each application have, for example of FCoE and iSCSI.
 RM_STATUS RM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv)
 {
-    return Call(host, port, tlv).traceEntry().requireNonNull(tlv).run(LRM_CNA_SetTLV, RRM_CNA_SetTLV, CIM_CNA_SetTLV);
+    return Call(host, port, tlv)
+        .traceFunctionName()
+        .requireNonNull(tlv)
+        .run(LRM_CNA_SetTLV, RRM_CNA_SetTLV, CIM_CNA_SetTLV);
 }
 
 // Reads all DCB settings of a port except those for congestion notification.
 RM_STATUS RM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* params)
 {
     return Call(host, port, params)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(params)
         .run(LRM_CNA_GetCEE_Params, RRM_CNA_GetCEE_Params, CIM_CNA_GetCEE_Params);
 }
@@ -170,7 +180,7 @@ RM_STATUS RM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* para
 RM_STATUS RM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS* params)
 {
     return Call(host, port, params)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(params)
         .run(LRM_CNA_SetCEE_Params, RRM_CNA_SetCEE_Params, CIM_CNA_SetCEE_Params);
 }
@@ -179,16 +189,17 @@ RM_STATUS RM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS
 RM_STATUS RM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* params)
 {
     return Call(host, port, params)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(params)
         .run(LRM_CNA_GetQCN_Params, RRM_CNA_GetQCN_Params);
 }
 
-// Changes the settings of a port for congestion notification (QCN).
+// Changes the settings of a port for congestion notification (QCN). The new settings are the "administered" ones. The
+// operational settings result from them, after negotiation with the link partner.
 RM_STATUS RM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTING* administered)
 {
     return Call(host, port, administered)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(administered)
         .run(LRM_CNA_SetQCN_Params, RRM_CNA_SetQCN_Params);
 }

@@ -7,7 +7,7 @@
 RM_STATUS RM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_FIP_PARAMS* params)
 {
     return Call(host, port, params)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(params)
         .run(LRM_CNA_FCOE_GetFIPParams, RRM_CNA_FCOE_GetFIPParams, CIM_CNA_FCOE_GetFIPParams);
 }
@@ -15,7 +15,7 @@ RM_STATUS RM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_FIP_PAR
 RM_STATUS RM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM_FCOE_FIP_PARAMS* params)
 {
     return Call(host, port, params)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(params)
         .run(LRM_CNA_FCOE_SetFIPParams, RRM_CNA_FCOE_SetFIPParams, CIM_CNA_FCOE_SetFIPParams);
 }
@@ -23,7 +23,7 @@ RM_STATUS RM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM_FCOE_F
 RM_STATUS RM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CONNECT_LIST* list)
 {
     return Call(host, port, list)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(list)
         .run(LRM_CNA_FCOE_GetFCFConnectList, RRM_CNA_FCOE_GetFCFConnectList, CIM_CNA_FCOE_GetFCFConnectList);
 }
@@ -31,7 +31,7 @@ RM_STATUS RM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CON
 RM_STATUS RM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_FCF_CONNECT_LIST* list)
 {
     return Call(host, port, list)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(list)
         .run(LRM_CNA_FCOE_SetFCFConnectList, RRM_CNA_FCOE_SetFCFConnectList, CIM_CNA_FCOE_SetFCFConnectList);
 }
@@ -39,7 +39,7 @@ RM_STATUS RM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_F
 RM_STATUS RM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* list)
 {
     return Call(host, port, list)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(list)
         .run(LRM_CNA_FCOE_GetFcfList, RRM_CNA_FCOE_GetFcfList, CIM_CNA_FCOE_GetFCFList);
 }

@@ -7,7 +7,7 @@ RM_STATUS RM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port, _RM_ISCS
                                           _RM_ISCSI_DEFAULT_LOGIN_OPTIONS* options)
 {
     return Call(host, port, properties, options)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(properties, options)
         .run(LRM_iSCSI_GetInitiatorProperties, RRM_iSCSI_GetInitiatorProperties);
 }
@@ -16,7 +16,7 @@ RM_STATUS RM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
                                           const _RM_ISCSI_INITIATOR_PROPERTIES* properties)
 {
     return Call(host, port, properties)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(properties)
         .run(LRM_iSCSI_SetInitiatorProperties, RRM_iSCSI_SetInitiatorProperties);
 }
@@ -24,7 +24,7 @@ RM_STATUS RM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
 RM_STATUS RM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_PORT_STATISTICS* statistics)
 {
     return Call(host, port, statistics)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(statistics)
         .run(LRM_iSCSI_GetPortStatistics, RRM_iSCSI_GetPortStatistics);
 }
@@ -32,7 +32,7 @@ RM_STATUS RM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_POR
 RM_STATUS RM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list)
 {
     return Call(host, port, list)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(list)
         .run(LRM_iSCSI_GetSendTargetPortals, RRM_iSCSI_GetSendTargetPortals);
 }
@@ -41,7 +41,7 @@ RM_STATUS RM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP
                                        const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth)
 {
     return Call(host, port, portal, isPersistent, login, auth)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(portal)
         .run(LRM_iSCSI_AddSendTargetPortal, RRM_iSCSI_AddSendTargetPortal);
 }
@@ -49,7 +49,7 @@ RM_STATUS RM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP
 RM_STATUS RM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal)
 {
     return Call(host, port, portal)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(portal)
         .run(LRM_iSCSI_RemoveSendTargetPortal, RRM_iSCSI_RemoveSendTargetPortal);
 }
@@ -58,7 +58,7 @@ RM_STATUS RM_iSCSI_GetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, c
                                                  _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties)
 {
     return Call(host, port, portal, properties)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(portal, properties)
         .run(LRM_iSCSI_GetSendTargetPortalProperties, RRM_iSCSI_GetSendTargetPortalProperties);
 }
@@ -67,7 +67,7 @@ RM_STATUS RM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, c
                                                  const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties)
 {
     return Call(host, port, portal, properties)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(portal, properties)
         .run(LRM_iSCSI_SetSendTargetPortalProperties, RRM_iSCSI_SetSendTargetPortalProperties);
 }
@@ -75,7 +75,7 @@ RM_STATUS RM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, c
 RM_STATUS RM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list)
 {
     return Call(host, port, refresh, list)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(list)
         .run(LRM_iSCSI_GetTargets, RRM_iSCSI_GetTargets);
 }
@@ -85,7 +85,7 @@ RM_STATUS RM_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, co
                              const _RM_ISCSI_AUTH_INFO* auth)
 {
     return Call(host, port, autoLogin, target, portal, login, auth)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(target, portal)
         .run(LRM_iSCSI_AddTarget, RRM_iSCSI_AddTarget);
 }
@@ -96,7 +96,7 @@ RM_STATUS RM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin
 {
     // This function writes the same trace as RM_iSCSI_AddTarget(). So the trace does not show which of them was called.
     return Call(host, port, autoLogin, target, portal, login, auth)
-        .traceEntry("RM_iSCSI_AddTarget")
+        .traceFunctionName("RM_iSCSI_AddTarget")
         .requireNonNull(target, portal)
         .run(LRM_iSCSI_AddBootTarget, RRM_iSCSI_AddBootTarget);
 }
@@ -104,7 +104,7 @@ RM_STATUS RM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin
 RM_STATUS RM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target)
 {
     return Call(host, port, target)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(target)
         .run(LRM_iSCSI_RemoveTarget, RRM_iSCSI_RemoveTarget);
 }
@@ -112,7 +112,7 @@ RM_STATUS RM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target
 RM_STATUS RM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_TARGET_INFO* info)
 {
     return Call(host, port, target, info)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(target, info)
         .run(LRM_iSCSI_GetTargetProperties, RRM_iSCSI_GetTargetProperties);
 }
@@ -121,7 +121,7 @@ RM_STATUS RM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, const char*
                                        const _RM_ISCSI_TARGET_INFO* info)
 {
     return Call(host, port, target, info)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(target, info)
         .run(LRM_iSCSI_SetTargetProperties, RRM_iSCSI_SetTargetProperties);
 }
@@ -130,7 +130,7 @@ RM_STATUS RM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, co
                                                 _RM_ISCSI_AUTH_INFO* auth, _RM_ISCSI_LOGIN_INFO* login)
 {
     return Call(host, port, target, auth, login)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(target, auth, login)
         .run(LRM_iSCSI_GetTargetLoginAuthProperties, RRM_iSCSI_GetTargetLoginAuthProperties);
 }
@@ -139,7 +139,7 @@ RM_STATUS RM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, co
                                                 const _RM_ISCSI_AUTH_INFO* auth, const _RM_ISCSI_LOGIN_INFO* login)
 {
     return Call(host, port, target, auth, login)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(target)
         .require(auth || login, RM_STATUS_ERROR_NULL_BUFFER)
         .run(LRM_iSCSI_SetTargetLoginAuthProperties, RRM_iSCSI_SetTargetLoginAuthProperties);
@@ -149,7 +149,7 @@ RM_STATUS RM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* ta
                                     _RM_ISCSI_TARGET_PORTAL_LIST* list)
 {
     return Call(host, port, target, list)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(target, list)
         .run(LRM_iSCSI_GetTargetPortals, RRM_iSCSI_GetTargetPortals);
 }
@@ -157,7 +157,7 @@ RM_STATUS RM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* ta
 RM_STATUS RM_iSCSI_SetTargetPortalProperties(HBA_NAME host, HBA_NAME port, const void* portal, const void* properties)
 {
     return Call(host, port, portal, properties)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(portal, properties)
         .run(LRM_iSCSI_SetTargetPortalProperties, RRM_iSCSI_SetTargetPortalProperties);
 }
@@ -167,7 +167,7 @@ RM_STATUS RM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target,
                                const _RM_ISCSI_AUTH_INFO* auth)
 {
     return Call(host, port, target, autoLogin, portal, login, auth)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(target)
         .run(LRM_iSCSI_TargetLogin, RRM_iSCSI_TargetLogin);
 }
@@ -175,7 +175,7 @@ RM_STATUS RM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target,
 RM_STATUS RM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session)
 {
     return Call(host, port, target, session)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(target, session)
         .run(LRM_iSCSI_TargetLogout, RRM_iSCSI_TargetLogout);
 }
@@ -183,7 +183,7 @@ RM_STATUS RM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* target
 RM_STATUS RM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_SESSION_LIST* list)
 {
     return Call(host, port, target, list)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(target, list)
         .run(LRM_iSCSI_GetSessions, RRM_iSCSI_GetSessions);
 }
@@ -192,16 +192,17 @@ RM_STATUS RM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* targ
                                   _RM_ISCSI_SESSION_INFO* info)
 {
     return Call(host, port, target, session, info)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(target, session, info)
         .run(LRM_iSCSI_GetSessionInfo, RRM_iSCSI_GetSessionInfo);
 }
 
+// Sets whether a host boots from a session of its iSCSI port: `boots` is 1 for yes, and 0 for no.
 RM_STATUS RM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session,
                                   uint32_t boots)
 {
     return Call(host, port, target, session, boots)
-        .require(!isCimHost(host), RM_STATUS_ERROR_NOT_SUPPORTED)
+        .require(!isCimHost(host), RM_STATUS_ERROR_NOT_SUPPORTED)  // a CIM host gets this status for any arguments
         .requireNonNull(target, session)
         .run(LRM_iSCSI_SetBootSession, RRM_iSCSI_SetBootSession);
 }
@@ -209,7 +210,7 @@ RM_STATUS RM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* targ
 RM_STATUS RM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_LUN_LIST* list)
 {
     return Call(host, port, target, list)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(target, list)
         .run(LRM_iSCSI_GetLuns, RRM_iSCSI_GetLuns);
 }
@@ -218,7 +219,7 @@ RM_STATUS RM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* ta
                                     _RM_ISCSI_LUN_PROPERTIES* properties)
 {
     return Call(host, port, target, lun, properties)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(target, properties)
         .run(LRM_iSCSI_GetLunProperties, RRM_iSCSI_GetLunProperties);
 }

@@ -1,19 +1,23 @@
 // The public functions for the network settings of iSCSI ports. Each function calls its implementation for local ports,
-// for remote ports or for CIM hosts (see Dispatch.h).
+// for remote ports or for CIM hosts (see Dispatch.h). "Ini" in their names stands for the initiator, the host's side of
+// an iSCSI connection.
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/cna/NetworkRequests.h"
 
 RM_STATUS RM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint8_t* result)
 {
-    return Call(host, port, address, result).traceEntry().requireNonNull(address, result).run(LRM_Ping, RRM_Ping);
+    return Call(host, port, address, result)
+        .traceFunctionName()
+        .requireNonNull(address, result)
+        .run(LRM_Ping, RRM_Ping);
 }
 
 // Reads the IP addresses of an iSCSI port, its VLAN and its use of DHCP.
 RM_STATUS RM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config)
 {
     return Call(host, port, config)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(config)
         .run(LRM_Ini_GetNetworkProperties, RRM_Ini_GetNetworkProperties);
 }
@@ -22,7 +26,7 @@ RM_STATUS RM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CONF
 RM_STATUS RM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NIC_CONFIG* config)
 {
     return Call(host, port, config)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(config)
         .run(LRM_Ini_SetNetworkProperties, RRM_Ini_SetNetworkProperties);
 }
@@ -30,7 +34,7 @@ RM_STATUS RM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NI
 RM_STATUS RM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER_LIST* list)
 {
     return Call(host, port, list)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(list)
         .run(LRM_iSCSI_GetiSNSServers, RRM_iSCSI_GetiSNSServers);
 }
@@ -38,7 +42,7 @@ RM_STATUS RM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER_
 RM_STATUS RM_iSCSI_AddiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
 {
     return Call(host, port, server)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(server)
         .run(LRM_iSCSI_AddiSNSServer, RRM_iSCSI_AddiSNSServer);
 }
@@ -46,20 +50,20 @@ RM_STATUS RM_iSCSI_AddiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO*
 RM_STATUS RM_iSCSI_RemoveiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
 {
     return Call(host, port, server)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(server)
         .run(LRM_iSCSI_RemoveiSNSServer, RRM_iSCSI_RemoveiSNSServer);
 }
 
 RM_STATUS RM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t enabled)
 {
-    return Call(host, port, enabled).traceEntry().run(LRM_iSCSI_SetiSNSState, RRM_iSCSI_SetiSNSState);
+    return Call(host, port, enabled).traceFunctionName().run(LRM_iSCSI_SetiSNSState, RRM_iSCSI_SetiSNSState);
 }
 
 RM_STATUS RM_iSCSI_GetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t* enabled)
 {
     return Call(host, port, enabled)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(enabled)
         .run(LRM_iSCSI_GetiSNSState, RRM_iSCSI_GetiSNSState);
 }
@@ -67,64 +71,70 @@ RM_STATUS RM_iSCSI_GetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t* enabled)
 RM_STATUS RM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port)
 {
     return Call(host, port)
-        .traceEntry()
+        .traceFunctionName()
         .run(LRM_iSCSI_DiscoveriSNSServersViaDHCP, RRM_iSCSI_DiscoveriSNSServersViaDHCP);
 }
 
 RM_STATUS RM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos)
 {
-    return Call(host, port, qos).traceEntry().requireNonNull(qos).run(LRM_GetQoS, RRM_GetQoS, CIM_GetQos);
+    return Call(host, port, qos).traceFunctionName().requireNonNull(qos).run(LRM_GetQoS, RRM_GetQoS, CIM_GetQos);
 }
 
 RM_STATUS RM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
 {
-    return Call(host, port, qos).traceEntry().requireNonNull(qos).run(LRM_SetQoS, RRM_SetQoS);
+    return Call(host, port, qos).traceFunctionName().requireNonNull(qos).run(LRM_SetQoS, RRM_SetQoS);
 }
 
-// Reads the ARP table of an iSCSI port.
+// Reads the ARP table of an iSCSI port (Ini: initiator).
 RM_STATUS RM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table)
 {
-    return Call(host, port, table).traceEntry().requireNonNull(table).run(LRM_Ini_GetARPTable, RRM_Ini_GetARPTable);
+    return Call(host, port, table)
+        .traceFunctionName()
+        .requireNonNull(table)
+        .run(LRM_Ini_GetARPTable, RRM_Ini_GetARPTable);
 }
 
-// Adds an entry to the ARP table of an iSCSI port.
+// Adds an entry to the ARP table of an iSCSI port (Ini: initiator).
 RM_STATUS RM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
     return Call(host, port, entry)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(entry)
         .run(LRM_Ini_AddARPTableEntry, RRM_Ini_AddARPTableEntry);
 }
 
-// Deletes an entry from the ARP table of an iSCSI port.
+// Deletes an entry from the ARP table of an iSCSI port (Ini: initiator).
 RM_STATUS RM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
     return Call(host, port, entry)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(entry)
         .run(LRM_Ini_DeleteARPTableEntry, RRM_Ini_DeleteARPTableEntry);
 }
 
-// Reads the route table of an iSCSI port.
+// Reads the route table of an iSCSI port (Ini: initiator).
 RM_STATUS RM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
 {
-    return Call(host, port, table).traceEntry().requireNonNull(table).run(LRM_Ini_GetRouteTable, RRM_Ini_GetRouteTable);
+    return Call(host, port, table)
+        .traceFunctionName()
+        .requireNonNull(table)
+        .run(LRM_Ini_GetRouteTable, RRM_Ini_GetRouteTable);
 }
 
-// Adds an entry to the route table of an iSCSI port.
+// Adds an entry to the route table of an iSCSI port (Ini: initiator).
 RM_STATUS RM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
     return Call(host, port, entry)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(entry)
         .run(LRM_Ini_AddRouteTableEntry, RRM_Ini_AddRouteTableEntry);
 }
 
-// Deletes an entry from the route table of an iSCSI port.
+// Deletes an entry from the route table of an iSCSI port (Ini: initiator).
 RM_STATUS RM_Ini_DeleteRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
     return Call(host, port, entry)
-        .traceEntry()
+        .traceFunctionName()
         .requireNonNull(entry)
         .run(LRM_Ini_DeleteRouteTableEntry, RRM_Ini_DeleteRouteTableEntry);
 }

@@ -33,7 +33,8 @@ RM_STATUS RM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECON
         .run(LRM_GetPortLinkReConfigInfo, RRM_GetPortLinkReConfigInfo, CIM_GetPortLinkReConfigInfo);
 }
 
-// Selects how an adapter divides its connection into ports. `id` comes from RM_GetPortLinkReConfigInfo().
+// Selects how an adapter divides its connection into ports. `id` comes from RM_GetPortLinkReConfigInfo(). If
+// factoryDefaults is 1, the adapter returns to its factory setting, and `id` is ignored.
 RM_STATUS RM_SetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, uint32_t id, uint8_t factoryDefaults)
 {
     return Call(host, port, id, factoryDefaults)
@@ -57,7 +58,7 @@ RM_STATUS RM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTOC
 RM_STATUS RM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_PersonalityInfo* info)
 {
     return Call(host, port, info)
-        .traceEntry()
+        .traceFunctionName()
         .require(info, RM_STATUS_ERROR_INVALID_ARG)
         .run(LRM_GetAdapterPersonalityInfo, RRM_GetAdapterPersonalityInfo, CIM_GetAdapterPersonalityInfo);
 }
@@ -65,7 +66,7 @@ RM_STATUS RM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_Personal
 RM_STATUS RM_ChangeAdapterPersonality(HBA_NAME host, HBA_NAME port, const char* name)
 {
     return Call(host, port, name)
-        .traceEntry()
+        .traceFunctionName()
         .require(name, RM_STATUS_ERROR_INVALID_ARG)
         .run(LRM_ChangeAdapterPersonality, RRM_ChangeAdapterPersonality, CIM_ChangeAdapterPersonality);
 }

@@ -21,6 +21,8 @@ RM_STATUS RM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
     return Call(host, port, id).run(LRM_GetFlashPart, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
+// Reads the state of a local port. `block` receives it as the attribute PortState. runByHost() refuses the address of a
+// remote host, even if the port belongs to this host.
 RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, int32_t size)
 {
     return Call(host, port, block, size)
@@ -68,9 +70,10 @@ RM_STATUS RM_UpdateVMIDMapping(HBA_NAME host, HBA_NAME port, void* mapping)
         .run(LRM_UpdateVMIDMapping, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
-RM_STATUS RM_RunFwCli(HBA_NAME host, HBA_NAME port, const char* command, const char* output)
+// Runs a command of a converged adapter's firmware, which writes its output to a file.
+RM_STATUS RM_RunFwCli(HBA_NAME host, HBA_NAME port, const char* command, const char* outputFile)
 {
-    return Call(host, port, command, output)
+    return Call(host, port, command, outputFile)
         .run(LRM_RunFwCli, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 

@@ -67,7 +67,7 @@ RM_STATUS RM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range)
     return Call(host, port, range).run(LRM_GetRangeValue, RRM_GetRangeValue);
 }
 
-// Configures whether the driver creates persistent bindings (PB) automatically.
+// Configures whether the driver creates persistent bindings (PB) automatically: `value` is 3 for yes, and 0 for no.
 RM_STATUS RM_AutoPBConfigure(HBA_NAME host, HBA_NAME port, uint32_t value)
 {
     return Call(host, port, value).run(LRM_AutoPBConfigure, RRM_AutoPBConfigure);

@@ -4,6 +4,8 @@
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/storage/RrmApiDhchap.h"
 
+// Reads the DH-CHAP entries of an adapter. `flag` is usually 0. It is passed on to the driver, which defines its
+// meaning.
 RM_STATUS RM_GetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
     return Call(host, port, list, flag)
@@ -29,6 +31,8 @@ RM_STATUS RM_DeleteAuthConfigObject(HBA_NAME host, HBA_NAME port)
     return Call(host, port).run(LRM_DeleteAuthConfigObject, REFUSED_FOR_REMOTE_PORTS, CIM_DeleteAuthConfigObject);
 }
 
+// Reads the secrets of a port and a remote entity. `flag` is usually 0. It is passed on to the driver, which defines
+// its meaning.
 RM_STATUS RM_GetAuthenticationSecret(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag)
 {
     return Call(host, port, secrets, flag)
@@ -41,6 +45,8 @@ RM_STATUS RM_SetAuthenticationSecret(HBA_NAME host, HBA_NAME port, const _RM_DHC
         .run(LRM_SetAuthenticationSecret, REFUSED_FOR_REMOTE_PORTS, CIM_SetAuthenticationSecret);
 }
 
+// Starts the authentication between a local port and a remote entity. CIM hosts are not supported either:
+// CIM_InitiateAuthentication() always fails.
 RM_STATUS RM_InitiateAuthentication(HBA_NAME host, HBA_NAME port, HBA_NAME entity)
 {
     return Call(host, port, entity)

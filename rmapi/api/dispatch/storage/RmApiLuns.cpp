@@ -7,6 +7,8 @@
 
 // ---- Masks
 
+// Lists the LUNs of a target, and which of them are masked. A remote host has two lists of masks: `selector` is 0 for
+// the first list, and 1 for the second.
 RM_STATUS RM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list)
 {
     if (!list)
@@ -20,8 +22,9 @@ RM_STATUS RM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t 
 // All other operations need at least one LUN.
 static bool areMaskArgumentsValid(uint32_t firstLun, uint32_t count, uint32_t operation)
 {
-    constexpr uint64_t LUN_LIMIT = 255;
-    if (uint64_t(firstLun) + count > LUN_LIMIT)
+    constexpr uint64_t LAST_LUN = 254;  // LUNs above this number cannot be masked
+    const uint64_t lunAfterRange = uint64_t(firstLun) + count;
+    if (lunAfterRange > LAST_LUN + 1)
         return false;
     switch (operation) {
         case RM_MASKFLAG_MASK_TARGET:
@@ -45,11 +48,13 @@ RM_STATUS RM_SetLunMask(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t 
     return Call(host, port, target, scope, firstLun, count, operation).run(LRM_SetLunMask, RRM_SetLunMask);
 }
 
+// Reads whether the LUNs behind a port are unmasked. `selector` is the list of masks to read, 0 or 1.
 RM_STATUS RM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t selector, int32_t* unmasked)
 {
     return Call(host, port, selector, unmasked).run(LRM_GetLunUnMaskByHba, RRM_GetLunUnMaskByHba);
 }
 
+// Reads whether the LUNs of a target are unmasked. `selector` is the list of masks to read, 0 or 1.
 RM_STATUS RM_GetLunUnMaskByTarget(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, int32_t* unmasked)
 {
     return Call(host, port, target, selector, unmasked).run(LRM_GetLunUnMaskByTarget, RRM_GetLunUnMaskByTarget);
@@ -62,7 +67,8 @@ RM_STATUS RM_RescanLuns(HBA_NAME host, HBA_NAME port, HBA_NAME target)
 
 // ---- Priorities
 
-// Lists the LUNs of a target that have priority (OAS: optimised access storage).
+// Lists the LUNs of a target that have priority (OAS: optimised access storage). `initiator` is the port itself, or one
+// of its virtual ports. `selector` is OAS_CURRENT or OAS_CONFIGURED.
 RM_STATUS RM_GetOASLunList(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                            RM_OAS_LUN_LIST* list)
 {
@@ -70,7 +76,7 @@ RM_STATUS RM_GetOASLunList(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA
         .run(LRM_GetOASLunList, RRM_GetOASLunList, CIM_GetOASLunList);
 }
 
-// Lists the LUNs of a target that have priority (OAS), with their levels of priority.
+// Like RM_GetOASLunList(), but also reads the level of priority of each LUN.
 RM_STATUS RM_GetOASLunListV2(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                              RM_OAS_LUN_LIST_V2* list)
 {
@@ -78,7 +84,8 @@ RM_STATUS RM_GetOASLunListV2(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, H
         .run(LRM_GetOASLunListV2, RRM_GetOASLunListV2, CIM_GetOASLunListV2);
 }
 
-// Gives priority to a LUN (OAS: optimised access storage), or takes the priority away.
+// Gives priority to a LUN (OAS: optimised access storage) if `state` is 1, or takes the priority away if it is 0.
+// `option` says whether the change applies now, after the next start of the driver, or both (OasOption).
 RM_STATUS RM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun,
                             uint32_t state, uint32_t option)
 {
@@ -86,7 +93,8 @@ RM_STATUS RM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HB
         .run(LRM_SetOASLunState, RRM_SetOASLunState, CIM_SetOASLunState);
 }
 
-// Gives priority to a LUN (OAS) and sets its level of priority, or takes the priority away.
+// Gives priority to a LUN (OAS) and sets its level of priority, or takes the priority away. `option` says whether the
+// change applies now, after the next start of the driver, or both (OasOption).
 RM_STATUS RM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                            const RM_OAS_LUN_INFO* info)
 {

@@ -16,7 +16,8 @@ RM_STATUS RM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* l
     return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetRouteList);
 }
 
-// Lists the routes that the multipath driver calls "free".
+// Lists the routes that the multipath driver calls "free". Only the documentation of the driver says when a route is
+// free.
 RM_STATUS RM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list)
 {
     return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetFreeRouteList);
@@ -48,7 +49,7 @@ RM_STATUS RM_mplSetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVI
     return Call(host, port, route, control).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplSetRouteControl);
 }
 
-// Lists the paths that belong to a route of the multipath driver.
+// Lists the paths that belong to a route of the multipath driver. The caller sets list->routeId to this route.
 RM_STATUS RM_mplGetPathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list)
 {
     return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetPathList);
@@ -75,16 +76,16 @@ RM_STATUS RM_mplGetExportedPaths(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST
     return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetExportedPaths);
 }
 
-// Counts the paths to a storage device that the multipath driver does not use. `selector` selects free or exported
-// paths.
+// Counts the paths to a storage device that the multipath driver does not use. If `selector` is 0, counts the exported
+// paths, which the operating system uses directly. If it is 1, counts the free paths, which nobody uses.
 RM_STATUS RM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* device, int32_t* count,
                                        int32_t selector)
 {
     return Call(host, port, device, count, selector).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetDevicePathListCount);
 }
 
-// Lists the paths to a storage device that the multipath driver does not use. `selector` selects free or exported
-// paths.
+// Lists the paths that RM_mplGetDevicePathListCount() counts: exported paths, which the operating system uses without
+// the multipath driver, or free paths. Despite its name, list->routeId contains the storage device.
 RM_STATUS RM_mplGetDevicePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list, int32_t selector)
 {
     return Call(host, port, list, selector).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetDevicePathList);
@@ -97,13 +98,13 @@ RM_STATUS RM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIS
     return Call(host, port, list, control).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplCreateRoute);
 }
 
-// Adds paths to a route of the multipath driver.
+// Adds paths to a route of the multipath driver. The caller sets list->routeId to this route.
 RM_STATUS RM_mplAddPathListToRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
 {
     return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplAddPathListToRoute);
 }
 
-// Removes paths from a route of the multipath driver.
+// Removes paths from a route of the multipath driver. The caller sets list->routeId to this route.
 RM_STATUS RM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
 {
     return Call(host, port, list).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplRemovePathListFromRoute);
@@ -142,7 +143,8 @@ RM_STATUS RM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_I
     return Call(host, port, pathId, validationId, info).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplGetPathInfo);
 }
 
-// Reads which kind of multipath driver a host has, and its version. `enabled` receives 0 if there is none.
+// Reads whether a host has the multipath driver Rendlow, and its version. `enabled` receives 0 if the host has no
+// multipath driver. Any other number says how the driver identifies paths.
 RM_STATUS RM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enabled, char* version)
 {
     return Call(host, port, enabled, version).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_IsHostRendlowEnabled);
@@ -167,6 +169,7 @@ RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t heartbeatInte
         .run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_mplSetCfgParam);
 }
 
+// Reads the udev name of a disk. This is a request to the multipath driver, which this host does not have.
 RM_STATUS RM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device, char* udevName)
 {
     return Call(host, port, device, udevName).run(NOT_SUPPORTED_FOR_LOCAL_PORTS, RRM_getUdevDeviceName);

@@ -39,8 +39,9 @@ static bool sendFrame(const Descriptor& socket, const auto& frame)
     return send(socket.get(), frame.data(), frame.size(), MSG_NOSIGNAL) == ssize_t(frame.size());
 }
 
-// Lets a socket send small messages at once. The returned object owns the socket, and closes it.
-static Descriptor wrapSocketWithoutSendDelay(int socket)
+// Disables Nagle's algorithm, with which TCP delays small messages. Returns an object that owns the socket, and closes
+// it.
+static Descriptor takeSocketAndDisableNagle(int socket)
 {
     const int on = 1;
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
@@ -50,7 +51,7 @@ static Descriptor wrapSocketWithoutSendDelay(int socket)
 // ---- The server
 
 // Returns whether this connection goes to the first address of the server (see otherAddressesReply).
-static bool isFirstAddress(const Descriptor& socket)
+static bool isConnectionToFirstServerAddress(const Descriptor& socket)
 {
     sockaddr_in own{};
     socklen_t size = sizeof own;
@@ -72,7 +73,7 @@ static void serveConnection(Descriptor socket)
     // Offsets in a frame: the last word of its header identifies the request. The CT message follows after the header,
     // and its byte 8 says whether the request has been accepted.
     constexpr size_t TAG = OOB_HEADER_SIZE - sizeof(uint32_t), RESPONSE = OOB_HEADER_SIZE + 8;
-    const bool repliesAtOnce = isFirstAddress(socket);
+    const bool repliesAtOnce = isConnectionToFirstServerAddress(socket);
     ReplyFrame reply{};
     storeBe<uint16_t>(&reply[RESPONSE], CT_ACCEPT);
     RequestFrame request;
@@ -98,7 +99,7 @@ static bool startServer()
                 if (socket < 0)
                     return;
                 ++acceptedConnections;
-                serveConnection(wrapSocketWithoutSendDelay(socket));
+                serveConnection(takeSocketAndDisableNagle(socket));
             }
         }).detach();
     return true;
@@ -164,7 +165,7 @@ BENCHMARK(callGetDriverTypeWhileOtherRequestsWait)->Arg(0)->Arg(32)->UseRealTime
 // Sends requests and receives replies of the same size over a TCP connection, without the library.
 static void exchangeFramesWithoutLibrary(benchmark::State& state)
 {
-    const Descriptor client = wrapSocketWithoutSendDelay(socket(AF_INET, SOCK_STREAM, 0));
+    const Descriptor client = takeSocketAndDisableNagle(socket(AF_INET, SOCK_STREAM, 0));
     if (!startServerAndLibraryOnce() ||
         connect(client.get(), reinterpret_cast<const sockaddr*>(&SERVER), sizeof SERVER) != 0)
         state.SkipWithError("no connection");

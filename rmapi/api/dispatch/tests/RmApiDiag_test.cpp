@@ -112,6 +112,8 @@ TEST_F(RemoteDiagnostics, ReadSameRecordsAsLocalHost)
 
 TEST_F(RemoteDiagnostics, ReportTrunkLinkOfLoopback)
 {
+    // This test only checks that the results contain the number of the tested link. The test itself fails, because the
+    // port has no trunk, and so no second link. The driver library reports this with the same number as a timeout.
     const HBA_NAME port = remoteWwpnOf(ZEVUDE);
     constexpr uint8_t LANE = 2;  // counted from 1; the results count from 0
     constexpr uint32_t CYCLES = 7;

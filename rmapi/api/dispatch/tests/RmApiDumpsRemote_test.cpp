@@ -26,7 +26,7 @@ protected:
     // The orders refuse() and carryOutWithoutReply() affect all requests for the list of dumps. Call this after such an
     // order, to limit it to some of the requests: the agent replies normally to the first `skipped` requests, carries
     // out the order for the next `affected` requests, and then replies normally again.
-    void limitOrderToListRequests(const ListRequests& requests) const
+    void limitPreviousOrderToListRequests(const ListRequests& requests) const
     {
         agent.sendOrder(std::string("after ") + opcodes::DUMP_FILE_NAMES + " " + std::to_string(requests.skipped));
         agent.sendOrder(std::string("times ") + opcodes::DUMP_FILE_NAMES + " " + std::to_string(requests.affected));
@@ -52,7 +52,7 @@ TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
     // dumps.
     agent.replyNormally();
     agent.refuse(opcodes::DUMP_FILE_NAMES, RM_STATUS_ERROR_FILE_NOT_FOUND);
-    limitOrderToListRequests({.skipped = 0, .affected = 1});
+    limitPreviousOrderToListRequests({.skipped = 0, .affected = 1});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(OTHER_SLI4_PORT), RM_STATUS_OK);
 
@@ -61,16 +61,16 @@ TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
     // list again.
     agent.replyNormally();
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
-    limitOrderToListRequests({.skipped = 2, .affected = 1});
+    limitPreviousOrderToListRequests({.skipped = 2, .affected = 1});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(OTHER_SLI4_PORT), RM_STATUS_OK);
 
     // After the dump, two replies contain a number of files, but no names.
     agent.replyNormally();
-    const std::string payloadMark = "000000c9", namesInThisReply = "00000000", allNames = "00000001";
-    const std::string listWithoutNames = payloadMark + namesInThisReply + allNames;
+    const std::string firstWordOfPayload = "000000c9", namesInThisReply = "00000000", allNames = "00000001";
+    const std::string listWithoutNames = firstWordOfPayload + namesInThisReply + allNames;
     agent.sendOrder(formatAcceptOrder(opcodes::DUMP_FILE_NAMES, listWithoutNames));
-    limitOrderToListRequests({.skipped = 2, .affected = 2});
+    limitPreviousOrderToListRequests({.skipped = 2, .affected = 2});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(OTHER_SLI4_PORT), RM_STATUS_OK);
 }
@@ -82,7 +82,7 @@ TEST_F(LongRemoteDump, FailsIfOlderFilesAreNotKnown)
     ASSERT_EQ(generateDump(SLI4_PORT), RM_STATUS_OK);
     agent.replyNormally();
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
-    limitOrderToListRequests({.skipped = 0, .affected = 2});
+    limitPreviousOrderToListRequests({.skipped = 0, .affected = 2});
     agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
     EXPECT_EQ(generateDump(SLI4_PORT), RM_STATUS_ERROR_OOB_TIMEOUT);
 }
@@ -97,7 +97,7 @@ TEST_F(LongRemoteDump, FailsIfOnlyOtherPortsHaveNewFiles)
     agent.sendOrder("adapterctl fail KDL_SetDumpEnv " + allCalls + " result=4 board=" + std::to_string(SLI4_PORT));
     agent.sendOrder(std::string("silent ") + opcodes::GENERATE_DUMP + " " + formatHex(remotePort(SLI4_PORT)));
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
-    limitOrderToListRequests({.skipped = 0, .affected = 1});
+    limitPreviousOrderToListRequests({.skipped = 0, .affected = 1});
 
     // While the library waits for the dump, two other ports create dumps. The library must not mistake their files for
     // the missing dump.

@@ -12,7 +12,9 @@
 
 namespace {
 
-const std::string UNKNOWN_REQUEST = "1 0 0";  // the refusal of an agent that does not support the request
+// With this refusal, an agent reports that it does not support a request. The numbers are the reason (1: unknown
+// request), an explanation and a status code, which this refusal does not use.
+const std::string UNKNOWN_REQUEST = "1 0 0";
 
 class RemoteFirmware : public FirmwareTest {
 protected:
@@ -26,8 +28,8 @@ protected:
         name.wwn[HOST_NUMBER] = 0x20;
         return name;
     }
-    // Copies a file into the repositories of both hosts, and returns its path. Afterwards, the agent has its usual
-    // behaviour, and its list of received requests is empty.
+    // Writes a new file, copies it into the repositories of both hosts, and returns the path of the original file.
+    // Afterwards, the agent has its usual behaviour, and its list of received requests is empty.
     std::string copyToRepositories(const std::string& name, const std::string& content) const
     {
         const std::string path = folder.write(name, content);
@@ -157,7 +159,7 @@ TEST_F(RemoteFirmware, DownloadReturnsStatusOfRemoteHost)
     // A download to an SLI-3 adapter succeeds, too.
     const std::string pellixFile = image::createAllFile(PELLIX, NEW_RELEASE);
     EXPECT_EQ(download(PELLIX, copyToRepositories("old.all", pellixFile)), RM_STATUS_OK);
-    EXPECT_EQ(readVersion(PELLIX), "3.21a5");
+    EXPECT_EQ(readVersion(PELLIX), "3.21a5") << "the version of NEW_RELEASE";
 
     // The remote host does not have the file.
     EXPECT_EQ(download(DIREZOV_G5, "none.grp"), RM_STATUS_ERROR_OPENING_RESOURCE);
@@ -200,10 +202,9 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
     EXPECT_EQ(countRequests(opcodes::QUERY_PORT), 1u) << "the library must wait until the adapter replies again";
     EXPECT_EQ(download(ZEVUDE, path), RM_STATUS_ERROR_FIRMWARE_DOWNLOAD) << "the file does not fit this adapter";
 
-    // DOWNLOAD_AS_TEST does not support flags, so a download with any flag always uses the older request. Only the
-    // agent knows the meaning of DOWNLOAD_WITH_OPTION. copyToRepositories() clears the list of received requests. The
-    // library sends no QUERY_PORT after these two downloads: the first one needs a restart of the remote host, and for
-    // the second one, it must not wait.
+    // The newer request, DOWNLOAD_AS_TEST, has no field for flags. So the library sends the older request if the caller
+    // passes a flag. After these two downloads, the library does not wait for the adapter with QUERY_PORT: the first
+    // download needs a restart of the remote host, and the second one has the flag DOWNLOAD_NO_WAIT.
     const std::string zevudePlusPath = copyToRepositories("other.grp", image::createGrpImage(ZEVUDE_PLUS, "14.2.1.7"));
     EXPECT_EQ(download(ZEVUDE_PLUS, zevudePlusPath, DOWNLOAD_WITH_OPTION), RM_STATUS_ERROR_REBOOT_REQUIRED);
     EXPECT_EQ(download(DIREZOV_G5, path, DOWNLOAD_NO_WAIT), RM_STATUS_OK);
@@ -224,8 +225,12 @@ TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
         return RM_UpgradeFirmwareA(host, VALUE_FOR_AGENT, remoteWwpnOf(DIREZOV_G6), "third.grp", nullptr, nullptr);
     };
     EXPECT_EQ(upgrade(), RM_STATUS_OK);
-    constexpr size_t PAYLOAD = 104;  // the offset of the payload in the request
-    constexpr size_t NUMBER = PAYLOAD + 4, VALUE = PAYLOAD + 8, FILE_BLOCK = PAYLOAD + 32, FILE_NAME = PAYLOAD + 64;
+    // The offsets of the payload and its fields in the request
+    constexpr size_t PAYLOAD = 104;
+    constexpr size_t NUMBER = PAYLOAD + 4;       // always 1
+    constexpr size_t VALUE = PAYLOAD + 8;        // VALUE_FOR_AGENT
+    constexpr size_t FILE_BLOCK = PAYLOAD + 32;  // the size of the rest of the request
+    constexpr size_t FILE_NAME = PAYLOAD + 64;
     const std::string request = agent.receivedRequests().back();
     EXPECT_EQ(loadBe<uint32_t>(&request[NUMBER]), 1u);
     EXPECT_EQ(loadLe<HBA_NAME>(&request[VALUE]), VALUE_FOR_AGENT);

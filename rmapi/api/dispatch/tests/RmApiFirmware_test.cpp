@@ -27,8 +27,9 @@ protected:
 
 TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
 {
-    // Verifies a file with RM_VerifyFirmwareA() and VerifyFirmwareA(), which must return the same status. Returns this
-    // status, and the end of the line that each function writes to the system log.
+    // Verifies a file with RM_VerifyFirmwareA() and VerifyFirmwareA(). Both must return the same status, and write the
+    // same line to the system log. Returns this status, and the line from the word "using" on. Before this word, the
+    // line contains the name of the port.
     const sim::SystemLog log;
     using StatusAndLine = std::pair<RM_STATUS, std::string>;
     const auto verify = [&](uint16_t kind, const char* name, const std::string& file) -> StatusAndLine {
@@ -50,8 +51,9 @@ TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
     EXPECT_EQ(verify(PELLIX, "a.prg", createPrgImage(CASKEL, Firmware)),
               StatusAndLine(RM_STATUS_ERROR_INCOMP_IMAGE, ""));
 
-    // Both files are for adapters of another family. The log contains the part of the file name after the last
-    // backslash. For an SLI-4 adapter, the log also says whether the adapter accepts only signed firmware.
+    // Both files are for adapters of another family. The log contains only the part of the path after the last
+    // backslash, although a backslash is a normal character in file names here. So the name is empty for a path that
+    // ends with a backslash. For an SLI-4 adapter, the log also says whether the adapter accepts only signed firmware.
     EXPECT_EQ(verify(PELLIX, "x\\a.all", image::createAllFile(CASKEL, NEW_RELEASE)),
               StatusAndLine(RM_STATUS_ERROR_INCOMP_IMAGE,
                             "using image file 'a.all' failed - error 194. Incompatible Image ."));
@@ -117,6 +119,7 @@ TEST_F(LocalFirmware, IsAcceptedIfAdapterRefusesToReportProductData)
         SCOPED_TRACE(row.title);
         simulatedAdapters().restoreInitialState();
         RizClearCNAMgmt();  // the process forgets earlier product data
+        // The library can read the product data with GetVPDInfo() or with the command. So both must fail.
         sim::injectFault(
             {.board = sli3Port->board, .call = "GetVPDInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
         sim::injectFault({.board = sli3Port->board,

@@ -65,7 +65,7 @@ TEST(FirstStart, NeedsRootUnlessManagementIsSecure)
     EXPECT_EQ(RM_GetSecureMgmtConfig(nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }
 
-TEST(FirstStart, SucceedsExceptForMissingSecureManagementSetting)
+TEST(FirstStart, StartsLibraryButReportsMissingSecureManagementSetting)
 {
     // The settings do not say whether secure management is enabled, and the library cannot add the setting, because the
     // file is read-only. LastFWDir is set, so that no other setting is missing.
@@ -105,7 +105,7 @@ TEST(FirstStart, OpensLogWithConfiguredOptions)
     EXPECT_TRUE(log.starts_with("\n\nVTM VERSION:  " PRODUCT_VERSION " (dudivarid)")) << log;
 }
 
-TEST(FirstStart, SucceedsExceptForMissingHbaApi)
+TEST(FirstStart, StartsLibraryButReportsMissingHbaApi)
 {
     // The HBA API is not installed. The library runs, but its first start reports an error.
     ASSERT_EQ(rename("/etc/hba.conf", "/etc/hba.conf.away"), 0);

@@ -112,7 +112,7 @@ TEST_F(Library, StartsAgainAfterItWasStopped)
     EXPECT_EQ(releaseHbaSemaphore(name), RM_STATUS_OK);
 }
 
-TEST_F(Library, StopsWithLastCallOfExitLib)
+TEST_F(Library, RunsStartScriptsOnceAndStopsWithLastCallOfExitLib)
 {
     EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK) << "a stop without a start must have no effect";
     EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
@@ -121,7 +121,8 @@ TEST_F(Library, StopsWithLastCallOfExitLib)
     const std::string scripts = readFileContent(sim::STARTED_SCRIPTS_FILE);
     EXPECT_TRUE(scripts.ends_with("convert_conf_file.sh -hba.conf\n")) << scripts;
 
-    // The second start reads the settings again, but it does not run the start scripts again.
+    // The library is already running. So a second start only counts, and reads the settings again: the path
+    // DIREZE_MISC_DIR follows the changed setting InstallDir. The start scripts do not run again.
     setMainSetting("InstallDir", "/opt/other/");
     EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
     EXPECT_STREQ(DIREZE_MISC_DIR, "/opt/other//misc");  // "/misc" follows the whole setting

@@ -32,13 +32,14 @@ protected:
             values[params[i].name] = params[i].status ? -params[i].status : params[i].value;
         return values;
     }
-    // Returns the value of each driver parameter. `list` is RM_GetDriverParams or RM_GetDriverParamsGlobal.
-    template <typename List>
-    Values readDriverParams(List list) const
+    // Returns the value of each driver parameter. `getParams` is the function that reads them: RM_GetDriverParams or
+    // RM_GetDriverParamsGlobal.
+    template <typename GetParams>
+    Values readDriverParams(GetParams getParams) const
     {
         std::vector<RM_DriverParam> params(MAX_DRIVER_PARAMS);
         uint32_t count = MAX_DRIVER_PARAMS;
-        EXPECT_EQ(list(LOCAL_HOST, name, params.data(), &count), RM_STATUS_OK);
+        EXPECT_EQ(getParams(LOCAL_HOST, name, params.data(), &count), RM_STATUS_OK);
         Values values;
         for (uint32_t i = 0; i < count; ++i)
             values[params[i].name] = int(params[i].current);

@@ -193,7 +193,9 @@ TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
     EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_ERROR_BOOT_ENABLED);
     ASSERT_EQ(SetBootBiosState(wwpnOf(port), CANNOT_BOOT), RM_STATUS_OK);
 
-    // The driver refuses to change the setting, or does not report its features.
+    // The driver refuses to change the setting, or does not report its features. KDL_SetPersistLinkDown() returns 2 if
+    // the driver does not support the setting, 3 for an invalid board, 4 for an invalid value, and 1 for any other
+    // reason.
     const struct {
         const char* call;
         int result;  // of this call
@@ -269,8 +271,11 @@ TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
 
 TEST_F(PortControl, ReportsSuccessOnlyIfSettingHasChanged)
 {
-    // The test disables and enables each port many times. Each time, a different call to the adapter fails. If the
-    // library makes the same call more than eight times, the test selects only some of these calls, to save time
+    // The test disables and enables each port many times. Before each attempt, persistLinkDown of the simulated port
+    // gets the opposite setting: 1 if the port is to be enabled. Each time, a different call to the adapter fails. The
+    // check then repeats the change without a failure.
+    //
+    // If the library makes the same call more than eight times, the test selects only some of these calls, to save time
     // (sampleAbove).
     for (const uint16_t kind : KINDS) {
         sim::Port& port = dataPort(kind);
@@ -331,6 +336,8 @@ TEST_F(PortControl, DoesNotDisableConvergedPortThroughDriver)
     EXPECT_EQ(activation, ALREADY_SET);
     setEnabled(port, DISABLE, activation);
     EXPECT_EQ(port->persistLinkDown, 0) << "the port must remain enabled, whatever the call returns";
+
+    // The driver cannot report either whether the host can boot from such a port.
     EXPECT_EQ(CRM_isBootEnabled(wwpnOf(port), &canBoot), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
@@ -374,7 +381,7 @@ TEST_F(PortControl, DoesNotSupportSomeFunctionsForLocalPortsOrCimHosts)
 {
     const sim::Port& port = this->port(DIREZOV_G6);
 
-    // These functions are not supported for local ports.
+    // These two functions are not supported for local ports. They report this with different codes.
     constexpr uint32_t ANY_VALUE = 1;
     constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);
     EXPECT_EQ(RM_GetStatus(LOCAL_HOST, wwpnOf(port), ANY_VALUE), NOT_FOR_LOCAL_PORTS);

@@ -47,14 +47,15 @@ protected:
                 return each.value;
         return -1;
     }
-    // Returns the value of a parameter, or NOT_LISTED. `list` is RM_GetDriverParams or RM_GetDriverParamsGlobal.
     static constexpr uint32_t NOT_LISTED = ~0u;
-    template <typename List>
-    uint32_t readDriverParam(List list, const char* param) const
+    // Returns the value of a driver parameter, or NOT_LISTED. `getParams` is the function that reads all parameters:
+    // RM_GetDriverParams or RM_GetDriverParamsGlobal.
+    template <typename GetParams>
+    uint32_t readDriverParam(GetParams getParams, const char* param) const
     {
         RM_DriverParam params[MAX_DRIVER_PARAMS];
         uint32_t count = MAX_DRIVER_PARAMS;
-        EXPECT_EQ(list(host, bootPort, params, &count), RM_STATUS_OK);
+        EXPECT_EQ(getParams(host, bootPort, params, &count), RM_STATUS_OK);
         for (uint32_t i = 0; i < count; ++i)
             if (!strcmp(params[i].name, param))
                 return params[i].current;
@@ -141,9 +142,10 @@ TEST_F(RemotePorts, ReportWhetherTheirSettingHasChanged)
     refuseToReadState(GENERAL_ERROR, 1);
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
 
-    // Now the agent refuses to enable the port. The order carryOutWithoutReply() still applies, so the refusal is lost.
-    // Again, the library reads the state of the port. The remote host cannot read the setting at first, and reports the
-    // port as enabled. This must not count as a success.
+    // The port is still disabled, and now the agent refuses to enable it. The library does not receive the refusal,
+    // because carryOutWithoutReply() still applies. So it reads the state of the port again. At the first read, the
+    // remote host cannot read the setting, and reports the port as enabled. This must not count as a success. Therefore
+    // the library returns the result of the lost reply: a timeout.
     agent.refuse(opcodes::SET_PORT_ENABLED, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     agent.sendOrder("adapterctl fail KDL_GetPersistLinkDown result=1");
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_ERROR_OOB_TIMEOUT);
@@ -164,14 +166,15 @@ TEST_F(RemotePorts, ReportIfTheyNeedResetEvenIfReplyIsLost)
     EXPECT_EQ(setEnabledAndGetActivation(DISABLE), PARAM_AT_ONCE) << "the port is already out of service";
     EXPECT_EQ(setEnabledAndGetActivation(ENABLE), PARAM_AT_ONCE);
 
-    // From now on, the agent reports that the link of the port is down.
+    // From now on, the agent reports that the link of the port is down. A port that has been enabled is in service only
+    // when its link is up. So the library reports that the change is not active yet.
     const std::string unusedWord = "00000000", numberOfAttributes = "00000001", portStateTag = "0306", length = "0004",
                       linkDown = "00000006";
     agent.sendOrder(formatAcceptOrder(opcodes::PORT_ATTRIBUTES,
                                       unusedWord + numberOfAttributes + portStateTag + length + linkDown));
     EXPECT_EQ(setEnabledAndGetActivation(ENABLE), PARAM_AFTER_RESET);
 
-    // The link comes up after some seconds.
+    // After five reads, the agent reports the real state again: the link is up.
     limitOrderToNextRequests(opcodes::PORT_ATTRIBUTES, 5);
     EXPECT_EQ(setEnabledAndGetActivation(ENABLE), PARAM_AT_ONCE);
 }
@@ -179,7 +182,7 @@ TEST_F(RemotePorts, ReportIfTheyNeedResetEvenIfReplyIsLost)
 TEST_F(RemotePorts, ReplyAgainAfterReset)
 {
     // After each reset, the library sends queries until the adapter replies. If the reply to the reset was lost, the
-    // library also reads the state of the port.
+    // library then also reads the state of the port, until the port is online. The test counts these queries and reads.
     const auto resetAndCountFurtherRequests = [&] {
         constexpr size_t RESET_REQUEST = 1;
         EXPECT_EQ(RM_ResetHBA(host, bootPort), RM_STATUS_OK);
@@ -199,9 +202,10 @@ TEST_F(RemotePorts, ReplyAgainAfterReset)
     agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     agent.carryOutWithoutReply(opcodes::QUERY_PORT);
     limitOrderToNextRequests(opcodes::QUERY_PORT, 2);
-    EXPECT_EQ(resetAndCountFurtherRequests(), 4u) << "the replies to the first two queries are lost, too";
+    EXPECT_EQ(resetAndCountFurtherRequests(), 4u) << "three queries, of which two get no reply, and one read";
 
-    // The first two attempts to read the state of the port fail, because the reset is still using the port.
+    // The first two attempts to read the state of the port fail, because the reset is still using the port. So the
+    // library sends one query and three requests for the state.
     for (const char* code : {GENERAL_ERROR, ADAPTER_BUSY}) {
         agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
         refuseToReadState(code, 2);

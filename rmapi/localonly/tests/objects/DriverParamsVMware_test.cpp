@@ -11,7 +11,7 @@ using LocalVMwareParams = DriverParamsTest;
 static uint32_t readGlobalDriverParam(HBA_NAME port, const std::string& name)
 {
     uint32_t count = 0;
-    EXPECT_EQ(GetDriverParamsGlobalVMware(port, &count), RM_STATUS_OK);
+    EXPECT_EQ(GetDriverParamsGlobalVMware(port, &count), RM_STATUS_OK);  // fills gDriverParamsBuf1
     for (uint32_t i = 0; i < count; ++i)
         if (gDriverParamsBuf1[i].name == name)
             return gDriverParamsBuf1[i].current;

@@ -43,7 +43,7 @@ constexpr Statuses ISCSI_WITHOUT_RECORD = {ILLEGAL_MAC, ILLEGAL_MAC, ILLEGAL_MAC
 constexpr Statuses NO_CHECK = {NOT_SUPPORTED, NOT_SUPPORTED, NOT_SUPPORTED, NOT_SUPPORTED};
 constexpr Statuses CHECKS_BUFFER = {NOT_SUPPORTED, NOT_SUPPORTED, NULL_BUFFER, NULL_BUFFER};
 constexpr Statuses CHECKS_ARGUMENT = {NOT_SUPPORTED, NOT_SUPPORTED, INVALID_ARG, INVALID_ARG};
-// These functions refuse a CIM host before they check their pointers.
+// The functions with these status codes refuse a CIM host before they check their pointers.
 constexpr Statuses CHECKS_ARGUMENT_AFTER_HOST = {NOT_SUPPORTED, NOT_SUPPORTED, INVALID_ARG, NOT_SUPPORTED};
 
 struct Row {
@@ -198,7 +198,9 @@ TEST_F(CnaCalls, RunLocallyForLocalPort)
                 EXPECT_EQ(localStatus, NOT_SUPPORTED) << "no local port is an iSCSI port";
             }
 
-            // With the address of a remote host, most functions still use the local port. There are two exceptions.
+            // Now pass the same port with the address of a remote host. Most functions ignore this address, because the
+            // port belongs to this host. But the functions for virtual functions and RM_GetPortState() choose by the
+            // address.
             RM_STATUS statusWithRemoteHost = localStatus;
             if (row.name.starts_with("RM_GetVirtualFunction"))  // sends a request to the host, which does not exist
                 statusWithRemoteHost = RM_STATUS_ERROR_HOST_UNREACHABLE;
@@ -219,8 +221,8 @@ TEST_F(CnaCalls, RunLocallyForLocalPort)
 
 TEST_F(CnaCalls, CheckValuesBeforePointers)
 {
-    // Each call has an invalid value, a null pointer and a host that does not support the function. The status says
-    // which of them is checked first.
+    // Each of these calls has an invalid selector, a null pointer and a host that does not support the function. The
+    // status shows that the selector is checked first.
     constexpr uint8_t UNKNOWN_SELECTOR = CEE_THIRD + 1;
     EXPECT_EQ(RM_CNA_GetPFC(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(RM_CNA_GetPGPriorityBitmaps(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR),
@@ -232,16 +234,17 @@ TEST_F(CnaCalls, CheckValuesBeforePointers)
     // If the selector is valid, RM_CNA_GetTLV() reports the null pointer.
     EXPECT_EQ(RM_CNA_GetTLV(CIM_HOST, UNKNOWN_PORT, nullptr, CEE_THIRD), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // The speed mode must not be 0.
+    // This call has an invalid speed mode, and a host that does not support the function. The mode is checked first.
     constexpr RM_PHY_SPEED_MODE NO_MODE = 0;
     constexpr int32_t NO_CABLE_LENGTH = -1;
     EXPECT_EQ(RM_SetPhyPortSpeedSettings(CIM_HOST, UNKNOWN_PORT, "10Gb", NO_MODE, NO_CABLE_LENGTH),
               RM_STATUS_ERROR_INVALID_ARG);
 
-    // One of the last two pointers can be null, but not both.
+    // The last two functions have no values to check, but special rules for their pointers. In the first function, one
+    // of the last two pointers can be null, but not both.
     EXPECT_EQ(RM_iSCSI_SetTargetLoginAuthProperties(LOCAL_HOST, UNKNOWN_PORT, "target", nullptr, nullptr),
               RM_STATUS_ERROR_NULL_BUFFER);
 
-    // For a CIM host, this function does not check its pointers.
+    // For a CIM host, the second function does not check its pointers.
     EXPECT_EQ(RM_ListAllDeadNicPorts(CIM_HOST, nullptr, nullptr), RM_STATUS_ERROR_NOT_SUPPORTED);
 }

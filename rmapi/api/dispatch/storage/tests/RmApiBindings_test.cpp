@@ -16,7 +16,7 @@ using Numbers = std::vector<uint32_t>;
 using List = EntryList<RM_BindingList>;
 
 // Returns an empty list with space for `count` bindings.
-List createList(uint32_t count)
+List createBindingList(uint32_t count)
 {
     return makeEntryList(&RM_BindingList::NumberOfEntries, count);
 }
@@ -30,10 +30,10 @@ Numbers getMemberOfEachEntry(const List& list, uint32_t RM_NodeInfoEntry::*membe
     return numbers;
 }
 
-// Returns the SCSI target numbers that are bound.
-Numbers readBoundNumbers(HBA_NAME host, HBA_NAME port, int source)
+// Returns the SCSI target numbers that the persistent bindings of a port assign.
+Numbers readBoundTargetNumbers(HBA_NAME host, HBA_NAME port, int source)
 {
-    const List list = createList(64);
+    const List list = createBindingList(64);
     EXPECT_EQ(RM_GetPersistentBinding(host, port, source, list.get()), RM_STATUS_OK);
     return getMemberOfEachEntry(list, &RM_NodeInfoEntry::targetID);
 }
@@ -45,7 +45,7 @@ constexpr uint32_t UNTOUCHED = 0x23;
 // target that is absent. The third one conflicts with the second one, because both request the number 9.
 List createThreeBindings(HBA_NAME presentTarget)
 {
-    List list = createList(3);
+    List list = createBindingList(3);
     list->entries[0] = {.Type = NODE_BY_WWPN, .targetID = 1, .wwpn = presentTarget, .nodeState = UNTOUCHED};
     list->entries[1] = {.Type = NODE_BY_WWNN, .targetID = 9, .wwnn = {{0x50, 1, 2, 3}}, .nodeState = UNTOUCHED};
     list->entries[2] = {.Type = NODE_BY_D_ID, .targetID = 9, .d_id = 0x010203, .nodeState = UNTOUCHED};
@@ -54,10 +54,10 @@ List createThreeBindings(HBA_NAME presentTarget)
 
 class Bindings : public EitherHostTest {
 protected:
-    // These functions return the bound numbers: those that the running driver uses, and those that are stored for its
-    // next start.
-    Numbers readRunning() const { return readBoundNumbers(host, name, BINDINGS_CURRENT); }
-    Numbers readStored() const { return readBoundNumbers(host, name, BINDINGS_CONFIGURED); }
+    // These functions return the SCSI target numbers of the bindings: of those that the running driver uses, and of
+    // those that are stored for its next start.
+    Numbers readRunning() const { return readBoundTargetNumbers(host, name, BINDINGS_CURRENT); }
+    Numbers readStored() const { return readBoundTargetNumbers(host, name, BINDINGS_CONFIGURED); }
 };
 ON_EITHER_HOST(Bindings);
 
@@ -115,7 +115,7 @@ TEST_P(Bindings, ChangeTargetNumberWhenDriverIsLoadedAgain)
 {
     choosePort(DIREZOV_G5);
     const auto readTargetNumbers = [&] {
-        const List nodes = createList(8);
+        const List nodes = createBindingList(8);
         EXPECT_EQ(RM_GetAllNodeInfo(host, name, nodes.get()), RM_STATUS_OK);
         return getMemberOfEachEntry(nodes, &RM_NodeInfoEntry::targetID);
     };
@@ -123,7 +123,7 @@ TEST_P(Bindings, ChangeTargetNumberWhenDriverIsLoadedAgain)
     // Bind the third target to number 0, which the first target already has. The running driver refuses this binding,
     // but the binding is stored. The member LUID of the caller's entry does not change.
     constexpr size_t THIRD_TARGET = 2;
-    const List list = createList(1);
+    const List list = createBindingList(1);
     RM_NodeInfoEntry& binding = list->entries[0];
     binding = {.Type = NODE_BY_WWPN, .targetID = 0, .wwpn = targetWwpn(port(DIREZOV_G5), THIRD_TARGET)};
     strcpy(binding.LUID, "mine");
@@ -151,20 +151,20 @@ TEST_P(Bindings, AreReadCompletelyOrNotAtAll)
     constexpr uint32_t COUNT = 40;
     choosePort(DIREZOV_G5);
     // Each binding identifies its target by the D_ID. The WWPN has no effect, but it must be returned, too.
-    const List written = createList(COUNT);
+    const List written = createBindingList(COUNT);
     for (uint32_t i = 0; i < COUNT; ++i)
         written->entries[i] = {
             .Type = NODE_BY_D_ID, .targetID = 100 + i, .d_id = 0x020000 + i, .wwpn = {{0x50, uint8_t(i)}}};
     ASSERT_EQ(RM_SetPersistentBinding(host, name, BIND_STORED, written.get()), RM_STATUS_OK);
 
     // The list is too small by one entry. It receives only the number of bindings.
-    const List smallList = createList(COUNT - 1);
+    const List smallList = createBindingList(COUNT - 1);
     EXPECT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, smallList.get()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(smallList->NumberOfEntries, COUNT);
     EXPECT_EQ(smallList->entries[0].Type, 0u) << "the entry must be unchanged";
 
     // The list has exactly the right size.
-    const List list = createList(COUNT);
+    const List list = createBindingList(COUNT);
     ASSERT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, list.get()), RM_STATUS_OK);
     for (uint32_t i = 0; i < COUNT; ++i)
         EXPECT_EQ(memcmp(&list->entries[i], &written->entries[i], sizeof(RM_NodeInfoEntry)), 0)
@@ -173,7 +173,9 @@ TEST_P(Bindings, AreReadCompletelyOrNotAtAll)
         return;
 
     // A remote host returns the bindings in several replies: first their number, and then pages of 16, 16 and 8
-    // entries. The orders in the table below let the agent change one of these replies.
+    // entries. The orders in the table below let the agent change one of these replies. If the agent refuses to report
+    // the number of bindings, the caller receives the status of the refusal. For a refused page, the caller receives
+    // RM_STATUS_ERROR.
     constexpr size_t PAGE_HEADER = 16, ENTRY = sizeof(RM_NodeInfoEntry), HEX_DIGITS_PER_BYTE = 2;
     const auto replyWithPage = [&](size_t size) {
         return formatAcceptOrder(opcodes::BINDINGS, std::string(HEX_DIGITS_PER_BYTE * (PAGE_HEADER + size), '0'));
@@ -196,7 +198,7 @@ TEST_P(Bindings, AreReadCompletelyOrNotAtAll)
         agent->replyNormally();
         agent->sendOrder(row.order);
         agent->sendOrder(std::string("after ") + opcodes::BINDINGS + " " + std::to_string(row.normalReplies));
-        EXPECT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, createList(COUNT).get()), row.status)
+        EXPECT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, createBindingList(COUNT).get()), row.status)
             << row.title;
     }
 }
@@ -303,7 +305,7 @@ TEST_F(BindingFailures, ReportsFailureIfAgentRefusesRequest)
     const auto check = [&](const sim::Outcome& outcome) {
         EXPECT_NE(outcome.status, RM_STATUS_OK);
         EXPECT_THAT(getMemberOfEachEntry(list, &RM_NodeInfoEntry::nodeState), testing::Each(UNTOUCHED));
-        EXPECT_THAT(readBoundNumbers(host, name, BINDINGS_CONFIGURED), testing::IsEmpty());
+        EXPECT_THAT(readBoundTargetNumbers(host, name, BINDINGS_CONFIGURED), testing::IsEmpty());
     };
 
     // The agent refuses a request with status 1, with status 0, or because it does not support the request. Each of
@@ -352,19 +354,19 @@ TEST_F(BindingFailures, ReturnsNoListIfReadFails)
 
     // The list is empty for an unknown source, and for a CIM host.
     constexpr int UNKNOWN_SOURCE = 2;
-    EXPECT_THAT(readBoundNumbers(LOCAL_HOST, name, UNKNOWN_SOURCE), testing::IsEmpty());
-    EXPECT_THAT(readBoundNumbers(CIM_HOST, name, BINDINGS_CONFIGURED), testing::IsEmpty());
+    EXPECT_THAT(readBoundTargetNumbers(LOCAL_HOST, name, UNKNOWN_SOURCE), testing::IsEmpty());
+    EXPECT_THAT(readBoundTargetNumbers(CIM_HOST, name, BINDINGS_CONFIGURED), testing::IsEmpty());
 
-    // The last of the three bindings is refused, because it conflicts with the second one. So the port has two stored
-    // bindings, but the list has a capacity of 1. Then the HBA API returns the number 2
-    // and an error. The fault replaces the error by HBA_STATUS_OK. The library must notice that the list is not
-    // complete.
-    constexpr uint32_t NOT_ZERO = 1;  // if `result` and `status` were both 0, the HBA API would return its usual error
+    // The port has two stored bindings, because the third binding of createThreeBindings() is refused. The list below
+    // has a capacity of 1. Normally, HBA_GetPersistentBindingV2() then returns an error, and sets the number of entries
+    // to 2. The fault lets it return HBA_STATUS_OK, but leaves the number. The library must notice from this number
+    // that the list is not complete.
+    constexpr uint32_t NOT_ZERO = 1;  // a fault changes the result of the call only if `result` or `status` is not 0
     ASSERT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, BIND_STORED, createThreeBindings(targetWwpn(port, 1)).get()),
               RM_STATUS_OK);
     sim::injectFault(
         {.call = "HBA_GetPersistentBindingV2", .result = HBA_STATUS_OK, .status = NOT_ZERO, .takesEffect = true});
-    EXPECT_EQ(RM_GetPersistentBinding(LOCAL_HOST, name, BINDINGS_CONFIGURED, createList(1).get()),
+    EXPECT_EQ(RM_GetPersistentBinding(LOCAL_HOST, name, BINDINGS_CONFIGURED, createBindingList(1).get()),
               RM_STATUS_ERROR_MORE_DATA);
 
     // The port does not support lists of targets, and therefore no bindings.
@@ -372,6 +374,6 @@ TEST_F(BindingFailures, ReturnsNoListIfReadFails)
     inventory.GetHbaPortObject(name)->m_Features[FEATURE_TARGETMAP] = 0;
     int32_t support;
     EXPECT_EQ(RM_GetBindingSupport(LOCAL_HOST, name, UNKNOWN_SOURCE, &support), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, NO_MODE, createList(1).get()),
+    EXPECT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, NO_MODE, createBindingList(1).get()),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }

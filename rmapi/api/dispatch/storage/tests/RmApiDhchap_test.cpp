@@ -18,7 +18,8 @@ using List = EntryList<_RM_DHCHAP_CONFIG_LIST>;
 constexpr char RIGHT_SECRET[] = "secret-of-the-port";  // the simulated fabric accepts only this secret
 constexpr char WRONG_SECRET[] = "secret-of-the-wrong-port";
 // Flags of calls that read entries or secrets. The library passes them on to the driver, which defines their meaning.
-// They also decide for which ports of the adapter the library acquires the semaphore: only for this port, or for all.
+// They also decide for which ports of the adapter the library acquires the semaphore during the read: only for this
+// port, or for all. The simulated driver ignores them, so both flags give the same result.
 constexpr uint8_t LOCK_THIS_PORT = 0, LOCK_ALL_PORTS = 1;
 // A flag of RM_DeleteAuthenticationConfigV2(), which then deletes only the entries of the list.
 constexpr uint8_t DELETE_LISTED = 0;
@@ -33,7 +34,7 @@ HBA_NAME getEntityName(int number)
 }
 
 // Returns an entry for a port and a remote entity. The timeout and the interval are different for each entity.
-Entry createEntry(HBA_NAME port, int number)
+Entry createDhchapEntry(HBA_NAME port, int number)
 {
     return {.localEntity = port,
             .remoteEntity = getEntityName(number),
@@ -84,7 +85,7 @@ protected:
     std::vector<int> listEntities(uint32_t selector = ALL_ENTRIES, const Entry& key = {}) const
     {
         constexpr size_t CAPACITY = 48;
-        const List list = createEntryList(std::vector(CAPACITY, key), selector);
+        const List list = createEntryList(std::vector(CAPACITY, key), selector);  // only the first `key` is used
         EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, second, list.get(), LOCK_THIS_PORT), RM_STATUS_OK);
         std::vector<int> numbers;
         for (const Entry& entry : std::span(list->entries, list->count))
@@ -128,7 +129,7 @@ TEST_F(StorageTest, TwoProcessesCanAddDhchapEntriesAtTheSameTime)
     const HBA_NAME ports[] = {wwpnOf(port(DIREZOV_G5)), wwpnOf(port(DIREZOV_G5, 1))};
     const auto addEntries = [&](HBA_NAME port) {
         for (int i = 0; i < ENTRIES_PER_PORT; ++i) {
-            const List list = createEntryList({createEntry(port, i)});
+            const List list = createEntryList({createDhchapEntry(port, i)});
             RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
             while (status == RM_STATUS_ERROR_HBA_BUSY)
                 status = RM_SetAuthenticationConfigV2({}, port, list.get());
@@ -148,18 +149,19 @@ TEST_F(StorageTest, TwoProcessesCanAddDhchapEntriesAtTheSameTime)
     // All entries have been saved on the adapter.
     constexpr bool COLD = true;
     sim::reboot(COLD);
-    const List list = createEntryList(std::vector<Entry>(48));
+    constexpr size_t CAPACITY = 48;  // more than the expected number of entries
+    const List list = createEntryList(std::vector<Entry>(CAPACITY));
     EXPECT_EQ(RM_GetAuthenticationConfigV2({}, ports[0], list.get(), LOCK_ALL_PORTS), RM_STATUS_OK);
     EXPECT_EQ(list->count, 2u * ENTRIES_PER_PORT);
 }
 
 TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
 {
-    // `first` and `second` are the ports of one adapter. createEntry(first, 1) returns an entry for the pair that
+    // `first` and `second` are the ports of one adapter. createDhchapEntry(first, 1) returns an entry for the pair that
     // consists of the first port and the remote entity 1. Three pairs get an entry.
-    Entry firstEntry = createEntry(first, 1);
-    firstEntry.flags = 0xFF;  // only the lowest bit is used
-    ASSERT_EQ(setEntries({firstEntry, createEntry(first, 2), createEntry(second, 3)}), RM_STATUS_OK);
+    Entry firstEntry = createDhchapEntry(first, 1);
+    firstEntry.flags = 0xFF;  // only the lowest bit is stored: DHCHAP_BIDIRECTIONAL
+    ASSERT_EQ(setEntries({firstEntry, createDhchapEntry(first, 2), createDhchapEntry(second, 3)}), RM_STATUS_OK);
 
     // The first pair gets a local and a remote secret. If a new secret is empty, the old secret remains.
     ASSERT_EQ(setSecrets(1, "one", "two"), RM_STATUS_OK);
@@ -173,13 +175,13 @@ TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
 
     // After the reboot, the three entries still exist. The secret of entity 9 is lost, because this pair has no entry.
     EXPECT_THAT(listEntities(), ElementsAre(1, 2, 3));
-    EXPECT_THAT(listEntities(DHCHAP_OF_PORT, createEntry(second, 1)), ElementsAre(3));
-    EXPECT_THAT(listEntities(DHCHAP_OF_PAIR, createEntry(first, 2)), ElementsAre(2));
+    EXPECT_THAT(listEntities(DHCHAP_OF_PORT, createDhchapEntry(second, 1)), ElementsAre(3));
+    EXPECT_THAT(listEntities(DHCHAP_OF_PAIR, createDhchapEntry(first, 2)), ElementsAre(2));
     EXPECT_EQ(readSecrets(1), "one/three");
     EXPECT_EQ(readSecrets(9), NO_SECRETS);
 
-    // A list that is too small receives the first entries. Some fields keep the values of the caller: bit 7 of the
-    // flags, the status and the reserved field.
+    // A list that is too small receives the first entries. The entry contains the stored flag, DHCHAP_BIDIRECTIONAL.
+    // Some fields keep the values of the caller: bit 7 of the flags, the status and the reserved field.
     const List shortList = createEntryList({{.flags = 0x80, .status = 7, .reserved = 8}});
     ASSERT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, shortList.get(), LOCK_ALL_PORTS), RM_STATUS_OK);
     EXPECT_EQ(shortList->count, 1u);
@@ -190,7 +192,7 @@ TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
     EXPECT_EQ(hexText(shortList->entries, sizeof expected), hexText(&expected, sizeof expected));
 
     // One entry is deleted, and then all others. They are still deleted after a reboot.
-    const List secondEntry = createEntryList({createEntry(first, 2)});
+    const List secondEntry = createEntryList({createDhchapEntry(first, 2)});
     EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, secondEntry.get(), DELETE_LISTED), RM_STATUS_OK);
     sim::reboot(WARM);
     EXPECT_THAT(listEntities(), ElementsAre(1, 3));
@@ -203,7 +205,8 @@ TEST_F(Dhchap, SavesValidEntriesOfListWithInvalidEntry)
 {
     // Create entries for the remote entities 1, 2 and 3. The second entry is invalid, because of its mode.
     constexpr uint8_t UNKNOWN_MODE = 9;
-    const List list = createEntryList({createEntry(first, 1), createEntry(first, 2), createEntry(first, 3)});
+    const List list =
+        createEntryList({createDhchapEntry(first, 1), createDhchapEntry(first, 2), createDhchapEntry(first, 3)});
     list->entries[0].status = 55;  // must be replaced
     list->entries[1].mode = UNKNOWN_MODE;
     const auto getEntryStatuses = [&] {
@@ -231,18 +234,23 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
     constexpr RM_STATUS UNSUPPORTED = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     _RM_DHCHAP_SECRETS_V2 secrets;
     _RM_DHCHAP_STATE state;
-    const auto createListWithOneEntry = [](HBA_NAME port) { return createEntryList({createEntry(port, 1)}); };
+    const auto createListWithOneEntry = [](HBA_NAME port) { return createEntryList({createDhchapEntry(port, 1)}); };
     const auto secretsFor = [&](HBA_NAME port) {
         secrets = {port, getEntityName(1), createSecret(RIGHT_SECRET), createSecret("")};
         return &secrets;
     };
     constexpr int DRIVER_STORE_FAILED = 0x800D;  // the driver could not store the change
 
-    // Each row is a public function, the driver call that it makes, and its status in five situations.
+    // Each row contains a public function, the driver call that it makes, and the status that it returns in five
+    // situations.
     const struct {
         const char* driverCall;
         std::function<RM_STATUS(HBA_NAME host, HBA_NAME port)> call;
-        RM_STATUS olderAdapter, adapterWithoutDhchap, remotePort, busyAdapter, storeFailed;
+        RM_STATUS olderAdapter;          // an SLI-3 adapter
+        RM_STATUS adapterWithoutDhchap;  // an adapter that does not support DH-CHAP
+        RM_STATUS remotePort;            // a port that does not belong to this host
+        RM_STATUS busyAdapter;  // another port of the adapter is in use; OK if the function only needs its own port
+        RM_STATUS storeFailed;  // the driver call returns DRIVER_STORE_FAILED
     } rows[] = {
         {.driverCall = "KDL_GetAuthConfigV2",
          .call =
@@ -323,7 +331,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
          .busyAdapter = RM_STATUS_ERROR_DRIVER_TYPE,
          .storeFailed = DHCHAP_STATUS_STORE_FAILED},
     };
-    ASSERT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
+    ASSERT_EQ(setEntries({createDhchapEntry(first, 1)}), RM_STATUS_OK);
     ASSERT_EQ(setSecrets(1, RIGHT_SECRET), RM_STATUS_OK);
     const HBA_NAME remoteEntity = getEntityName(1);  // this host does not have this port
     for (const auto& row : rows) {
@@ -340,7 +348,8 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
         << "an older adapter cannot save entries";
 
     // Invalid arguments
-    EXPECT_EQ(setEntries(std::vector(DHCHAP_MAX_ENTRIES + 1, createEntry(first, 1))), DHCHAP_STATUS_TOO_MANY_ENTRIES);
+    EXPECT_EQ(setEntries(std::vector(DHCHAP_MAX_ENTRIES + 1, createDhchapEntry(first, 1))),
+              DHCHAP_STATUS_TOO_MANY_ENTRIES);
     const List emptyList = createEntryList({}, DHCHAP_OF_PORT);  // the first entry would have to contain the port
     EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, emptyList.get(), LOCK_THIS_PORT),
               RM_STATUS_ERROR_INVALID_ARG);
@@ -354,9 +363,9 @@ TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
     // Make each change in CHANGES many times. Each time, a different call to the adapter fails. If the call reports
     // success, the change must be complete and saved. If it reports a failure, nothing must have changed. The library
     // makes three attempts to save a change, so the log must not say that the change could not be saved.
-    const List firstEntry = createEntryList({createEntry(first, 1)});
+    const List firstEntry = createEntryList({createDhchapEntry(first, 1)});
     const std::pair<const char*, std::function<RM_STATUS()>> CHANGES[] = {
-        {"new entry", [&] { return setEntries({createEntry(first, 2)}); }},
+        {"new entry", [&] { return setEntries({createDhchapEntry(first, 2)}); }},
         {"new secret", [&] { return setSecrets(1, RIGHT_SECRET); }},
         {"deleted entry",
          [&] { return RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, firstEntry.get(), DELETE_LISTED); }},
@@ -365,7 +374,7 @@ TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
     const auto readConfiguration = [&] { return testing::PrintToString(listEntities()) + readSecrets(1); };
     const auto startWithOneEntry = [&] {
         simulatedAdapters().restoreInitialState();
-        EXPECT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
+        EXPECT_EQ(setEntries({createDhchapEntry(first, 1)}), RM_STATUS_OK);
     };
     for (const auto& [title, change] : CHANGES) {
         SCOPED_TRACE(title);
@@ -383,7 +392,8 @@ TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
         };
         const auto check = [&](const sim::Outcome& outcome) {
             const bool isSuccess = outcome.status == RM_STATUS_OK;
-            EXPECT_TRUE(AllPortsLock(first)) << "the adapter must not be held any more";
+            // An AllPortsLock is true if it could acquire the semaphores of all ports of the adapter.
+            EXPECT_TRUE(AllPortsLock(first)) << "the library must have released all ports";
             EXPECT_EQ(isSuccess, readConfiguration() == changedConfiguration);
             sim::reboot(WARM);
             if (isSuccess) {
@@ -406,7 +416,7 @@ TEST_F(Dhchap, SavesChangeUnlessThreeAttemptsFail)
         bool isLogged;
     } rows[] = {{.failures = 3, .secretsAfterReboot = "old/", .isLogged = true},
                 {.failures = 2, .secretsAfterReboot = "new/", .isLogged = false}};
-    ASSERT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
+    ASSERT_EQ(setEntries({createDhchapEntry(first, 1)}), RM_STATUS_OK);
     ASSERT_EQ(setSecrets(1, "old"), RM_STATUS_OK);
     for (const char* call : {"KDL_GetAuthConfigV2", "KDL_PersistAuthConfig"}) {
         for (const auto& row : rows) {
@@ -426,7 +436,7 @@ TEST_F(Dhchap, RefusesToRemoveConfigurationWhileAnyPortUsesIt)
     // `first` and `second` are the ports of one adapter. This adapter has an entry, for its first port. Two ports
     // authenticate: the second port of this adapter, and a port of another adapter.
     constexpr uint32_t ONLY_THIS_PORT = 0;
-    ASSERT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
+    ASSERT_EQ(setEntries({createDhchapEntry(first, 1)}), RM_STATUS_OK);
     ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), "enable-auth=1", ONLY_THIS_PORT), RM_STATUS_OK);
     ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, second, "enable-auth=1", ONLY_THIS_PORT), RM_STATUS_OK);
 
@@ -453,7 +463,7 @@ TEST_F(Dhchap, AuthenticatesOnlyWithRightSecretAndLogsNoSecret)
                                                                {RIGHT_SECRET, DHCHAP_AUTHENTICATED}};
     testing::internal::CaptureStdout();
     const std::string log = captureLog(ALL_TRACES, [&] {
-        ASSERT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
+        ASSERT_EQ(setEntries({createDhchapEntry(first, 1)}), RM_STATUS_OK);
         for (const auto& [secret, expectedState] : SECRETS_AND_RESULTS) {
             SCOPED_TRACE(secret);
             _RM_DHCHAP_STATE state{first, getEntityName(1)};
@@ -471,14 +481,21 @@ TEST_F(Dhchap, AuthenticatesOnlyWithRightSecretAndLogsNoSecret)
 
 TEST_F(Dhchap, ConfiguresRemotePortWithFirstVersionOfFunctions)
 {
+    // The first version of the functions works only for remote ports, and only with their internal names (RRM_). The
+    // test uses them to configure a port, reads the configuration, and deletes it.
     const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(DIREZOV_G5));
-    const Entry entry = createEntry(name, 1);
+    const Entry entry = createDhchapEntry(name, 1);
     const auto config = loadLe<_RM_DHCHAP_CONFIG>(&entry);  // this record consists of the first fields of an entry
     const _RM_DHCHAP_SECRET none = createSecret(""), wrong = createSecret(WRONG_SECRET),
                             right = createSecret(RIGHT_SECRET);
     // Replaces the old secret, authenticates, and returns the result.
     const auto authenticate = [&](const _RM_DHCHAP_SECRET& oldSecret, const _RM_DHCHAP_SECRET& newSecret) {
-        const _RM_DHCHAP_PASSWORD password{name, getEntityName(1), oldSecret, none, newSecret, none};
+        const _RM_DHCHAP_PASSWORD password{.localEntity = name,
+                                           .remoteEntity = getEntityName(1),
+                                           .currentLocal = oldSecret,
+                                           .currentRemote = none,
+                                           .newLocal = newSecret,
+                                           .newRemote = none};
         _RM_DHCHAP_STATE state{name, getEntityName(1)};
         EXPECT_EQ(RRM_SetAuthenticationPassWord(host, name, &password), RM_STATUS_OK);
         EXPECT_EQ(RRM_InitiateAuthentication(host, name, getEntityName(1)), RM_STATUS_OK);

@@ -8,15 +8,16 @@ namespace {
 
 class LunPriorities : public EitherHostTest {
 protected:
-    // Returns "LUN:state:priority" for each LUN that has a priority. Checks that RM_GetOASLunList() and
-    // RM_GetOASLunListV2() return the same LUNs.
+    // Reads the priorities from one of the driver's two lists: OAS_CURRENT or OAS_CONFIGURED. Returns
+    // "LUN:state:priority" for each LUN that has a priority. Checks that RM_GetOASLunList() and RM_GetOASLunListV2()
+    // return the same LUNs.
     std::string readPriorities(uint32_t selector) const
     {
         constexpr uint32_t CAPACITY = 8;
         const auto first = makeEntryList(&RM_OAS_LUN_LIST::count, CAPACITY);
         const auto second = makeEntryList(&RM_OAS_LUN_LIST_V2::count, CAPACITY);
-        EXPECT_EQ(RM_GetOASLunList(host, name, name, m_target, selector, first.get()), RM_STATUS_OK);
-        EXPECT_EQ(RM_GetOASLunListV2(host, name, name, m_target, selector, second.get()), RM_STATUS_OK);
+        EXPECT_EQ(RM_GetOASLunList(host, name, m_initiator, m_target, selector, first.get()), RM_STATUS_OK);
+        EXPECT_EQ(RM_GetOASLunListV2(host, name, m_initiator, m_target, selector, second.get()), RM_STATUS_OK);
         EXPECT_EQ(uint32_t(first->count), second->count);
         std::string text;
         for (uint32_t i = 0; i < second->count; ++i) {
@@ -31,6 +32,7 @@ protected:
         return text;
     }
 
+    const HBA_NAME& m_initiator = name;  // the port itself, and not one of its virtual ports
     const HBA_NAME m_target = targetWwpn(port(DIREZOV_G5), 0);
 };
 ON_EITHER_HOST(LunPriorities);
@@ -59,11 +61,12 @@ protected:
 
     const HBA_NAME host = startRemoteHost("adapterctl set 0 oas.entries " + std::to_string(PRIORITY_COUNT));
     const HBA_NAME name = remoteWwpnOf(port(DIREZOV_G5)), m_target = targetWwpn(port(DIREZOV_G5), 0);
+    const HBA_NAME& m_initiator = name;  // the port itself, and not one of its virtual ports
 };
 
 }  // namespace
 
-TEST_P(LunPriorities, ChangeInListsThatOptionSelects)
+TEST_P(LunPriorities, ChangeInRunningDriverOrItsConfigurationOrBoth)
 {
     constexpr uint32_t DISABLED = 0, ENABLED = 1;
     choosePort(DIREZOV_G5);
@@ -72,7 +75,7 @@ TEST_P(LunPriorities, ChangeInListsThatOptionSelects)
     // "LUN:state:priority" for each of them.
     const auto enablePriority = [&](uint32_t option, uint32_t lun, uint8_t priority) {
         const RM_OAS_LUN_INFO info{.version = 1, .priority = priority, .lun = lun, .state = ENABLED};
-        return RM_SetOASLunInfo(host, name, name, m_target, option, &info);
+        return RM_SetOASLunInfo(host, name, m_initiator, m_target, option, &info);
     };
     EXPECT_EQ(enablePriority(OAS_DRIVER_ONLY, 0, 10), RM_STATUS_OK);
     EXPECT_EQ(enablePriority(OAS_CONFIGURATION_ONLY, 1, 11), RM_STATUS_OK);
@@ -81,36 +84,38 @@ TEST_P(LunPriorities, ChangeInListsThatOptionSelects)
     EXPECT_EQ(readPriorities(OAS_CONFIGURED), "1:1:11 300:1:12 ");
 
     // One LUN is disabled in the configuration, and all LUNs in the running driver.
-    EXPECT_EQ(RM_SetOASLunState(host, name, name, m_target, 300, DISABLED, OAS_CONFIGURATION_ONLY), RM_STATUS_OK);
-    EXPECT_EQ(RM_SetOASLunState(host, name, name, m_target, OAS_ALL_LUNS, DISABLED, OAS_DRIVER_ONLY), RM_STATUS_OK);
+    EXPECT_EQ(RM_SetOASLunState(host, name, m_initiator, m_target, 300, DISABLED, OAS_CONFIGURATION_ONLY),
+              RM_STATUS_OK);
+    EXPECT_EQ(RM_SetOASLunState(host, name, m_initiator, m_target, OAS_ALL_LUNS, DISABLED, OAS_DRIVER_ONLY),
+              RM_STATUS_OK);
     EXPECT_EQ(readPriorities(OAS_CURRENT), "");
     EXPECT_EQ(readPriorities(OAS_CONFIGURED), "1:1:11 ");
 
     // One call can disable all LUNs, but not enable all of them. The initiator and the target must exist.
     const HBA_NAME unknownInitiator = m_target, unknownTarget = name;
-    EXPECT_EQ(RM_SetOASLunState(host, name, name, m_target, OAS_ALL_LUNS, ENABLED, OAS_BOTH),
+    EXPECT_EQ(RM_SetOASLunState(host, name, m_initiator, m_target, OAS_ALL_LUNS, ENABLED, OAS_BOTH),
               RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_SetOASLunState(host, name, unknownInitiator, m_target, 0, ENABLED, OAS_BOTH),
               RM_STATUS_ERROR_INITIATOR_NOT_FOUND);
-    EXPECT_EQ(RM_SetOASLunState(host, name, name, unknownTarget, 0, ENABLED, OAS_BOTH),
+    EXPECT_EQ(RM_SetOASLunState(host, name, m_initiator, unknownTarget, 0, ENABLED, OAS_BOTH),
               RM_STATUS_ERROR_TARGET_NOT_FOUND);
 
-    EXPECT_EQ(RM_SetOASLunInfo(host, name, name, m_target, OAS_BOTH, nullptr), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_GetOASLunList(host, name, name, m_target, OAS_CURRENT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
-    EXPECT_EQ(RM_GetOASLunListV2(host, name, name, m_target, OAS_CURRENT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
+    EXPECT_EQ(RM_SetOASLunInfo(host, name, m_initiator, m_target, OAS_BOTH, nullptr), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_GetOASLunList(host, name, m_initiator, m_target, OAS_CURRENT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
+    EXPECT_EQ(RM_GetOASLunListV2(host, name, m_initiator, m_target, OAS_CURRENT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 }
 
 TEST_F(RemoteLuns, ReadsLongListOfPrioritiesWithSeveralRequests)
 {
-    // One reply cannot contain all 600 priorities (PRIORITY_COUNT). The first version of the function needs three
-    // requests.
+    // One reply has at most 9216 bytes, and cannot contain all 600 priorities (PRIORITY_COUNT). In the first version of
+    // the function, an entry has 36 bytes, so three requests are necessary.
     const auto listV1 = makeEntryList(&RM_OAS_LUN_LIST::count, PRIORITY_COUNT);
-    ASSERT_EQ(RM_GetOASLunList(host, name, name, m_target, OAS_CURRENT, listV1.get()), RM_STATUS_OK);
+    ASSERT_EQ(RM_GetOASLunList(host, name, m_initiator, m_target, OAS_CURRENT, listV1.get()), RM_STATUS_OK);
     EXPECT_EQ(agent->receivedRequests().size(), 3u);
 
-    // The second version needs only two requests.
+    // In the second version, an entry has only 24 bytes, so two requests are sufficient.
     const auto listV2 = makeEntryList(&RM_OAS_LUN_LIST_V2::count, PRIORITY_COUNT + 1);
-    ASSERT_EQ(RM_GetOASLunListV2(host, name, name, m_target, OAS_CURRENT, listV2.get()), RM_STATUS_OK);
+    ASSERT_EQ(RM_GetOASLunListV2(host, name, m_initiator, m_target, OAS_CURRENT, listV2.get()), RM_STATUS_OK);
     EXPECT_EQ(agent->receivedRequests().size(), 3u + 2u);
 
     // The agent adds simulated LUNs to the list. Their numbers are above those of all real LUNs. The priorities count
@@ -122,7 +127,8 @@ TEST_F(RemoteLuns, ReadsLongListOfPrioritiesWithSeveralRequests)
     }
 
     const auto smallList = makeEntryList(&RM_OAS_LUN_LIST_V2::count, PRIORITY_COUNT - 1);
-    EXPECT_EQ(RM_GetOASLunListV2(host, name, name, m_target, OAS_CURRENT, smallList.get()), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(RM_GetOASLunListV2(host, name, m_initiator, m_target, OAS_CURRENT, smallList.get()),
+              RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(smallList->count, PRIORITY_COUNT);
 }
 
@@ -141,9 +147,10 @@ TEST_F(RemoteLuns, FailUnlessAllPrioritiesArrive)
     const auto replyWithEntries = [&](size_t digits) {
         return formatAcceptOrder(opcode, unusedWords + count + std::string(digits, '0'));
     };
-    // If the agent refuses the first request, the call fails at once. The library repeats each further request that is
-    // refused, until it has sent this number of requests.
-    constexpr size_t MAX_REQUESTS = 101;
+    // If the agent refuses the first request, the call fails at once. If it refuses a later request, the library sends
+    // this request again. So with two refusals, the list needs five requests. After the first request, the library
+    // sends at most 100 others.
+    constexpr size_t MAX_REQUESTS = 1 + 100;
     const struct {
         const char* title;
         std::vector<std::string> orders;
@@ -169,15 +176,15 @@ TEST_F(RemoteLuns, FailUnlessAllPrioritiesArrive)
         for (const std::string& order : row.orders)
             agent->sendOrder(order);
         const auto list = makeEntryList(&RM_OAS_LUN_LIST::count, PRIORITY_COUNT);
-        EXPECT_EQ(RM_GetOASLunList(host, name, name, m_target, OAS_CURRENT, list.get()), row.status);
+        EXPECT_EQ(RM_GetOASLunList(host, name, m_initiator, m_target, OAS_CURRENT, list.get()), row.status);
         EXPECT_EQ(agent->receivedRequests().size(), row.requests);
     }
 }
 
 TEST_F(RemoteLuns, ListChangedMasks)
 {
-    // In the current list, mask the second LUN. In the stored list, mask the whole target except its first two LUNs. A
-    // mask for a whole target needs no count of LUNs.
+    // The remote host has two lists of masks. In the current list, mask the second LUN. In the stored list, mask the
+    // whole target, and then unmask its first two LUNs. A mask for a whole target needs no count of LUNs.
     constexpr uint32_t CHANGE_STORED = 1, CHANGE_CURRENT = 2;
     constexpr uint32_t FIRST_LUN = 0, SECOND_LUN = 1, NO_COUNT = 0;
     ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_CURRENT, SECOND_LUN, 1, RM_MASKFLAG_MASK_LUN), RM_STATUS_OK);
@@ -188,8 +195,8 @@ TEST_F(RemoteLuns, ListChangedMasks)
     EXPECT_EQ(readMasks(CURRENT), "-m-");
     EXPECT_EQ(readMasks(STORED), "--m");
 
-    // A port and a target have settings of their own, which do not depend on the masks of single LUNs. In the stored
-    // list, the target was masked above, and the port was not.
+    // The list also contains a setting for the whole port, and one for the whole target. In the stored list, the target
+    // was masked above. It remains masked, although two of its LUNs were unmasked later. The port was never masked.
     constexpr int32_t UNTOUCHED = 7;
     int32_t isPortUnmasked = UNTOUCHED, isTargetUnmasked = UNTOUCHED;
     EXPECT_EQ(RM_GetLunUnMaskByHba(host, name, STORED, &isPortUnmasked), RM_STATUS_OK);

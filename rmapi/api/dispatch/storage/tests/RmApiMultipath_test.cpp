@@ -97,16 +97,17 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     const mplIdentifier device = all[0].validationId;
     const Paths paths = readPathsOfDevice(device, FREE);
     ASSERT_THAT(getPathNumbers(paths), ElementsAre(0, 38, 76, 80, 84));
+    const mplPathEntry &path0 = paths[0], &path38 = paths[1], &path76 = paths[2], &path80 = paths[3];
 
-    // Create a route with two paths, of which the second one is the primary path. Then add two paths, and remove one.
+    // Create a route with two paths, of which path 38 is the primary path. Then add two paths, and remove one.
     constexpr uint8_t SOME_OPTIONS = 0x3, OTHER_OPTIONS = 0x21;  // only the multipath driver interprets them
     mplRouteControl control{
-        .controlType = MPL_CONTROL_ONE_PATH, .optionBits = SOME_OPTIONS, .primary = {paths[1].pathId, device}};
-    ASSERT_EQ(RM_mplCreateRoute(host, name, createPathList(route, {paths[0], paths[1]}).get(), &control), RM_STATUS_OK);
-    EXPECT_EQ(RM_mplCreateRoute(host, name, createPathList(route, {paths[2]}).get(), &control),
+        .controlType = MPL_CONTROL_ONE_PATH, .optionBits = SOME_OPTIONS, .primary = {path38.pathId, device}};
+    ASSERT_EQ(RM_mplCreateRoute(host, name, createPathList(route, {path0, path38}).get(), &control), RM_STATUS_OK);
+    EXPECT_EQ(RM_mplCreateRoute(host, name, createPathList(route, {path76}).get(), &control),
               RM_STATUS_ERROR_DUPLICATE);
-    EXPECT_EQ(RM_mplAddPathListToRoute(host, name, createPathList(route, {paths[2], paths[3]}).get()), RM_STATUS_OK);
-    EXPECT_EQ(RM_mplRemovePathListFromRoute(host, name, createPathList(route, {paths[0]}).get()), RM_STATUS_OK);
+    EXPECT_EQ(RM_mplAddPathListToRoute(host, name, createPathList(route, {path76, path80}).get()), RM_STATUS_OK);
+    EXPECT_EQ(RM_mplRemovePathListFromRoute(host, name, createPathList(route, {path0}).get()), RM_STATUS_OK);
     EXPECT_THAT(getPathNumbers(readPathsOfRoute()), ElementsAre(38, 76, 80));
     EXPECT_THAT(getPathNumbers(readPathsOfRoute(), MPL_PATH_PRIMARY), ElementsAre(38));
 
@@ -115,27 +116,28 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     constexpr uint32_t SIZE_FOR_ONE_PATH = 160;  // in bytes
     constexpr size_t ANY_SLOT = 7;               // the paths of a set can be in any of its slots
     control = {.controlType = MPL_CONTROL_PATH_SET, .optionBits = OTHER_OPTIONS, .set = {.pathCount = 1}};
-    control.set.slots[ANY_SLOT] = {.slotInUse = 1, .pathId = paths[2].pathId, .validationId = device};
+    control.set.slots[ANY_SLOT] = {.slotInUse = 1, .pathId = path76.pathId, .validationId = device};
     EXPECT_EQ(RM_mplSetRouteControl(host, name, &route, &control), RM_STATUS_OK);
     mplRouteControl readControl{};
     EXPECT_EQ(RM_mplGetRouteControl(host, name, &route, &readControl, SIZE_FOR_ONE_PATH), RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(RM_mplGetRouteControl(host, name, &route, &readControl, sizeof readControl), RM_STATUS_OK);
     EXPECT_EQ(hexText(&readControl, sizeof readControl), hexText(&control, sizeof control));
 
-    // Change the state of path 38, and read its status. The status consists of the state and nine other values. The
-    // simulated driver calculates value i of a path as 100 * (number of the path + 1) + i.
-    constexpr uint32_t CHANGE_STATE = 1, NEW_STATE = 5, LAST_VALUE_OF_PATH_38 = 100 * (38 + 1) + 9;
+    // Change the state of path 38, and read its status. After the state, the status contains nine numbers: four in
+    // `counters`, and five in `values`. The simulated driver calculates number i of a path as 100 * (number of the path
+    // + 1) + i.
+    constexpr uint32_t CHANGE_STATE = 1, NEW_STATE = 5, LAST_NUMBER_OF_PATH_38 = 100 * (38 + 1) + 9;
     mplPathStatus status{.size = sizeof status, .item = CHANGE_STATE, .state = NEW_STATE};
-    EXPECT_EQ(RM_mplSetPathStatus(host, name, &route, &paths[1].pathId, &status), RM_STATUS_OK);
+    EXPECT_EQ(RM_mplSetPathStatus(host, name, &route, &path38.pathId, &status), RM_STATUS_OK);
     status = {};
-    EXPECT_EQ(RM_mplGetPathStatus(host, name, &paths[1].pathId, &device, &status), RM_STATUS_OK);
+    EXPECT_EQ(RM_mplGetPathStatus(host, name, &path38.pathId, &device, &status), RM_STATUS_OK);
     EXPECT_EQ(status.state, NEW_STATE);
-    EXPECT_EQ(status.values[4], LAST_VALUE_OF_PATH_38);
+    EXPECT_EQ(status.values[4], LAST_NUMBER_OF_PATH_38);
 
     // Read the description of a path. It contains three texts: the name of the path, and the SCSI address and the
     // device name of its disk.
     mplPathInfo info{};
-    EXPECT_EQ(RM_mplGetPathInfo(host, name, &paths[1].pathId, &device, &info), RM_STATUS_OK);
+    EXPECT_EQ(RM_mplGetPathInfo(host, name, &path38.pathId, &device, &info), RM_STATUS_OK);
     EXPECT_STREQ(info.shortText, "path 38");
     const char *const scsiAddress = info.middleText, *const deviceName = info.longText;
     char udevName[256];
@@ -147,8 +149,8 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
 
     // Export two paths, and import them again. A path that a route uses cannot be exported.
     const mplIdentifier noOwner = {};
-    EXPECT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, {paths[1]}).get()), RM_STATUS_ERROR_DUPLICATE);
-    EXPECT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, {paths[0], all[1]}).get()), RM_STATUS_OK);
+    EXPECT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, {path38}).get()), RM_STATUS_ERROR_DUPLICATE);
+    EXPECT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, {path0, all[1]}).get()), RM_STATUS_OK);
     EXPECT_THAT(getPathNumbers(readExportedPaths()), ElementsAre(0, 1));
     EXPECT_THAT(getPathNumbers(readPathsOfDevice(device, EXPORTED)), ElementsAre(0));
     EXPECT_EQ(RM_mplImportPaths(host, name, createPathList(noOwner, readExportedPaths()).get()), RM_STATUS_OK);
@@ -175,8 +177,9 @@ TEST_F(Multipath, ReadsLongListOfRoutesWithTwoRequests)
         EXPECT_EQ(getIdentifierText(list->entries[i].validationId), "device " + std::to_string(i));
     }
 
-    // The second request reads the bytes from 0x2390 on. The 62nd route begins shortly before this offset. The rest of
-    // the request is not used.
+    // The first reply contains as many bytes of the list as possible. So it ends in the middle of the 62nd route, at
+    // the offset 0x2390 of the list. The second request reads the rest of the list from this offset on. The other bytes
+    // of the request are not used.
     const std::string offset = "00002390";
     constexpr size_t PAYLOAD = 108, UNUSED_BYTES = 156;
     const auto received = agent->receivedRequests();
@@ -221,8 +224,9 @@ TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
     const mplIdentifier noOwner = {};
     EXPECT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, {}).get()), RM_STATUS_OK);
 
-    // Lists of one device or route, whose id must be in the list before the call. The device has five paths. They are
-    // first free, then exported, and then belong to a route.
+    // Lists of one device or route. Before the call, the member `routeId` of the list must contain the id of the route
+    // or, despite its name, of the device. The device has five paths. They are first free, then exported, and then
+    // belong to a route.
     agent->sendOrder("routes 0");
     const mplIdentifier device = readFreePaths().at(0).validationId;
     const Paths paths = readPathsOfDevice(device, FREE);
@@ -266,7 +270,7 @@ TEST_F(Multipath, ReadsVersionAndParametersOfDriver)
 
     // Two of the nine parameters are changed. A list with a capacity of eight is too small.
     constexpr uint32_t HEARTBEAT_INTERVAL = 255, HEARTBEAT_FAILURES = 7;
-    constexpr RM_STATUS LIST_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
+    constexpr RM_STATUS LIST_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;  // in all these functions
     EXPECT_EQ(RM_mplSetCfgParam(host, name, HEARTBEAT_INTERVAL, HEARTBEAT_FAILURES), RM_STATUS_OK);
     constexpr size_t INTERVAL = 1, FAILURES = 3, LAST = 8;  // the indices of three parameters
     mplCfgParamEntry params[9];
@@ -280,7 +284,9 @@ TEST_F(Multipath, ReadsVersionAndParametersOfDriver)
     EXPECT_EQ(params[FAILURES].value, HEARTBEAT_FAILURES);
     EXPECT_STREQ(params[LAST].name, "queue-depth");
 
-    // The adapter driver numbers its ports. This port is its third instance, on the remote host and on this host.
+    // The next two functions have the prefix "mpl", too, but they use the driver of the adapter. So they also work on
+    // this host, which has no multipath driver. The adapter driver numbers its ports. This port has the number 3 on
+    // both hosts.
     constexpr int32_t THIRD_INSTANCE = 3, UNKNOWN_INSTANCE = 99;
     for (const HBA_NAME& port : {remoteWwpnOf(this->port(SILVAR)), wwpnOf(this->port(SILVAR))}) {
         int32_t instance = 0;

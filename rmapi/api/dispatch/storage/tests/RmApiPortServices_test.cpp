@@ -116,6 +116,7 @@ TEST_F(PortServices, ChangesBootBiosOfSecureHostOnlyForAdministrator)
         EXPECT_EQ(RM_SetBootBiosState(host, name, newState), RM_STATUS_OK);
         EXPECT_EQ(readBootBiosState(), newState);
     }
+    // The administrator may also change the network boot, but this port does not support it.
     EXPECT_EQ(RM_SetNetbootParams(host, name, ENABLED, "PXE"), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
         << "the port has no converged function";
 
@@ -123,6 +124,8 @@ TEST_F(PortServices, ChangesBootBiosOfSecureHostOnlyForAdministrator)
     ASSERT_EQ(RM_AuthenticateUser("guest", "s3cret", &group), RM_STATUS_OK);
     EXPECT_EQ(RM_SetBootBiosState(host, name, DISABLED), RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS);
     EXPECT_EQ(readBootBiosState(), ENABLED);
+
+    // A login needs a password.
     EXPECT_EQ(RM_AuthenticateUser("admin", nullptr, &group), RM_STATUS_ERROR_INVALID_ARG);
 
     replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled");
@@ -223,8 +226,9 @@ TEST_F(PortServices, SupportsSomeCallsOnlyForLocalPorts)
     EXPECT_EQ(RM_RunFwCli(LOCAL_HOST, localPort, "version", "text"), RM_STATUS_ERROR_NOT_SUPPORTED)
         << "the adapter is not a converged adapter";
 
-    // The traces of the management service have the kind 'j' and the levels up to 6. Only the lowest byte of the kind
-    // is used. Valid arguments reach the management service, which does not exist on this host.
+    // RM_SetDebugTraces() changes the traces of this host's management service. It first checks its arguments: the kind
+    // of trace must be 'j', and the level at most 6. Only the lowest byte of the kind is used. With valid arguments,
+    // the call fails later, because this host has no management service.
     constexpr uint32_t MANAGEMENT_SERVICE = 'j', UNKNOWN_KIND = 'k', MAX_LEVEL = 6, UNUSED_BIT = 0x100;
     EXPECT_EQ(RM_SetDebugTraces(LOCAL_HOST, MANAGEMENT_SERVICE, MAX_LEVEL + 1), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_SetDebugTraces(LOCAL_HOST, UNKNOWN_KIND, MAX_LEVEL), RM_STATUS_ERROR_INVALID_ARG);

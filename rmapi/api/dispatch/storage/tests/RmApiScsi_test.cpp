@@ -58,7 +58,8 @@ protected:
                                    sizeof m_sense);
     }
 
-    // Creates a buffer of exactly this size, filled with "-". So the address sanitizer finds each write beyond the end.
+    // Creates a buffer of exactly this size, so that the address sanitizer finds each write beyond its end. The buffer
+    // is filled with "-", so that a test can see which bytes have been written.
     static constexpr char UNCHANGED_BYTE = '-';
     char* createBuffer(size_t size)
     {
@@ -73,7 +74,8 @@ protected:
             escaped += "\\x" + hexText(&byte, 1);
         port(DIREZOV_G5).changeSetting("scsi-data", escaped);
     }
-    // Lets the LUNs of this host return their usual data again, see sendScsiCommand().
+    // Lets the LUNs of this host return their usual data again. The simulated adapter does not send this text: it
+    // stands for the usual data.
     void restoreLocalReplies() { setLocalReply("usual data"); }
     // These functions return a part of the data that the last command has received. The second one returns the data as
     // hexadecimal digits.
@@ -191,15 +193,18 @@ TEST_P(Scsi, RefusesIncompleteReplies)
     // The test runs twice: for a port of this host, and for a port of a remote host.
     choosePortWithVirtualPort();
 
-    // Returns a function that sends this command, and that only needs the size of the buffer for the reply.
+    // All functions for SCSI commands have the same first and last parameters: the host and the port, and the buffers.
+    // Only the parameters between them differ, so each row passes them here. Returns a function that sends the command,
+    // and creates a buffer with this capacity for the reply.
     const auto bindCommand = [&](auto command, auto... targetAndLun) {
         return [=, this](size_t capacity) {
             return command(host, name, targetAndLun..., createBuffer(capacity), capacity, m_sense, sizeof m_sense);
         };
     };
 
-    // What the buffer contains after the end of the reply. For a virtual port of this host, the driver library writes
-    // the list of LUNs, and can also change the bytes after the list.
+    // What the buffer contains after the end of the reply. The library fills the rest of the buffer with zeros, except
+    // after a list of LUNs. For a virtual port of this host, the driver library writes the list of LUNs, and can also
+    // change the bytes after the list.
     enum Rest { ZEROS, UNCHANGED, UNDEFINED };
     const Rest restOfVirtualPortLuns = isLocal() ? UNDEFINED : UNCHANGED;
     const struct {

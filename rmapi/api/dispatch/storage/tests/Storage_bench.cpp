@@ -21,7 +21,8 @@
 
 namespace {
 
-constexpr uint32_t ROUTE_COUNT = 2048, PRIORITY_COUNT = 10000;  // the lengths of the lists of the remote host
+// The remote host has this number of multipath routes, and of LUNs with priority. The benchmarks read both lists.
+constexpr uint32_t ROUTE_COUNT = 2048, PRIORITY_COUNT = 10000;
 
 // The remote host, and the ports and the target that all benchmarks use.
 struct Environment {
@@ -73,25 +74,28 @@ RM_STATUS readAllPriorities()
                               getEnvironment().target, OAS_CURRENT, list.get());
 }
 
-void measureReadFunction(benchmark::State& state, RM_STATUS (*read)())
+// The name of this function appears in the results, and distinguishes them from those of the function below.
+void measurePublicFunction(benchmark::State& state, RM_STATUS (*read)())
 {
     measureCalls(state, read);
 }
 
-// Reads a list once, and then measures how long the same requests take through IssueMgmtCmd() alone.
-void measureRequestsAlone(benchmark::State& state, RM_STATUS (*read)())
+// Reads a list once with a public function, and records the requests that arrive at the remote host. Then measures how
+// long it takes to send the same requests directly with IssueMgmtCmd().
+void measureSameRequestsWithIssueMgmtCmd(benchmark::State& state, RM_STATUS (*read)())
 {
     constexpr size_t OPCODE_OFFSET = 8;
     constexpr uint32_t TIMEOUT_SECONDS = 4;
     getEnvironment().agent.sendOrder("normal");
     read();
     std::vector<std::string> requests = getEnvironment().agent.receivedRequests();
-    // The requests have arrived in network byte order. IssueMgmtCmd() expects the header and the first words of the
-    // payload in host byte order.
+    // IssueMgmtCmd() converts the header of a request and the first words of its payload to network byte order. The
+    // recorded requests have already been converted. So convert them back first. getSwapCounts() returns how many words
+    // of the payload IssueMgmtCmd() converts.
     for (std::string& request : requests) {
-        uint32_t words, replyWords;  // the number of payload words in host byte order; only the first one is used
-        getSwapCounts(loadBe<uint16_t>(&request[OPCODE_OFFSET]), &words, &replyWords);
-        convertCtByteOrder(request.data(), CT_GS3_HEADER_SIZE / sizeof(uint32_t) + words);
+        uint32_t payloadWords, unusedReplyWords;
+        getSwapCounts(loadBe<uint16_t>(&request[OPCODE_OFFSET]), &payloadWords, &unusedReplyWords);
+        convertCtByteOrder(request.data(), CT_GS3_HEADER_SIZE / sizeof(uint32_t) + payloadWords);
     }
     state.counters["requests"] = double(requests.size());
     std::vector<uint8_t> reply(CT_REPLY_SIZE);
@@ -107,17 +111,17 @@ void measureRequestsAlone(benchmark::State& state, RM_STATUS (*read)())
     });
 }
 
-BENCHMARK_CAPTURE(measureReadFunction, routes, readAllRoutes)->UseRealTime();
-BENCHMARK_CAPTURE(measureRequestsAlone, routes, readAllRoutes)->UseRealTime();
-BENCHMARK_CAPTURE(measureReadFunction, priorities, readAllPriorities)->UseRealTime();
-BENCHMARK_CAPTURE(measureRequestsAlone, priorities, readAllPriorities)->UseRealTime();
+BENCHMARK_CAPTURE(measurePublicFunction, routes, readAllRoutes)->UseRealTime();
+BENCHMARK_CAPTURE(measureSameRequestsWithIssueMgmtCmd, routes, readAllRoutes)->UseRealTime();
+BENCHMARK_CAPTURE(measurePublicFunction, priorities, readAllPriorities)->UseRealTime();
+BENCHMARK_CAPTURE(measureSameRequestsWithIssueMgmtCmd, priorities, readAllPriorities)->UseRealTime();
 
 // ---- Commands
 
 constexpr uint32_t INQUIRY_SIZE = 252;
 uint8_t data[16384], sense[255];
 
-void sendInquiry(benchmark::State& state)
+void measureInquiries(benchmark::State& state)
 {
     measureCalls(state, [] {
         return RM_ScsiInquiry({}, getEnvironment().localPort, getEnvironment().target, 0, data, INQUIRY_SIZE, sense,
@@ -126,9 +130,9 @@ void sendInquiry(benchmark::State& state)
 }
 // The simulated adapters record all calls until their journal is full. So the first calls are slower. The warm-up
 // excludes them from the measurement.
-BENCHMARK(sendInquiry)->MinWarmUpTime(1)->MinTime(0.5);
+BENCHMARK(measureInquiries)->MinWarmUpTime(1)->MinTime(0.5);
 
-void sendInquiryThroughHbaApi(benchmark::State& state)
+void measureInquiriesThroughHbaApi(benchmark::State& state)
 {
     measureCalls(state, [] {
         const LocalAdapterHandle adapter(getEnvironment().localPort);
@@ -138,18 +142,18 @@ void sendInquiryThroughHbaApi(benchmark::State& state)
                                    INQUIRY_SIZE, sense, sizeof sense);
     });
 }
-BENCHMARK(sendInquiryThroughHbaApi);
+BENCHMARK(measureInquiriesThroughHbaApi);
 
-void sendReportLuns(benchmark::State& state)
+void measureReportLuns(benchmark::State& state)
 {
     measureCalls(state, [] {
         return RM_ScsiReportLUNs({}, getEnvironment().localPort, getEnvironment().target, data, sizeof data, sense,
                                  sizeof sense);
     });
 }
-BENCHMARK(sendReportLuns);
+BENCHMARK(measureReportLuns);
 
-void sendReportLunsThroughHbaApi(benchmark::State& state)
+void measureReportLunsThroughHbaApi(benchmark::State& state)
 {
     measureCalls(state, [] {
         const LocalAdapterHandle adapter(getEnvironment().localPort);
@@ -157,6 +161,6 @@ void sendReportLunsThroughHbaApi(benchmark::State& state)
                                   sizeof sense);
     });
 }
-BENCHMARK(sendReportLunsThroughHbaApi);
+BENCHMARK(measureReportLunsThroughHbaApi);
 
 }  // namespace

@@ -32,7 +32,9 @@ TEST_F(WithNicFunctions, EnablesAndDisablesNetworkBoot)
 
 TEST_F(WithNicFunctions, ListsDeadPortsOfThisHostForAnyHostAddress)
 {
-    // This host has two ports whose controller has failed.
+    // This host has two ports whose controller has failed. RM_ListAllDeadNicPorts() lists them. It has a parameter for
+    // the host, but ignores the address of a remote host. RM_ListDeadNicPorts() is the same function without this
+    // parameter.
     constexpr HBA_NAME REMOTE_HOST = {{HOST_OUT_OF_BAND, 0, 0, 0, 10, 0, 0, 1}};
     for (const HBA_NAME host : {LOCAL_HOST, REMOTE_HOST}) {
         SCOPED_TRACE(host == LOCAL_HOST ? "local host" : "remote host");
@@ -40,6 +42,7 @@ TEST_F(WithNicFunctions, ListsDeadPortsOfThisHostForAnyHostAddress)
         uint32_t count = std::size(ports);
         EXPECT_EQ(RM_ListAllDeadNicPorts(host, ports, &count), RM_STATUS_OK);
         EXPECT_EQ(count, 2u);
+        // If the last entry is right, the list has been filled completely.
         EXPECT_THAT(ports[1].mac, testing::ElementsAre(0x02, 0xD0, 0xF0, 0x54, 0, 0x31));
 
         count = 1;
