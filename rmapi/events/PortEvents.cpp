@@ -199,8 +199,10 @@ RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
     }
     const Registration ended = *found;
     Call* const ownCall = all.findCallbackOfThisThread();
-    // If a callback calls this function, another callback may be waiting for the end of this callback. It must not wait
-    // any longer, because this callback may now have to wait for the other one (see endRegistration()).
+    // This function can be called by a callback A. Then another callback B may already be ending the registration of A,
+    // and so B waits until A has finished. If A now ends the registration of B, A waits for B. To prevent that both
+    // wait forever, callbacks that are ending a registration do not wait for each other: isUnregistering shows this to
+    // B.
     if (ownCall) {
         ownCall->isUnregistering = true;
         all.callsChanged.notify_all();

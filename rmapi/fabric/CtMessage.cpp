@@ -10,14 +10,14 @@
 
 uint32_t gTransactionId = 1;
 
-// The parts of the preamble that are the same in all requests of a type, and the size of their header. The fields
-// `gsType` and `gsSubtype` select the service that receives the request.
+// Describes the header of all requests of a type. The header begins with the preamble. The fields `gsType` and
+// `gsSubtype` of the preamble select the service that receives the request.
 struct RequestForm {
     uint8_t revision, gsType, gsSubtype, options;
-    uint32_t headerSize;
+    uint32_t headerSize;  // size of the whole header, including the preamble
 };
 
-// The services of the fabric that do not have their codes in CtHeader.h.
+// Codes of services of the fabric that only this file needs. CtHeader.h contains all other codes of services.
 constexpr uint8_t TYPE_DIRECTORY = 0xFC, SUBTYPE_NAME_SERVER = 0x02;
 constexpr uint8_t SUBTYPE_TRACE_ROUTE = 0x01, SUBTYPE_FABRIC_OBJECT = 0x08;  // of the type CT_TYPE_FABRIC
 constexpr uint8_t NO_OPTIONS = 0;
@@ -119,7 +119,7 @@ RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     }
     const RequestForm form = getFixedPreambleFields(type);
-    // For an unknown type, the request gets no preamble.
+    // An unknown type is not an error. The caller then receives a request that contains only zeros.
     if (!form.revision)
         return RM_STATUS_OK;
     const CtPreamble preamble{.revision = form.revision,

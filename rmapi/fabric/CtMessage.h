@@ -39,4 +39,4 @@ CtPreamble parseCtPreamble(const void* message);
 // Converts the beginning of a message from host to network byte order, or back. `words` is its number of 32-bit words.
 void convertCtByteOrder(void* message, uint32_t words);
 
-extern uint32_t gTransactionId;  // the id of the next request to an agent
+extern uint32_t gTransactionId;  // the id of the next request to a remote host

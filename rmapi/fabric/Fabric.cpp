@@ -67,9 +67,11 @@ int GetSymbolicNodeName(HBA_NAME, HBA_NAME node, char name[256])
 {
     constexpr uint16_t GET_SYMBOLIC_NODE_NAME = 0x0139;
     constexpr uint32_t MAX_NAME_LENGTH = UINT8_MAX;
+    // The reply consists of the preamble, the length of the name in one byte, and the name. The buffer has one more
+    // byte, which is not used.
+    constexpr uint32_t REPLY_SIZE = CT_PREAMBLE_SIZE + sizeof(uint8_t) + MAX_NAME_LENGTH + 1;
     trace(TRACE_ENTRY, "GetSymbolicNodeName:");
-    FabricRequest request(CT_NAME_SERVER, GET_SYMBOLIC_NODE_NAME, CT_PREAMBLE_SIZE + sizeof node,
-                          CT_PREAMBLE_SIZE + sizeof(uint8_t) + MAX_NAME_LENGTH + 1);
+    FabricRequest request(CT_NAME_SERVER, GET_SYMBOLIC_NODE_NAME, CT_PREAMBLE_SIZE + sizeof node, REPLY_SIZE);
     if (!request)
         return int(request.status());
     request.payload().raw(node);
@@ -80,7 +82,7 @@ int GetSymbolicNodeName(HBA_NAME, HBA_NAME node, char name[256])
     const uint8_t length = reply.u8();
     if (length == 0)
         return RM_STATUS_ERROR;
-    memcpy(name, reply.take(length), length);
+    memcpy(name, reply.take(length), length);  // take() cannot fail, because the buffer has space for the longest name
     name[length] = '\0';
     return RM_STATUS_OK;
 }

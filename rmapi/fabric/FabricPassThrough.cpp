@@ -166,8 +166,8 @@ static bool isConnectedToFabric(const HBA_PORTATTRIBUTES& port)
 // ---- Sending a request through any port
 
 // Sends the request through the adapter, until the fabric accepts it. The number of attempts is the number of the
-// adapter's ports that are connected to the fabric. The function cannot choose the port for an attempt, because
-// HBA_SendCTPassThru() has no argument for the port. Returns whether the fabric has accepted the request.
+// adapter's ports that are connected to the fabric. HBA_SendCTPassThru() has no argument for the port, so the HBA API
+// chooses the port for each attempt. Returns whether the fabric has accepted the request.
 static bool sendThroughAdapter(const OpenHbaAdapter& adapter, const void* request, uint32_t size, void* reply,
                                uint32_t replySize)
 {

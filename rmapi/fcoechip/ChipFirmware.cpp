@@ -68,13 +68,13 @@ constexpr FileError ZOZOVI_FW_FILE_VALIDATION_ERROR_9 = {409, "\nError 9: zozovi
 // ---- Checks
 
 // Writes a fault of the file to the log, and returns its code.
-static uint32_t logFileError(const FileError& error)
+static uint32_t logAndReturnFileError(const FileError& error)
 {
     rm_fprintf(LogFp, "%s%s", ZOZOVI_FW_FILE_VALIDATION_ERROR, error.message);
     return error.code;
 }
 
-static uint32_t logOpenError()
+static uint32_t logAndReturnOpenError()
 {
     rm_fprintf(LogFp, "%s", ZOZOVI_FW_FILE_OPEN_ERROR);
     return CANNOT_OPEN;
@@ -88,7 +88,7 @@ static uint32_t checkChecksum(const std::string& bytes, uint32_t stored)
         sum ^= loadLe<uint32_t>(&bytes[offset]);
     if (sum == stored)
         return RM_STATUS_OK;
-    const uint32_t code = logFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_3);
+    const uint32_t code = logAndReturnFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_3);
     rm_fprintf(LogFp, "CS(internal)=0x%08X, CS(computed)=0x%08X", stored, sum);
     return code;
 }
@@ -108,7 +108,7 @@ static uint32_t checkHeaderFields(const zozovi_image_hdr_t& header, const zozovi
     };
     for (const auto& [isFulfilled, error] : rules)
         if (!isFulfilled)
-            return logFileError(error);
+            return logAndReturnFileError(error);
     return RM_STATUS_OK;
 }
 
@@ -117,7 +117,7 @@ static uint32_t checkFileContent(ChipFile& file)
     const size_t size = file.bytes.size();
     const auto header = ByteReader(file.bytes.data(), size).raw<zozovi_image_hdr_t>();
     if (header.file_length != size || size < sizeof header + sizeof(zozovi_version_hdr_t)) {
-        const uint32_t code = logFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_2);
+        const uint32_t code = logAndReturnFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_2);
         rm_fprintf(LogFp, "Int=%d, Ext=%zu", header.file_length, size);  // the length in the header, the real length
         return code;
     }
@@ -135,18 +135,18 @@ try {
         rm_printf("\nEPT: VerifyZozoviFirmwareFile: \n pFileName=%s", path ? path : "");
     struct stat fileStatus;
     if (!path || stat(path, &fileStatus) != 0)
-        return logOpenError();
+        return logAndReturnOpenError();
     length = uint32_t(fileStatus.st_size);
     // Check this first: a file with a wrong length has this error code, even if it is also too large or no regular
     // file.
     if (length % WORD_SIZE != 0)
-        return logFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_1);
+        return logAndReturnFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_1);
     if (fileStatus.st_size > MAX_FILE_SIZE)
         return RM_STATUS_ERROR_MEMORY;
     if (!S_ISREG(fileStatus.st_mode) || !readWholeFile(path, file.bytes, MAX_FILE_SIZE))
-        return logOpenError();
+        return logAndReturnOpenError();
     if (file.bytes.size() % WORD_SIZE != 0)  // check again, because the file can have changed since stat()
-        return logFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_1);
+        return logAndReturnFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_1);
     return checkFileContent(file);
 } catch (const std::bad_alloc&) {
     return RM_STATUS_ERROR_MEMORY;
@@ -161,7 +161,8 @@ uint32_t VerifyZozoviFirmwareFile(const char* path, uint32_t* imageType, uint32_
     return code;
 }
 
-// Converts a code that describes a fault of a firmware file to an RM_STATUS.
+// Converts a code that describes a fault of a firmware file to an RM_STATUS. There is only one status for all faults of
+// the content, RM_STATUS_ERROR_CHECKSUM. The log says which fault was found.
 RM_STATUS MapZozoviFwDownloadStatus(uint32_t code)
 {
     if (code == RM_STATUS_OK || code == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)

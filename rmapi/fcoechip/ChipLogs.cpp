@@ -26,9 +26,9 @@ try {
     return RM_STATUS_ERROR_MEMORY;
 }
 
-// Skips the header of a response, and returns the number in this header. If the response is the table of the logs, this
-// is the number of logs. If the response is a log, this is the index of the entry that the chip writes next.
-static uint16_t skipHeaderAndReadNumber(ByteReader& in)
+// Skips the header of a response, and returns the only number in this header. If the response is the table of the logs,
+// this is the number of logs. If the response is a log, this is the index of the entry that the chip writes next.
+static uint16_t readLogCountOrNextIndex(ByteReader& in)
 {
     in.seek(NUMBER_OFFSET);
     const uint16_t number = in.u16le();
@@ -72,7 +72,7 @@ RM_STATUS readChipLogTable(int board, const ZozoviConfig& config, std::vector<Ch
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogConfig(board, response, length); },
         [&](ByteReader in) {
             logs.clear();
-            const uint16_t count = skipHeaderAndReadNumber(in);  // the number of logs
+            const uint16_t count = readLogCountOrNextIndex(in);
             while (logs.size() < count && in.ok())
                 logs.push_back(readLogInfo(in));
             return in.ok();
@@ -85,7 +85,7 @@ RM_STATUS readChipLog(int board, uint32_t index, const ChipLogInfo& info, ChipLo
         uint64_t{info.entries} * info.entrySize + HEADER_SIZE,
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogData(board, index, response, length); },
         [&](ByteReader in) {
-            const uint16_t head = skipHeaderAndReadNumber(in);  // the index of the entry that the chip writes next
+            const uint16_t head = readLogCountOrNextIndex(in);
             return readRing(in, info.entries, info.entrySize, head, log);
         });
 }

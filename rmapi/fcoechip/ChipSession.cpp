@@ -11,6 +11,8 @@
 
 RM_STATUS checkChipFeature(int board, uint32_t feature)
 {
+    // Only the adapters of the Tamrel family have the chip. If the port has no name, its features cannot be read. Then
+    // the command is not refused here, but the chip can still refuse it.
     HBA_NAME port;
     const bool isUnsupported =
         !IsTamrel(board) || (RizGetWwpn(board, &port) == RM_STATUS_OK && lacksFeature(port, feature));
@@ -60,7 +62,8 @@ RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
 
 void leaveMaintenance(int board, ChipMaintenance& maintenance)
 {
-    // end() only sends its command once. So a second guard repeats the command if it has failed.
+    // A guard sends the command that ends maintenance mode only once. If this command has failed, create a second
+    // guard, which sends it again. This works although the second guard has not entered maintenance mode itself.
     if (maintenance.end() != RM_STATUS_OK)
         ChipMaintenance(board).end();
 }
@@ -75,10 +78,10 @@ ChipSession::ChipSession(int board) : m_board(board), m_port(board), m_maintenan
     m_status = m_port ? readPortState(board, stateBeforeLock) : RM_STATUS_ERROR;
     if (m_status == RM_STATUS_OK && stateBeforeLock != HBA_PORTSTATE_ONLINE)
         m_status = lockAllPorts() ? SetZozoviModeForCmd(board, &stateAfterLock) : RM_STATUS_ERROR;
-    // If stateAfterLock is HBA_PORTSTATE_ONLINE, the chip is still in normal mode: either the port is online, or a step
-    // above has failed, and stateAfterLock still has its initial value. In both cases, the destructor must not end
-    // maintenance mode.
-    if (stateAfterLock == HBA_PORTSTATE_ONLINE)
+    // SetZozoviModeForCmd() has only sent its command if it has found a port that is not online. In all other cases,
+    // the destructor must not end maintenance mode.
+    const bool canBeInMaintenance = stateAfterLock != HBA_PORTSTATE_ONLINE;
+    if (!canBeInMaintenance)
         m_maintenance.dismiss();
 }
 

@@ -11,16 +11,17 @@
 
 using namespace chip;
 
-// Some records of the public API have a member for the version of their format, which must receive 1. The next two
-// functions store it in `*recordVersion`. For other records, pass NO_RECORD_VERSION.
-static constexpr uint32_t* NO_RECORD_VERSION = nullptr;
+// Some records of the public API have the field `version`, which must receive 1. The next two functions write this
+// field. If the caller's record does not have the field, pass RECORD_WITHOUT_VERSION in its place.
+static constexpr uint32_t* RECORD_WITHOUT_VERSION = nullptr;
 
-// Calls commands() in a chip session, if the chip has firmware of the second generation. `recordVersion` is the version
-// field of the caller's record, which receives 1, or NO_RECORD_VERSION.
+// Calls commands() in a chip session, if the chip has firmware of the second generation. `recordVersion` is the field
+// `version` of the caller's record, or RECORD_WITHOUT_VERSION. This field is also written if the firmware is too old.
 template <typename Commands>
-static RM_STATUS runIfSecondGeneration(int board, uint32_t* recordVersion, Commands commands)
+static RM_STATUS runIfSecondGenerationFirmware(int board, uint32_t* recordVersion, Commands commands)
 {
     constexpr uint32_t RECORD_VERSION = 1;
+    // This checks the adapter. The version of the chip's firmware can only be read in a chip session, see below.
     if (const RM_STATUS refused = checkChipFeature(board, FEATURE_CEECONFIG))
         return refused;
     return runInChipSession(board, [&]() -> RM_STATUS {
@@ -33,11 +34,11 @@ static RM_STATUS runIfSecondGeneration(int board, uint32_t* recordVersion, Comma
 }
 
 // Calls commands(channel) in a chip session, if the chip has firmware of the second generation. `channel` is the
-// channel of the chip that belongs to the port. For `recordVersion`, see runIfSecondGeneration().
+// channel of the chip that belongs to the port. For `recordVersion`, see runIfSecondGenerationFirmware().
 template <typename Commands>
 static RM_STATUS runWithChannel(int board, uint32_t* recordVersion, Commands commands)
 {
-    return runIfSecondGeneration(board, recordVersion, [&] {
+    return runIfSecondGenerationFirmware(board, recordVersion, [&] {
         uint32_t channel = 0;
         const RM_STATUS failed = readChipChannel(board, channel);
         return failed ? failed : commands(channel);
@@ -49,7 +50,7 @@ static RM_STATUS runWithChannel(int board, uint32_t* recordVersion, Commands com
 // Reads two additional settings of the chip: the PFC flag and the DCBX mode.
 RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 {
-    return runIfSecondGeneration(board, /* recordVersion */ &params->version, [&]() -> RM_STATUS {
+    return runIfSecondGenerationFirmware(board, /* recordVersion */ &params->version, [&]() -> RM_STATUS {
         // The response has 8 bytes. But the chip only accepts this command if it says that the buffer has 12 bytes. So
         // `mode` has a second element, in case the chip really writes 12 bytes.
         static constexpr uint32_t MODE_ARGUMENTS[] = {NO_SELECTOR, 12};
@@ -67,8 +68,8 @@ RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 // Enables (1) or disables (0) priority flow control (PFC).
 RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag)
 {
-    return runIfSecondGeneration(board, NO_RECORD_VERSION,
-                                 [&] { return sendAndCheckStatus(board, SET_PFC_FLAG, {flag}); });
+    return runIfSecondGenerationFirmware(board, RECORD_WITHOUT_VERSION,
+                                         [&] { return sendAndCheckStatus(board, SET_PFC_FLAG, {flag}); });
 }
 
 // ---- Priority groups
@@ -76,7 +77,7 @@ RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag)
 // Reads the priority groups. Each group has a share of the bandwidth.
 RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info)
 {
-    return runIfSecondGeneration(board, NO_RECORD_VERSION, [&]() -> RM_STATUS {
+    return runIfSecondGenerationFirmware(board, RECORD_WITHOUT_VERSION, [&]() -> RM_STATUS {
         struct {
             uint32_t status, groupCount, inSync;
             EtsPgSetting operational, configured;
@@ -84,7 +85,8 @@ RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info)
         } response;
         if (const RM_STATUS failed = requestData<GET_ETS>(board, NO_SELECTOR, &response))
             return failed;
-        // The chip does not report the members `fixed` and `fixed2`. They always have the same values.
+        // The record also has the members `fixed` and `fixed2`, which the chip does not report. Callers always receive
+        // the same numbers in them, whose meaning is unknown.
         *info = {.groupCount = response.groupCount,
                  .inSync = response.inSync,
                  .operational = response.operational,
@@ -102,7 +104,8 @@ static bool areGroupsValid(const EtsPgSetting& groups)
     // Both arrays have one element for each group. Bit n of an element of `priorities` stands for priority n.
     const uint8_t *shares = groups.PgBandwidth, *priorities = groups.PgBitMap;
     const bool isWholeBandwidthShared = shares[0] + shares[1] + shares[2] == WHOLE_BANDWIDTH;
-    // Only a priority that is in all three groups is refused here. A priority that is in two groups is accepted.
+    // A priority should be in one group only. But this function only refuses a priority that is in all three groups. If
+    // a priority is in two groups, the chip decides.
     const bool isPriorityInAllGroups = (priorities[0] & priorities[1] & priorities[2]) != 0;
     return groups.groupCount == GROUPS && isWholeBandwidthShared && !isPriorityInAllGroups;
 }
@@ -110,7 +113,7 @@ static bool areGroupsValid(const EtsPgSetting& groups)
 // Changes the priority groups. Each group has a share of the bandwidth.
 RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 {
-    return runIfSecondGeneration(board, NO_RECORD_VERSION, [&]() -> RM_STATUS {
+    return runIfSecondGenerationFirmware(board, RECORD_WITHOUT_VERSION, [&]() -> RM_STATUS {
         if (!areGroupsValid(*groups))
             return RM_STATUS_ERROR_INVALID_ARG;
         // The record of the caller has the same format as the arguments of the command.
@@ -217,6 +220,6 @@ static RM_STATUS readForwarders(int board, uint32_t channel, RM_CHIP_FCF_LIST& l
 // Lists the FCoE forwarders (FCFs) that the port has found.
 RM_STATUS CRM_GetFcfList(int board, RM_CHIP_FCF_LIST* list)
 {
-    return runWithChannel(board, NO_RECORD_VERSION,
+    return runWithChannel(board, RECORD_WITHOUT_VERSION,
                           [&](uint32_t channel) { return readForwarders(board, channel, *list); });
 }

@@ -58,6 +58,8 @@ RM_STATUS GetLinuxBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t*)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
+// Sets the binding method and automatic mapping in the driver's configuration file. `flags` contains values of
+// RM_BindingSupport.
 RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
 {
     const int board = RizGetBoardNumber(&port);
@@ -89,8 +91,8 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
             automapFound = true;
             line = formatSetting(option, flags & BIND_AUTOMAP ? 1 : 0);
         }
-        // changeFrfcConf() writes the file if the result is true for at least one line. So the result says whether a
-        // setting of this port has been found in this line or in an earlier one.
+        // changeFrfcConf() writes the file if this function has returned true at least once. So it does not matter that
+        // the result remains true after the line with the first setting.
         return methodFound || automapFound;
     });
     return !failed && methodFound && automapFound ? RM_STATUS_OK : RM_STATUS_ERROR;
@@ -197,15 +199,13 @@ RM_STATUS Riz_RemoveAllPersistentBindings(HBA_HANDLE handle, HBA_NAME port)
 
 // ---- Functions that have no effect on this platform
 
-// Does nothing on this platform, and always succeeds. Not in use: LRM_GetBindingSupport() calls
-// GetCurrentBindingSupport().
+// Does nothing, and always succeeds. On Linux, GetCurrentBindingSupport() does this work.
 RM_STATUS Riz_GetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t*)
 {
     return RM_STATUS_OK;
 }
 
-// Does nothing on this platform, and always succeeds. Not in use: LRM_SetBindingSupport() calls
-// SetLinuxBindingSupport().
+// Does nothing, and always succeeds. On Linux, SetLinuxBindingSupport() does this work.
 RM_STATUS Riz_SetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t)
 {
     return RM_STATUS_OK;

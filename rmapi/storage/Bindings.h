@@ -8,14 +8,18 @@
 #include "RmBindings.h"
 #include "rmapi/adapters/boards/HbaApiHelpers.h"
 
-// ---- Binding methods: bits of RM_BindingSupport, with at most one method, and with or without BIND_AUTOMAP
+// ---- Binding methods
+//
+// A binding reserves a SCSI target number for a target. The binding method says by what the driver recognises this
+// target again, for example by its port name (WWPN). `flags` contains bits of RM_BindingSupport: at most one method,
+// and BIND_AUTOMAP if automatic mapping is enabled.
 
 // Reads the method that the running driver uses. The flags are 0 if the type of driver does not support bindings.
 RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* flags);
 // Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS GetLinuxBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t* flags);
-// Changes the driver's configuration file, which the driver reads when it starts. If flags contain no method, the
-// configured method stays unchanged. Returns:
+// Writes the method and the setting for automatic mapping to the driver's configuration file, which the driver reads
+// when it starts. If `flags` contains no method, the configured method stays unchanged. Returns:
 // - RM_STATUS_ERROR_INVALID_HANDLE if the port is not local
 // - RM_STATUS_ERROR_INVALID_ARG if flags contain several methods or an unknown one
 // - RM_STATUS_ERROR if the file cannot be changed, or lacks the setting for the method or for BIND_AUTOMAP

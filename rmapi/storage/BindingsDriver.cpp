@@ -194,7 +194,7 @@ RM_STATUS readLocalPort(const HBA_NAME& port, uint32_t driverType, LocalPort& lo
     {
         // This object holds the semaphore of the port until the end of the block.
         HbaApiPort api(port, "GetSolarisAllNodeInfo");
-        // RM_STATUS_ERROR_WWN_FORMAT is a usual status for an unknown port, too (see RmHost.h).
+        // Report an unknown port with the same status as SetPersistentBindingsImmediate().
         if (const RM_STATUS failed = api.status())
             return failed == RM_STATUS_ERROR_NOT_FOUND ? RM_STATUS_ERROR_WWN_FORMAT : failed;
         if (const RM_STATUS failed = api.read(attributes))
@@ -303,12 +303,15 @@ RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, R
     list->NumberOfEntries = count;
     if (!fits)
         return RM_STATUS_ERROR_MORE_DATA;
-    const auto isFoundByName = [](const KdlBinding& binding) {
+    // Sysfs contains the device names of the targets. A target is found there by its SCSI target number. If it has no
+    // such number, it is found by its port name. Port names are read only if there is such a target, because this takes
+    // longer.
+    const auto isFoundByPortName = [](const KdlBinding& binding) {
         return isTarget(binding) && !hasScsiTargetNumber(binding);
     };
+    const bool needsPortNames = std::any_of(bindings.begin(), bindings.end(), isFoundByPortName);
     if (local.scsiHost >= 0)
-        local.hostTargets =
-            readSysfsTargets(local.scsiHost, std::any_of(bindings.begin(), bindings.end(), isFoundByName));
+        local.hostTargets = readSysfsTargets(local.scsiHost, needsPortNames);
     RM_NodeInfoEntry* entry = list->entries;
     for (const KdlBinding& binding : bindings)
         if (isTarget(binding))

@@ -64,7 +64,8 @@ RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo
     return fits ? RM_STATUS_OK : RM_STATUS_ERROR_MORE_DATA;
 }
 
-// Like GetAllNodeInfo(), but lists only the targets of a NodeKind if the port supports NVMe.
+// Like GetAllNodeInfo(), but the caller can choose SCSI targets, NVMe targets, or both. `kind` contains a NodeKind in
+// its lowest byte. Its other bytes have no meaning. If the port does not support NVMe, all targets are listed.
 RM_STATUS GetAllNodeInfoV2(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list)
 {
     constexpr int KIND_MASK = 0xFF;

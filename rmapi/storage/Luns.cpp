@@ -30,7 +30,8 @@ void rescanLuns()
     runTrustedScript({std::string(FRFC_SCRIPTS_DIR) + "/lun_scan", "all"});
 }
 
-// If the first INQUIRY fails, the function rescans the LUNs and sends a second INQUIRY.
+// The first INQUIRY can fail because the LUN is new, and the operating system has not found it yet. So the function
+// then rescans the LUNs and sends a second INQUIRY.
 bool readInquiryDataWithRescan(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, InquiryData& data)
 {
     const auto sendInquiry = [&] {

@@ -137,8 +137,9 @@ struct ScsiBuffer {
     uint32_t size;
 };
 
-// Copies a reply to the caller's buffer, and fills the rest of the buffer with zeros. Only after a list of LUNs, the
-// rest stays unchanged: the list begins with its length, so the caller does not read the bytes after it. Returns:
+// Copies a reply to the caller's buffer, and fills the rest of the buffer with zeros. There is one exception: if the
+// reply is a list of LUNs, the rest of the buffer does not change. Such a list begins with its length, so the caller
+// does not read the bytes after it. Returns:
 // - fullStatus if the buffer is large enough for the reply
 // - truncatedStatus if the buffer is too small and contains only the beginning of the reply
 // - RM_STATUS_ERROR_BAD_DATA if the reply is empty, or if bytes were lost that would fit into the buffer. The buffer

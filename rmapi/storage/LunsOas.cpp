@@ -64,7 +64,9 @@ RM_STATUS convertOasReadResult(int result)
     }
 }
 
-// Reads one of the driver's two lists, however long it is. If the function returns RM_STATUS_OK, the list is not null.
+// Reads one of the driver's two lists, however long it is. `selector` is OAS_CURRENT for the settings in force, or
+// OAS_CONFIGURED for the settings after the next start of the driver. If the function returns RM_STATUS_OK, the list is
+// not null.
 RM_STATUS readAllOasLuns(const Path& path, int selector, EntryList<OASDriverList>& list)
 {
     constexpr uint32_t FIRST_CAPACITY = 1;  // if this is too small, readEntryList() creates a larger list
@@ -271,7 +273,8 @@ RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, 
     if (info->lun == OAS_ALL_LUNS)
         return switchOffAllOasLuns(path, STATE_AND_PRIORITY_WRITER, option);
 
-    // Unlike RIZ_SetOASLunState(), this function reads the previous setting for any option, and fails if this fails.
+    // changeOasSetting() uses the previous setting only with OAS_BOTH. But unlike RIZ_SetOASLunState(), this function
+    // reads it for any option. So it always fails if the setting cannot be read.
     Setting previous{};
     if (const RM_STATUS failed = readCurrentOasSetting(path, info->lun, previous)) {
         trace(TRACE_DETAIL, "RIZ_SetOASLunInfo: RIZ_GetOASLunListV2 failed: error=%d", failed);

@@ -39,7 +39,9 @@ static bool isReplyIncomplete(ScsiData kind, const ReceivedScsiData& reply, uint
     }
     if (kind != ScsiData::Capacity)
         return false;
-    // No disk has blocks of 0 bytes. So if the block length is 0, it did not arrive.
+    // The reply to READ CAPACITY(10) has only SHORT_CAPACITY_SIZE bytes. It is complete, even if its first word says
+    // that the number of the last block needs 64 bits: another command then reads this number. A longer reply must also
+    // contain the number with 64 bits. No disk has blocks of 0 bytes. So if the block length is 0, it did not arrive.
     const uint32_t blockLength = data.u32be();
     const bool has64Bits = firstWord == LAST_BLOCK_NEEDS_64_BITS && reply.receivedLength > SHORT_CAPACITY_SIZE;
     return blockLength == 0 || (has64Bits && reply.receivedLength < sizeof(LunCapacity));
@@ -71,16 +73,19 @@ static RM_STATUS checkPortAndBuffers(const HBA_NAME& port, const void* data, uin
 
 // ---- Through the HBA API
 
-// The HBA API does not report how many bytes it received. So GetScsiInquiry and GetScsiReadCapacity first write this
-// value to a byte of the buffer that never has it in a complete reply. If the byte is unchanged after the command, the
-// reply did not arrive.
+// The HBA API does not report how many bytes it received. So GetScsiInquiry() and GetScsiReadCapacity() write this
+// value to one byte of the buffer before the command. If the byte still has this value after the command, the reply did
+// not arrive. The byte was chosen so that no real reply contains 0xFF there:
+// - After INQUIRY, it is the first byte, which contains the type of the device.
+// - After READ CAPACITY(10), it is the last byte of the block length. Blocks do not have an odd length.
 static constexpr uint8_t UNTOUCHED = 0xFF;
 
-// Returns a description of a reply for copyScsiData(). It is not known how many bytes the target has sent (`length`).
-// So the function assumes that all of them were received, unless no reply has arrived (size 0).
-static ReceivedScsiData describeReplyOfUnknownLength(const void* bytes, size_t size)
+// Describes a reply for copyScsiData(). `receivedLength` is the number of bytes that have arrived, or 0 if there is no
+// reply: copyScsiData() then returns RM_STATUS_ERROR_BAD_DATA. It is not known how many bytes the target has sent. So
+// the function assumes that none of them were lost.
+static ReceivedScsiData describeReplyOfUnknownLength(const void* bytes, size_t receivedLength)
 {
-    return {.bytes = bytes, .receivedLength = size, .length = size};
+    return {.bytes = bytes, .receivedLength = receivedLength, .length = receivedLength};
 }
 
 // Returns the status for a command that failed. After a check condition, copies the sense data to the caller.
@@ -108,7 +113,7 @@ RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* 
                                                   data, sizeof data, senseData, sizeof senseData);
     if (status != HBA_STATUS_OK)
         return getFailureAndCopySenseData(status, senseData, sense, senseLength);
-    // If the command has not changed the first byte, the reply did not arrive.
+    // If the command has not changed the first byte, the reply did not arrive (see UNTOUCHED).
     const size_t arrived = data[0] == UNTOUCHED ? 0 : sizeof data;
     return copyScsiData(ScsiData::Inquiry, describeReplyOfUnknownLength(data, arrived), {response, length});
 }
@@ -129,7 +134,7 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
                                                    senseData, sizeof senseData);
     if (status != HBA_STATUS_OK)
         return getFailureAndCopySenseData(status, senseData, sense, senseLength);
-    // If the command has not changed the last byte, the reply did not arrive.
+    // If the command has not changed the last byte, the reply did not arrive (see UNTOUCHED).
     const size_t arrived = lastByte == UNTOUCHED ? 0 : SHORT_CAPACITY_SIZE;
     if (const RM_STATUS failed =
             copyScsiData(ScsiData::Capacity, describeReplyOfUnknownLength(data, arrived), {capacity, sizeof *capacity}))
@@ -265,7 +270,10 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
         // The caller receives the same record as for a small disk. Its first field says that the number is in the last
         // field.
         const LunCapacity reply{LAST_BLOCK_NEEDS_64_BITS, data.blockLength, data.lastBlock};
-        const size_t arrived = dataLength < offsetof(LongCapacity, reserved) ? 0 : sizeof reply;
+        // SendFcpCmd() has set dataLength to the number of received bytes. If one of the two numbers is missing, the
+        // other one is of no use for the caller. So the whole reply counts as lost.
+        const bool hasBothNumbers = dataLength >= offsetof(LongCapacity, reserved);
+        const size_t arrived = hasBothNumbers ? sizeof reply : 0;
         if (const RM_STATUS failed =
                 copyScsiData(ScsiData::Capacity, {&reply, arrived, sizeof reply}, {capacity, length}))
             return failed;
@@ -334,8 +342,9 @@ RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME ta
             KDL_SendReadCapacityByWWN(board, &virtualPort, &target, loadBe<uint16_t>(&fcpLun) & LUN_NUMBER_MASK,
                                       capacity, &received, sense, &senseReceived);
         if (result != KDL_OK && result != KDL_SCSI_UNDERRUN)
-            // KDL_FAILED has the same number as RM_STATUS_ERROR. Other codes of the driver library tell the caller only
-            // that the command has failed, because their numbers can have another meaning in RM_STATUS.
+            // This is a code of the driver library, which is not converted. KDL_FAILED has the same number as
+            // RM_STATUS_ERROR, but other codes can have the number of an unrelated RM_STATUS. So callers should only
+            // check whether the result is RM_STATUS_OK.
             return static_cast<RM_STATUS>(result);
         if (senseReceived == 0)
             return checkVirtualPortReply(result, ScsiData::Capacity, {capacity, length}, received, senseReceived);

@@ -75,19 +75,21 @@ struct SysfsInfo {
     std::vector<Controller> controllers;
 };
 
-// Parses a WWN. Writes a line to the log if this fails. The line begins with getTargetWwnsFromConnectionAddress,
-// another name for parseConnectionEndpoint(), because the texts in the log must not change.
-bool parseWwn(const char* kind, const char* text, HBA_NAME& name)
+// Parses a WWN. If this fails, writes a line to the log, which contains nameInLog: "wwpn" or "wwnn". The line begins
+// with getTargetWwnsFromConnectionAddress: the log uses this name for parseConnectionEndpoint(), which calls this
+// function. The texts in the log must not change.
+bool parseWwn(const char* nameInLog, const char* text, HBA_NAME& name)
 {
     const int failed = strWwn2HbaName(&name, text);
     if (failed)
         trace(TRACE_DETAIL, "[getTargetWwnsFromConnectionAddress]: strWwn2HbaName - failed: status=%d, %s=%s", failed,
-              kind, text);
+              nameInLog, text);
     return !failed;
 }
 
 // The keys before the two ends of a connection in a controller's address. Without the comma, the first key would also
-// be found in "host_traddr=".
+// be found in "host_traddr=". The address itself does not begin with a comma, so parseConnectionEndpoint() adds one
+// before it searches for a key.
 constexpr char TARGET_KEY[] = ",traddr=", LOCAL_PORT_KEY[] = ",host_traddr=";
 
 // Reads the WWNs of one end of a connection from a controller's address. `key` is TARGET_KEY (",traddr=") or
@@ -96,7 +98,7 @@ constexpr char TARGET_KEY[] = ",traddr=", LOCAL_PORT_KEY[] = ",host_traddr=";
 bool parseConnectionEndpoint(const std::string& address, const char* key, HBA_NAME& node, HBA_NAME& port)
 {
     char nodeText[24], portText[24];
-    // The first key of the address does not follow a comma. So a comma is added for the search, and subtracted below.
+    // Because of the added comma, keyPosition is one byte too large. The "- 1" below corrects this.
     const size_t keyPosition = (',' + address).find(key);
     return keyPosition != std::string::npos &&
            sscanf(address.c_str() + keyPosition + strlen(key) - 1, "nn-%23[^:]:pn-%23[^,]", nodeText, portText) == 2 &&
@@ -220,7 +222,7 @@ RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
     if (!(target == EVERY_TARGET)) {
         const bool allFit = connections.size() <= list->count;
         std::erase_if(connections, [&](const Controller& controller) { return !(controller.targetPort == target); });
-        // The number of connections to the requested target is logged only if the list is too small for the connections
+        // The log must not change, and it contains this line only if the caller's list is too small for the connections
         // to all targets.
         if (!allFit)
             trace(TRACE_DETAIL,
@@ -258,6 +260,8 @@ struct Namespace {
 // for its path to the namespace, such as "nvme0c1n1". The visible device is then "nvme0n1", which combines all paths.
 std::string findVisibleDeviceName(const std::string& directory, const std::string& name)
 {
+    // The letter "c" begins the number of the path, and the letter "n" after it begins the number of the namespace.
+    // Capital letters are accepted too, but the kernel uses small ones.
     std::string hiddenAttribute;
     const size_t pathPosition = name.find_first_of("cC");
     const size_t numberPosition = name.find_first_of("nN", pathPosition);

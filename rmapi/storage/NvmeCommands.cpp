@@ -9,8 +9,8 @@
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/storage/Nvme.h"
 
-// Finds the id of an NVMe controller in the list of subsystems. On this platform, the function always fails, because
-// RIZ_GetNVMeSubsystemList() is not supported.
+// Finds the id of an NVMe controller in the list of subsystems. At present, the function always fails, because
+// RIZ_GetNVMeSubsystemList() is not supported. It will work as soon as that function returns a list.
 RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t ignored, HBA_NAME target, const char* nqn, uint16_t* controllerId)
 {
     constexpr uint32_t FIRST_CAPACITY = 16;

@@ -4,8 +4,8 @@
 
 #include "RmParams.h"
 
-// Offsets of the 16-bit numbers in the pages. An SFP has its wavelength in page A0, and all other numbers in page A2.
-// Page A2 begins with the thresholds for alarms, which are 16-bit numbers too.
+// Offsets of the 16-bit numbers in the pages. A QSFP has all its numbers in page A0. An SFP has its wavelength in page
+// A0, and all other numbers in page A2. Page A2 begins with the thresholds for alarms, which are 16-bit numbers too.
 namespace sfp {
 constexpr uint8_t WAVELENGTH = 60, THRESHOLDS_END = 40;
 constexpr uint8_t TEMPERATURE = 96, VOLTAGE = 98, BIAS = 100, TX_POWER = 102, RX_POWER = 104;

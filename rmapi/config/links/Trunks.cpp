@@ -26,6 +26,7 @@ uint8_t getLinksOfTrunk(const KdlTrunkInfo& trunk)
     return trunk.linkMasks >> TRUNK_LINKS_SHIFT;
 }
 
+// Only the adapters of one family (FEATURE_ZEVUDE) can have trunks. Their firmware must also support trunks.
 RM_STATUS checkTrunkSupport(HBA_NAME port)
 {
     if (!hasFeature(port, FEATURE_ZEVUDE))
@@ -68,7 +69,10 @@ RM_STATUS readLinkNumbers(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LI
     if (const RM_STATUS failed =
             checkCommandSupport(hasNumbers, [&] { return SLI_CFG_GetPortName(port.board, digits, NAMES_OF_LINKS); }))
         return failed;
-    if (!hasNumbers || (links != ALL_LINKS && links != LOWER_LINKS && links != UPPER_LINKS)) {
+    // If all links belong to the first port, the second port has none. It also gets the numbers from 0, which have no
+    // meaning for this port.
+    const bool hasTrunk = links == ALL_LINKS || links == LOWER_LINKS || links == UPPER_LINKS;
+    if (!hasNumbers || !hasTrunk) {
         std::iota(numbers, std::end(numbers), 0);
         return RM_STATUS_OK;
     }
@@ -79,7 +83,8 @@ RM_STATUS readLinkNumbers(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LI
 
 RM_STATUS readTrunksOfPorts(const std::vector<int>& boards, std::vector<TrunkPort>& ports)
 {
-    for (size_t i = 0; i < boards.size() && i < TRUNK_MAX_LINKS; ++i) {
+    constexpr size_t MAX_PORTS = std::extent_v<decltype(RM_TRUNK_INFO::linkMap)>;  // one entry for each port
+    for (size_t i = 0; i < boards.size() && i < MAX_PORTS; ++i) {
         ports.push_back({boards[i]});
         if (KDL_GetTrunkInfo(boards[i], &ports.back().trunk) != KDL_OK)
             return RM_STATUS_ERROR;

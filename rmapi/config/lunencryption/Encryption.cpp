@@ -11,18 +11,19 @@
 
 // ---- Calls
 
-enum class Result { Value, List };
+enum class IfListWasTooLong { AllowCall, RefuseCall };
 
-// Checks whether a function of the encryption library can be called. After a call has failed, no other function can be
-// called, and this function returns the status of the failed call.
+// Checks whether a function of the encryption library can be called now. After a call has failed, all other calls are
+// refused with the status of the failed call, until the library is loaded again (see RmEncryption.h).
 //
-// There is one exception: if the last call has failed because the buffer was too small for a list, functions that
-// return a list can still be called. So the caller can try again with a larger buffer.
+// There is one exception: the last call can have failed because the caller's buffer was too small for a list. Then the
+// functions that return a list pass AllowCall, so that the caller can try again with a larger buffer.
 template <typename Function>
-static RM_STATUS checkCanCall(const RizSecEntry<Function>& entry, bool hasValidArguments, Result result)
+static RM_STATUS checkCallIsAllowed(const RizSecEntry<Function>& entry, bool hasValidArguments,
+                                    IfListWasTooLong ifListWasTooLong)
 {
     const int32_t lastStatus = gLastRizSecStatus;
-    const bool canReadListAgain = result == Result::List && lastStatus == RIZSEC_MORE_DATA;
+    const bool canReadListAgain = ifListWasTooLong == IfListWasTooLong::AllowCall && lastStatus == RIZSEC_MORE_DATA;
     if (lastStatus != RIZSEC_OK && !canReadListAgain)
         return RM_STATUS(lastStatus);
     if (!entry.function)
@@ -42,13 +43,13 @@ static int32_t callEncryptionLibrary(const RizSecEntry<Function>& entry, auto...
     return status;
 }
 
-// Calls a function of the encryption library that does not return a list. See checkCanCall() for the reasons why a call
-// is refused.
+// Calls a function of the encryption library that does not return a list. See checkCallIsAllowed() for the reasons why
+// a call is refused.
 template <typename Function>
 static RM_STATUS checkAndCallEncryptionLibrary(const RizSecEntry<Function>& entry, bool hasValidArguments,
                                                auto... arguments)
 {
-    if (const RM_STATUS failed = checkCanCall(entry, hasValidArguments, Result::Value))
+    if (const RM_STATUS failed = checkCallIsAllowed(entry, hasValidArguments, IfListWasTooLong::RefuseCall))
         return failed;
     return callEncryptionLibrary(entry, arguments...) == RIZSEC_OK ? RM_STATUS_OK : RM_STATUS_ERROR_RIZSEC;
 }
@@ -80,14 +81,18 @@ static auto allocateZeroed(size_t count, size_t size)
 constexpr bool NO_INPUT_TO_CHECK = true;  // for functions that have only output arguments
 
 // Calls a library function that returns a list, and copies each entry to the caller's buffer with `copyEntry`. Some of
-// these functions have an input argument before the count and the list, for example the name of a LUN. Pass it as
-// `input`, and whether it is valid as isInputValid. For all other functions, pass NO_INPUT_TO_CHECK.
+// these functions have an input argument before the count and the list, for example the name of a LUN. Pass this
+// argument as `input`. The rules for a valid argument are different for each function, so check the argument before,
+// and pass the result as isInputValid. For functions without input, pass NO_INPUT_TO_CHECK.
+//
+// Before the call, `count` is the capacity of `entries`. After the call, it is the number of entries, or the necessary
+// capacity if the list is too long.
 template <typename Function, typename To, typename From>
 static RM_STATUS readList(const RizSecEntry<Function>& entry, bool isInputValid, int32_t* count, To* entries,
                           void (*copyEntry)(To& to, const From& from), auto... input)
 {
     const bool hasValidArguments = isInputValid && count && entries && *count > 0;
-    if (const RM_STATUS failed = checkCanCall(entry, hasValidArguments, Result::List))
+    if (const RM_STATUS failed = checkCallIsAllowed(entry, hasValidArguments, IfListWasTooLong::AllowCall))
         return failed;
     const auto found = allocateZeroed<From>(size_t(*count), sizeof(From));
     if (!found)
@@ -170,7 +175,8 @@ RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
     RizSecAdapter record{};
     if (name)
         record.name = *name;
-    // convertNameToRecord() returns no value for an empty name. But this function accepts an empty name.
+    // convertNameToRecord() returns no value for an empty name. But this function accepts an empty name: the encryption
+    // library defines what it means.
     const bool isValidName = name || (adapter && !*adapter);
     const bool hasValidArguments = isValidName && (on == 0 || on == 1);
     return checkAndCallEncryptionLibrary(pRizSec_SetSoftwareEncryption, hasValidArguments, &record, on);
@@ -217,7 +223,8 @@ RM_STATUS CRM_GetELunInformation(const char* lunName, RM_ELunInfo* info)
     const auto lun = convertNameToRecord<RizSecELun>(lunName);
     int32_t count = info ? int32_t(info->count) : 0;
     const bool hasValidArguments = lun && count > 0;
-    if (const RM_STATUS failed = checkCanCall(pRizSec_GetELunInformation, hasValidArguments, Result::List))
+    if (const RM_STATUS failed =
+            checkCallIsAllowed(pRizSec_GetELunInformation, hasValidArguments, IfListWasTooLong::AllowCall))
         return failed;
     const auto found = allocateZeroed<RizSecELunInfo>(HEADER_ENTRIES + size_t(count), ENTRY_SIZE);
     if (!found)
@@ -225,7 +232,7 @@ RM_STATUS CRM_GetELunInformation(const char* lunName, RM_ELunInfo* info)
     found->count = count;  // the capacity; the library replaces it by the number of entries
     const int32_t libraryStatus = callEncryptionLibrary(pRizSec_GetELunInformation, &*lun, found.get());
     const RM_STATUS status = convertStatusAndSetCount(libraryStatus, found->count, count);
-    info->count = uint32_t(count);
+    info->count = uint32_t(count);  // if the list is too long, this is the necessary capacity
     if (status == RM_STATUS_OK)
         copyLunInfo(*info, *found);
     return status;

@@ -31,6 +31,8 @@ RM_STATUS RM_LoadRizSecLibrary()
     return RM_STATUS_OK;
 }
 
+// Always returns RM_STATUS_OK, as RmEncryption.h promises. If the library fails, only CRM_GetRizSecErrorString()
+// reports this.
 RM_STATUS RM_CloseRizSecLibrary()
 {
     if (pRizSec_LibraryClose.function)

@@ -150,7 +150,8 @@ NamesRead getPendingNames(const CRizWWN& record)
     const bool isVolatile = pending == PENDING_VOLATILE;
     NamesRead result{record.GetConfiguredWWPN(), record.GetConfiguredWWNN()};
     // IsRebootNeeded() means that the change needs a restart of the host. IsRestartNeeded() means that a restart of the
-    // driver is sufficient. RM_WWN_STATUS_NO_SUCH_NAMES also means that the fabric assigns the WWPN.
+    // driver is sufficient, but at present, every change needs a restart of the host. If the fabric assigns the WWPN,
+    // the port will not use the pending names, so the status says that there are none.
     if (record.IsRebootNeeded() && isNamedByFabric(record))
         result.status = RM_WWN_STATUS_NO_SUCH_NAMES;
     else if (record.IsRebootNeeded())

@@ -82,7 +82,7 @@ private:
     // ---- Requests for changes (WwnManagerChanges.cpp). If `needsCheck` is true, a change fails if another port has
     // the new WWPN.
     RM_STATUS changeNames(CRizWWN& record, const WwnChange& change, bool needsCheck, RM_WWN_STATUS* status);
-    void syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn);
+    void readChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME wwpn);
 
     // The caller of these functions must hold m_Lock.
     std::optional<ChangeResult> findEarlierChangeResult(CRizWWN& record, const WwnChange& change);
@@ -120,10 +120,11 @@ private:
     void updateStoredRecord(uint32_t board, const CRizWWN& record);
     ChangeResult reserveNamesInFile(const CRizWWN& planned, CRizWWN& former);
     std::optional<WwnPair> readNextNamesFromFile(const CRizWWN& record);
-    // Reads the first `count` records from the data file. Returns true if the file was read, or if it does not exist.
-    // Returns false if it exists but cannot be read.
+    // Reads the first `count` records from the data file. `buffer` defines the format of a record (see
+    // CRizWWN::initBuffer()). Returns false if the file exists but cannot be read. If it does not exist, returns true,
+    // and does not change `records`.
     bool ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count);
-    // Replaces the data file by a file with these records.
+    // Replaces the data file by a file with these records. `buffer` defines the format of a record.
     void WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t count);
 
     CRizThreadLock m_Lock;

@@ -72,12 +72,16 @@ RM_STATUS CRizWWNMgmt::ValidateWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, 
 // with the same arguments returns the result.
 RM_STATUS CRizWWNMgmt::changeNames(CRizWWN& record, const WwnChange& change, bool needsCheck, RM_WWN_STATUS* status)
 {
+    // Callers repeat this call until the change has finished. Then the result is found here, without a command to an
+    // adapter.
     std::unique_lock lock(m_Lock);
     std::optional<ChangeResult> result = findEarlierChangeResult(record, change);
     if (!result) {
+        // This is a new change. Before it is checked, update the records of this port, and of all ports that may have
+        // the new WWPN: other processes may have changed their names.
         lock.unlock();
         initializeRecordIfNeeded(record);
-        syncWithOtherProcesses(record, change.names.wwpn);
+        readChangesOfOtherProcesses(record, change.names.wwpn);
         lock.lock();
         result = findEarlierChangeResult(record, change);  // another caller may have queued a change in the meantime
     }
@@ -110,16 +114,18 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findEarlierChangeResult(CR
     // earlier change may never repeat its call. So the result is discarded after this time.
     constexpr std::chrono::seconds RESULT_LIFETIME(10);
     const bool isRecent = std::chrono::steady_clock::now() - record.m_ChangeDoneTime < RESULT_LIFETIME;
-    // The caller repeats its call to receive the result.
     if (record.m_ChangeDone && record.m_Change == change) {
+        // The change has finished, and its caller repeats the call to receive the result.
         record.m_ChangeDone = false;
-        // Find out whether another process has replaced the names since the change. In this case, the data file
-        // contains other names. But if the change thread could not write the file, the file contains its old names
-        // (m_FileNamesAfterChange), and no other process has replaced anything.
-        const std::optional<WwnPair> next = readNextNamesFromFile(record);
-        const bool areNamesReplaced = next && next != change.names && next != record.m_FileNamesAfterChange;
+        // Find out whether another process has replaced the new names in the meantime. It has written its names to the
+        // data file. So the file now contains neither the new names of this change, nor the names that it contained
+        // directly after this change. (These two are different if this process could not write the file.)
+        const std::optional<WwnPair> namesInFile = readNextNamesFromFile(record);
+        const bool areNamesReplaced =
+            namesInFile && namesInFile != change.names && namesInFile != record.m_FileNamesAfterChange;
         // If the names were replaced, make the change a second time. There is no third attempt: otherwise, two
-        // processes that want different names would replace each other's names forever.
+        // processes that want different names would replace each other's names forever. A failed change is not
+        // repeated, because its caller receives the failure.
         const bool wasSecondAttempt = record.m_IsSecondAttempt && isRecent;
         const bool hasSucceeded = record.m_ChangeStatus == RM_STATUS_OK;
         record.m_IsSecondAttempt = hasSucceeded && areNamesReplaced && !wasSecondAttempt;
@@ -145,11 +151,12 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findEarlierChangeResult(CR
 
 // Call this before the port of `record` gets the name `wwpn`. Other processes can change names too. So this function
 // compares the pending changes in the data file with the records of this process, and updates the records that are out
-// of date. It only needs to update the record of this port, and the records of ports that may have the same name.
+// of date. It only needs to update the record of this port, and the records of ports that may already have the name
+// `wwpn`.
 //
 // The data file can also be wrong: if a process was killed, the file can contain a change that was never written to the
 // adapter. Therefore the function reads the adapter, and corrects the file.
-void CRizWWNMgmt::syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
+void CRizWWNMgmt::readChangesOfOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
 {
     std::vector<CRizWWN*> outdatedRecords;
     {
@@ -165,7 +172,8 @@ void CRizWWNMgmt::syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
             const bool concernsThisChange =
                 &local == &record || stored.m_Configured.wwpn == wwpn || local.m_Configured.wwpn == wwpn;
             // The file contains only the last change of each port. If this is a volatile change, an earlier
-            // non-volatile change can be pending too. Its names must be read from the adapter's flash.
+            // non-volatile change can be pending too. Only the adapter's flash contains its names. They can include the
+            // name `wwpn`, so read them from flash, unless this process has already read them (m_FlashNames).
             const bool mayHaveNewNamesInFlash =
                 stored.m_Pending == PENDING_VOLATILE && (isOutdated || !local.m_FlashNames);
             if ((isOutdated && concernsThisChange) || mayHaveNewNamesInFlash)
@@ -210,10 +218,11 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const 
         if (!record.m_VolatileSupported)
             return refuse("");
     }
+    // If the port already had these names, the change only restores them. Then it is not necessary to compare them with
+    // the names of other ports. But a restore must wait until the initialisation thread has tried to read all ports.
+    // (Other changes wait in checkOrRequestDiscovery(), if they need a check.) The log texts call m_Initialized
+    // "m_bInitialzied".
     const bool areOriginalNames = record.areOriginalNames(change.names);
-    // Except for new names that need no check, a change must wait until the initialisation thread has tried to read all
-    // ports. For new names that need a check, checkOrRequestDiscovery() ensures this. A change that only restores names
-    // does not call that function, so it must wait here. The log texts call m_Initialized "m_bInitialzied".
     if (areOriginalNames && !m_Initialized) {
         log("[WWNMgmtChange(Restore)] m_bInitialzied == RIZ_FALSE. RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
         return {IN_PROGRESS};

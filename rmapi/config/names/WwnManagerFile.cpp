@@ -167,6 +167,12 @@ std::optional<WwnPair> CRizWWNMgmt::readNextNamesFromFile(const CRizWWN& record)
 // pending change. If isPortHeld is true, the caller holds the semaphore of the port, and has just read the names on the
 // adapter into the record.
 //
+// There are four cases:
+// - The file contains a pending change of this port: the record takes it over.
+// - The port already uses the names of the change in the file: the change has taken effect, and is no longer pending.
+// - Only the record contains a pending change: another process has undone it, or the file could not be written.
+// - No change is pending: nothing to do.
+//
 // Three members of the record contain names that are easily confused. m_Current contains the names that the port is
 // using. m_FlashNames contains what is in the adapter's flash now. m_NonVolatile contains the names that are reported
 // as the non-volatile names: until the host restarts, these are the names that flash contained before the pending
@@ -178,7 +184,7 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
     const bool isChangeInFile = stored.m_Pending != PENDING_NONE;
     const bool hasTakenEffect = isChangeInFile && record.m_Current == stored.m_Configured;
     const bool wasPending = record.m_Pending != PENDING_NONE;
-    if (isChangeInFile && isSamePort) {
+    if (isChangeInFile && isSamePort) {  // the file contains a pending change of this port
         // Until the host restarts, the old names still count as the non-volatile names of the port, although the
         // adapter may already contain the new ones. Only the file contains the old names. But if other users can write
         // the file, it could contain the names of a different port, and a restore would write them to the adapter
@@ -187,7 +193,7 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
         const bool isCredible = m_IsFileTrusted || oldNames == record.m_Current || record.m_Factory.matches(oldNames);
         if (isCredible && CRizWWN::CheckFormat(oldNames.wwpn, oldNames.wwnn))
             record.m_NonVolatile.names = oldNames;
-        record.determinePendingChange(stored.m_Pending, stored.m_Configured);
+        record.setPendingChange(stored.m_Pending, stored.m_Configured);
         record.m_IsPendingInFile = true;
     } else if (hasTakenEffect) {
         record.clearPendingChange();
@@ -196,7 +202,7 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
         // process has undone the change. If not, this process could not write the change to the file, and the change is
         // still pending. A change to the current names means that no change is pending.
         const bool isUndone = isSamePort && record.m_IsPendingInFile;
-        record.determinePendingChange(record.m_Pending, isUndone ? record.m_Current : record.m_Configured);
+        record.setPendingChange(record.m_Pending, isUndone ? record.m_Current : record.m_Configured);
     } else {
         return;
     }

@@ -52,7 +52,8 @@ RM_STATUS CRizWWNMgmt::WWNMgmtInit(int, HBA_NAME port)
     const auto board = size_t(RizGetBoardNumber(&port));
     if (board >= m_Records.size() || ThreadsTerminated())
         return RM_STATUS_OK;
-    if (!GetWWNObject(uint32_t(board)))
+    const bool isRecordInitialized = GetWWNObject(uint32_t(board)) != nullptr;
+    if (!isRecordInitialized)
         initializeRecord(m_Records[board], InitLogTexts::CALLER);
     m_InitializeThread.Signal();
     return RM_STATUS_OK;
@@ -64,7 +65,8 @@ void* CRizWWNMgmt::InitializeThreadProc(void* manager)
     return nullptr;
 }
 
-// Runs in the initialisation thread. Reads the names of all ports, and then waits until Stop() ends the thread.
+// The main function of the initialisation thread. Reads the names of all ports into their records, and then waits until
+// Stop() ends the thread.
 void CRizWWNMgmt::InitializeProc()
 {
     m_InitializeThread.WaitForSignal(CRizThread::NO_TIME_LIMIT);  // WWNMgmtInit() sends this signal
@@ -79,7 +81,7 @@ void CRizWWNMgmt::InitializeProc()
         logRecords();
         m_Initialized = true;
     }
-    // There is nothing more to do. The thread only waits for its end.
+    // There is nothing more to do. The thread could also end here: Stop() works in both cases.
     while (!ThreadsTerminated())
         m_InitializeThread.WaitForSignal(CRizThread::NO_TIME_LIMIT);
 }
@@ -202,13 +204,13 @@ void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
     if (record.m_ChangePending)  // the change thread will update the record
         return;
     if (semaphore) {
-        // While a change is pending, the adapter already reports the new names. Only m_FlashNames receives these names,
-        // and m_NonVolatile must keep the old names.
+        // While a change is pending, the adapter already reports its new names as the non-volatile names. But until the
+        // host restarts, m_NonVolatile must contain the old names. So only m_FlashNames receives the new names.
         newRecord.m_NonVolatile = record.m_NonVolatile;
         record.copyNamesReadFromAdapter(newRecord);
     }
     const bool isPortHeld = semaphore && *semaphore;
-    Resync(record, isPortHeld);
+    Resync(record, isPortHeld);  // if the port is held, this function relies on the names that were just read
     if (correctsFile && isPortHeld)
         updateStoredRecord(record.m_Board, record);
 }

@@ -148,9 +148,10 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRiz
     }
     if (isVolatile)
         return {RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};
-    // findVolatileNames() finds volatile names only if they differ from the old non-volatile names. But they must also
-    // be cleared if they differ from the new ones. This could not be checked earlier: before the change, an adapter
-    // without volatile names has reported the old non-volatile names in their place.
+    // Volatile names that differ from the new non-volatile names must be cleared. An adapter without volatile names
+    // reports its non-volatile names in their place. So before the change, findVolatileNames() could not detect
+    // volatile names that were the same as the old non-volatile names. Now the adapter has new non-volatile names, and
+    // findOverridingNames() detects them.
     RM_STATUS clearStatus = mustClearVolatile ? RM_STATUS_OK : findOverridingNames(before, mustClearVolatile);
     if (mustClearVolatile) {
         const RM_STATUS result = ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE);

@@ -44,20 +44,20 @@ void CRizWWN::clearPendingChange()
 // If the names on the adapter were read, they decide what is pending, and not the recorded change. The adapter may
 // never have received this change, for example because a process was killed. If the adapter could not be read, the
 // function uses the recorded change. If the port already uses the resulting names, no change is pending.
-void CRizWWN::determinePendingChange(uint32_t kind, WwnPair names)
+void CRizWWN::setPendingChange(uint32_t kind, WwnPair names)
 {
     const bool isAdapterReadable = m_FlashNames && !m_Volatile.failure;
-    // The adapter can lose the volatile names of the recorded change. This has happened if an earlier read has shown
-    // that the volatile names are the same as the non-volatile names. This only matters if the adapter cannot be read
-    // now.
+    // An adapter loses its volatile names when it has no power, and then reports its non-volatile names in their place.
+    // So if both pairs were the same at the last read, the names of a volatile change are lost. This only matters if
+    // the adapter cannot be read now.
     const bool isVolatileChangeLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE &&
                                       hasVolatileAndNonVolatileNames() && m_NonVolatile.matches(m_Volatile.names);
     if (isAdapterReadable) {
         // After the restart, the port uses its volatile names if it has any, and otherwise the names in flash.
         const WwnPair& startNames = hasVolatileAndNonVolatileNames() ? m_Volatile.names : *m_FlashNames;
-        // The port can have volatile names and also new names in flash, which differ from the old non-volatile names.
-        // Only one pair can be reported as pending. These are the names in flash if the recorded change is
-        // non-volatile, or if the port is already using its volatile names.
+        // The port can have volatile names and also new names in flash, but only one pair can be reported as pending.
+        // These are the names in flash if the recorded change is non-volatile, or if the port is already using its
+        // volatile names. In all other cases, they are the names that the port uses after the restart.
         const bool isFlashNew = *m_FlashNames != m_NonVolatile.names && *m_FlashNames != m_Current;
         const bool isFlashPending = isFlashNew && (kind == PENDING_NON_VOLATILE || startNames == m_Current);
         names = isFlashPending ? *m_FlashNames : startNames;

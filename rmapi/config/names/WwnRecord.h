@@ -163,7 +163,7 @@ private:
     // old volatile names instead of the new non-volatile names.
     bool areForbiddenAsVolatileNames(const WwnPair& names) const;
     void clearPendingChange();
-    void determinePendingChange(uint32_t kind, WwnPair names);
+    void setPendingChange(uint32_t kind, WwnPair names);
     // Returns true if these are the factory names or the non-volatile names of the port. A change to these names only
     // restores them, so it is not necessary to check whether another port has the same names.
     bool areOriginalNames(const WwnPair& names) const

@@ -61,8 +61,7 @@ RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable)
     uint32_t number = 0;
     if (const RM_STATUS failed = readPortNumber(board, number))
         return failed;
-    // The command has only 6 bits for the port number. Larger numbers are sent as 0, but no known adapter has so many
-    // ports.
+    // The command accepts port numbers up to 62. A larger number is sent as 0, but no known adapter has so many ports.
     const uint32_t numberInCommand = number <= LARGEST_PORT_NUMBER ? number : 0;
     const uint32_t value = FIBRE_CHANNEL_LINK | (enable ? ENABLE : 0) | numberInCommand;
     return setFeature(board, SLI_FEATURE_FEC, value);

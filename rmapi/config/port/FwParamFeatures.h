@@ -33,12 +33,12 @@ RM_API RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME port, int on);
 RM_API RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count);
 RM_API RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param);
 // Reads the statistics of congestion management (CONGESTION_STATISTICS_SIZE bytes) if `mode` is 0. All other modes are
-// commands to the driver, which do not use the buffer. Returns RM_STATUS_ERROR_NO_CONGESTION_STATISTICS if the driver
-// has no statistics. Acquires the semaphore of the port.
+// commands to the driver whose effect is not documented, so do not use them. Returns
+// RM_STATUS_ERROR_NO_CONGESTION_STATISTICS if the driver has no statistics. Acquires the semaphore of the port.
 RM_API RM_STATUS CRM_GetCongestionStats(HBA_NAME port, void* buffer, uint32_t size, int mode);
 
-// These two functions read and change the topology that the port uses after each restart. The codes 0 and 1 allow
-// failover to another topology, 2 is a loop, and 3 is point to point. CRM_SetFwParamTopology() returns
-// RM_STATUS_ERROR_PARAM_VALUE if the adapter does not support this topology.
+// These two functions read and change the topology that the port uses after each restart: 2 is a loop, and 3 is point
+// to point. With the codes 0 and 1, the port chooses one of these topologies itself. Only older adapters support these
+// two codes. CRM_SetFwParamTopology() returns RM_STATUS_ERROR_PARAM_VALUE if the adapter does not support the code.
 RM_API RM_STATUS CRM_GetFwParamTopology(HBA_NAME port, uint8_t* code);
 RM_API RM_STATUS CRM_SetFwParamTopology(HBA_NAME port, int code);

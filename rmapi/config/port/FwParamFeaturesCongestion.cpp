@@ -152,9 +152,9 @@ static bool setValueWithinLimits(HBA_NAME port, RM_FwParam param, uint8_t& byte)
     return true;
 }
 
-// Writes the value of a parameter into the object. Returns RM_STATUS_ERROR_INVALID_ARG if the value is not valid, or if
-// this parameter cannot be changed.
-static RM_STATUS updateParamInObject(HBA_NAME port, std::vector<uint8_t>& object, const RM_FwParam& param)
+// Writes the value of a parameter into `object`, a copy of the object PORT_CONFIG. Returns RM_STATUS_ERROR_INVALID_ARG
+// if the value is not valid, or if this parameter cannot be changed.
+static RM_STATUS setParamInPortConfig(HBA_NAME port, std::vector<uint8_t>& object, const RM_FwParam& param)
 {
     bool isValid;
     if (isNamed(param, "CGN-MODE")) {
@@ -188,7 +188,7 @@ RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)
     std::vector<uint8_t> object;
     if (const RM_STATUS failed = readPortConfig(board, __func__, object))
         return failed;
-    if (const RM_STATUS failed = updateParamInObject(port, object, *param))
+    if (const RM_STATUS failed = setParamInPortConfig(port, object, *param))
         return failed;
     // These bytes always receive the same values. It is not known why.
     object[DETECTION_METHOD] = 3;
@@ -247,7 +247,7 @@ static int readStatistics(int board, uint8_t mode, std::vector<uint8_t>& data)
 
 RM_STATUS CRM_GetCongestionStats(HBA_NAME port, void* buffer, uint32_t size, int mode)
 {
-    constexpr int READ = 0;  // all other modes are commands to the driver, which do not use the buffer
+    constexpr int READ = 0;  // all other modes are undocumented commands to the driver, which do not use the buffer
     constexpr size_t BUFFER_SIZE = 1412, VERSION_OFFSET = 2, STATISTICS_OFFSET = 1364;
     constexpr uint8_t FIRST_VERSION_WITH_STATISTICS = 3;
     int board;
@@ -268,7 +268,9 @@ RM_STATUS CRM_GetCongestionStats(HBA_NAME port, void* buffer, uint32_t size, int
     if (data[VERSION_OFFSET] < FIRST_VERSION_WITH_STATISTICS)
         return RM_STATUS_ERROR_NO_CONGESTION_STATISTICS;
 
-    constexpr size_t CN = 8, PN = 12, LI = 16, DN = 20;  // offsets of the counters in the trace
+    // Offsets of four counters. The driver does not document them. Their names correspond to notifications of a fabric:
+    // congestion, peer congestion, link integrity and delivery.
+    constexpr size_t CN = 8, PN = 12, LI = 16, DN = 20;
     const uint8_t* statistics = &data[STATISTICS_OFFSET];
     std::copy_n(statistics, CONGESTION_STATISTICS_SIZE, static_cast<uint8_t*>(buffer));
     trace(

@@ -29,8 +29,9 @@ RM_STATUS SetFwParam(HBA_NAME port, RM_FwParam* param);
 // RM_STATUS_ERROR_PARAM_VALUE if there is none, and the reason if the value cannot be read.
 RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME port, const char* name, uint8_t* value);
 
-// Writes the limits, the default value and the activation of the parameter param->name into the record. Returns
-// RM_STATUS_ERROR_INVALID_ARG if there is no parameter with this name.
+// Writes the limits and the default value of the parameter param->name into the record, and also when a change of the
+// parameter takes effect (param->activation). Returns RM_STATUS_ERROR_INVALID_ARG if there is no parameter with this
+// name.
 RM_STATUS GetFwParamDefaultInfo(HBA_NAME port, RM_FwParam* param);
 // Like GetFwParamDefaultInfo(), for all parameters of congestion management. Also writes the names of the parameters.
 // Returns RM_STATUS_ERROR_INVALID_ARG if `count` is not CONGESTION_PARAM_COUNT.
@@ -41,7 +42,7 @@ RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam* params, int count);
 void SwapFwParams(RM_FwParam* destination, const RM_FwParam* source, int count);
 void CopyFwParams(RM_FwParam* destination, const RM_FwParam* source, int count);
 
-// Reads the statistics of congestion management if `mode` is 0. All other modes are commands to the driver, which do
-// not use the buffer. If the buffer is too small, returns RM_STATUS_ERROR_BUFFER_TOO_SMALL, and sets `size` to the
-// necessary size.
+// Reads the statistics of congestion management if `mode` is 0. All other modes are commands to the driver whose effect
+// is not documented, so do not use them. If the buffer is too small, returns RM_STATUS_ERROR_BUFFER_TOO_SMALL, and sets
+// `size` to the necessary size.
 RM_STATUS GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);

@@ -100,7 +100,9 @@ RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME port, uint8_t enable)
         return failed;
     if (properties.boot.NetworkBootState == enable)
         return RM_STATUS_OK;
-    return writeNetbootSettings(tag, __func__, enable ? properties.boot.NetworkBootMethod : nullptr, enable != 0);
+    // Enabling must not change the boot method, so send the present method again. Disabling needs no method.
+    const char* method = enable ? properties.boot.NetworkBootMethod : nullptr;
+    return writeNetbootSettings(tag, __func__, method, enable != 0);
 }
 
 RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method)

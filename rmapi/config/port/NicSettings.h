@@ -10,8 +10,9 @@
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the function does not support the setting,
 // - or the status that the management service returned.
 
-// These functions read and change whether the host can boot from the network with this NIC function. The first two
-// functions return RM_STATUS_ERROR_NIC_FUNCTION if the NIC function does not have this setting.
+// These functions read and change whether the host can boot from the network with this NIC function.
+// CRM_NIC_SetNetbootParams() also sets the boot method, for example "PXE" or "iBFT". The first two functions return
+// RM_STATUS_ERROR_NIC_FUNCTION if the NIC function cannot boot from the network.
 RM_API RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME port, uint8_t enable);
 RM_API RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method);
 RM_API RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled);
@@ -24,8 +25,9 @@ RM_API RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos);
 RM_API RM_STATUS CRM_NIC_SetSRIOVEnabled(HBA_NAME port, uint8_t enable);
 RM_API RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME port, uint8_t state);
 
-// Lists the addresses of the virtual functions. Before the call, list->count is the capacity of the list. After the
-// call, it is the number of virtual functions. Returns RM_STATUS_ERROR_MORE_DATA if the list is too small.
+// Lists the MAC addresses of the virtual functions (SR-IOV) that belong to the NIC function `port`. Before the call,
+// list->count is the capacity of the list. After the call, it is the number of virtual functions. Returns
+// RM_STATUS_ERROR_MORE_DATA if the list is too small.
 RM_API RM_STATUS CRM_GetNicSriovVfAddrList(HBA_NAME port, RM_VF_LIST* list);
 // Reads the properties of a virtual function. If properties->version is not supported, returns RM_STATUS_ERROR_VERSION,
 // and sets properties->version to the supported version.
@@ -35,7 +37,8 @@ RM_API int CRM_GetNicRunninInVM();  // returns 1 if this host is a virtual machi
 // ---- 10GBASE-T ports. These functions fail if the management service does not manage the port.
 RM_STATUS GetTags_10GBaseT(HBA_NAME port, uint32_t* discovery, uint32_t* configuration);
 RM_API RM_STATUS CRM_SetAdvertisedLineRate(HBA_NAME port, uint64_t unused);  // changes nothing
-RM_API RM_STATUS CRM_DiagSetNVP(HBA_NAME port, int nvp);  // sets the nominal velocity of propagation in the cable
+// Sets the nominal velocity of propagation in the cable, in percent of the speed of light.
+RM_API RM_STATUS CRM_DiagSetNVP(HBA_NAME port, int nvp);
 
 // ---- COMSTAR target ports, which do not exist on Linux. CRM_GetComstarPortStatistics() always returns
 // RM_STATUS_ERROR_TARGET_MODE. The other two functions copy the statistics that a remote host has sent.

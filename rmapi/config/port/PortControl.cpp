@@ -1,5 +1,5 @@
 // Takes ports out of service, and puts them back into service. While a Fibre Channel port is out of service, the driver
-// keeps its link down. This setting of the driver remains when the host restarts.
+// keeps its link down, even after a restart of the host.
 #include "rmapi/config/port/PortControl.h"
 
 #include <algorithm>
@@ -77,7 +77,8 @@ static RM_STATUS confirmBootBiosNotEnabled(const HBA_NAME& port)
         ReadWakeupParms(board, &record) != 0)
         return RM_STATUS_ERROR_LIBKDL;
     // If the adapter has an expansion ROM, an enabled boot BIOS must also be in this ROM (see UpdateWakeupParms()).
-    const bool romIsEmpty = HasExpansionRom(AdapterFamily(board)) == 0 && record.expansionRom.words[0] == 0;
+    const bool hasExpansionRom = HasExpansionRom(AdapterFamily(board)) == HAS_EXPANSION_ROM;
+    const bool romIsEmpty = hasExpansionRom && record.expansionRom.words[0] == 0;
     const bool isNotEnabled = record.bootBios.words[0] == 0 || romIsEmpty;
     return isNotEnabled ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
 }
@@ -169,7 +170,8 @@ static RM_STATUS bringLinkUp(int board, uint8_t* activation)
 }
 
 // Takes a port out of service, or puts it back into service. The caller must hold the semaphore of the port. `state` is
-// the current state of the port.
+// the current state of the port. `activation` receives a value of RM_ParamActivation, which says when the change takes
+// effect.
 static RM_STATUS setPortEnabledUnderSemaphore(int board, bool enable, uint32_t state, uint8_t* activation)
 {
     if (const RM_STATUS refused = checkDriverCanHoldLinkDown(board))
@@ -184,6 +186,8 @@ static RM_STATUS setPortEnabledUnderSemaphore(int board, bool enable, uint32_t s
     return status;
 }
 
+// Does the work of CRM_SetPortEnabled() for a Fibre Channel port. If the port already has the requested setting,
+// `activation` does not change.
 static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t* activation)
 {
     constexpr char CALL[] = "CRM_SetPortEnabled";
@@ -213,7 +217,7 @@ RM_STATUS CRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation)
 {
     if (lacksFeature(port, FEATURE_PORTDISABLE))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    *activation = 0;
+    *activation = 0;  // this value means that nothing has changed
     const auto setEnabled = hasFeature(port, FEATURE_CNA) ? setConvergedPortEnabled : setFcPortEnabled;
     const uint8_t lowestByte = uint8_t(enable);  // the other bytes have no meaning
     return setEnabled(port, lowestByte != 0, activation);

@@ -11,8 +11,9 @@
 // - RM_STATUS_ERROR_BOOT_ENABLED if the port is enabled for booting, and so cannot be taken out of service,
 // - RM_STATUS_ERROR_LIBKDL if a command to the driver or the adapter failed.
 RM_API RM_STATUS CRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation);
-// Reads the state of a port. `state` receives a port state of the HBA API, a value of RM_PortStateValue
-// (RmAttributes.h), or 0 if the state is unknown.
+// Reads the state of a port. `state` receives one of the states of the HBA API (HBA_PORTSTATE_ONLINE and others), or
+// one of the additional states of this library (RM_PortStateValue in RmAttributes.h). It receives 0 if the state cannot
+// be read.
 RM_API RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state);
 // Reads whether the port is enabled for booting. Returns RM_STATUS_ERROR_NOT_SUPPORTED for a function of a converged
 // adapter, and RM_STATUS_ERROR_LIBKDL if the boot settings cannot be read.

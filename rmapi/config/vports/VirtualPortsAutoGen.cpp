@@ -1,10 +1,10 @@
-// Creates virtual ports with generated names. Region 18 of the adapter contains the names from which they are
-// generated, and a counter:
+// Creates virtual ports with generated names. A generated WWPN consists of a stored WWPN and the number of the virtual
+// port. The adapter stores the necessary data in region 18 of its flash:
 //
 //   offset   content
 //        0   WWPN, as two 32-bit numbers, each with the least significant byte first
 //        8   WWNN, in the same format
-//       16   counter for the next virtual port, a 16-bit number from 1 to 255
+//       16   the number of the next virtual port, from 1 to 255, in 16 bits. It is called the counter below.
 #include <chrono>
 #include <string_view>
 
@@ -17,23 +17,24 @@
 
 namespace {
 
-// The content of region 18, in the format that the start of this file describes.
-struct Counter {
+// The content of region 18: the data from which the names of the next virtual port are generated.
+struct NameGenerator {
     HBA_NAME wwpn;
     HBA_NAME wwnn;
     uint16_t nextIndex;
     uint16_t reserved;
 };
-static_assert(sizeof(Counter) == 20);
+static_assert(sizeof(NameGenerator) == 20);
 
 }  // namespace
 
 constexpr int REGION_AUTOGEN = 18;
 constexpr uint16_t FIRST_INDEX = 1, LAST_INDEX = 255;
 
+// Converts a name from the byte order of the host to the byte order of region 18, or back.
 void SwapWWN(HBA_NAME* name)
 {
-    // Region 18 contains the names in the byte order of SLI-3 adapters, even if the adapter is an SLI-4 adapter.
+    // The region contains the names in the byte order of SLI-3 adapters, even if the adapter is an SLI-4 adapter.
     constexpr bool IS_SLI4 = false;
     if (name)
         *name = convertWwnByteOrder(IS_SLI4, name);
@@ -42,17 +43,17 @@ void SwapWWN(HBA_NAME* name)
 // ---- The region
 
 // Converts the names from the byte order of the host to the byte order of the region, or back.
-static Counter swapByteOrderOfNames(Counter counter)
+static NameGenerator swapByteOrderOfNames(NameGenerator generator)
 {
-    SwapWWN(&counter.wwpn);
-    SwapWWN(&counter.wwnn);
-    return counter;
+    SwapWWN(&generator.wwpn);
+    SwapWWN(&generator.wwnn);
+    return generator;
 }
 
-static void traceNameCounter(const Counter& counter, const char* call = __builtin_FUNCTION())
+static void traceNameGenerator(const NameGenerator& generator, const char* call = __builtin_FUNCTION())
 {
-    trace(TRACE_DETAIL, "%s, WWPN %s, WWNN %s, next index %d", call, formatWwn(counter.wwpn).c_str(),
-          formatWwn(counter.wwnn).c_str(), counter.nextIndex);
+    trace(TRACE_DETAIL, "%s, WWPN %s, WWNN %s, next index %d", call, formatWwn(generator.wwpn).c_str(),
+          formatWwn(generator.wwnn).c_str(), generator.nextIndex);
 }
 
 // Reads a region of an SLI-4 adapter. BFS_ReadConfigRegion() does the same for other adapters.
@@ -72,13 +73,13 @@ static RM_STATUS readRegionOfSli4Adapter(int board, int region, uint32_t, uint32
     }
 }
 
-// Reads the counter from the region. Returns RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region has never been
-// written, and RM_STATUS_ERROR_READ_AUTOGEN_REGION for all other failures.
-static RM_STATUS readNameCounter(int board, Counter& counter)
+// Reads the stored names and the counter from region 18. Returns RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region
+// has never been written, and RM_STATUS_ERROR_READ_AUTOGEN_REGION for all other failures.
+static RM_STATUS readNameGenerator(int board, NameGenerator& generator)
 {
-    constexpr uint32_t MIN_SIZE = sizeof(Counter);  // the region has only one valid size
+    constexpr uint32_t MIN_SIZE = sizeof(NameGenerator);  // the region has only one valid size
     const bool isSli4 = RizIsSli4(board);
-    Counter stored;
+    NameGenerator stored;
     const RM_STATUS status = readWholeRegion(board, REGION_AUTOGEN, &stored, sizeof stored, MIN_SIZE,
                                              isSli4 ? readRegionOfSli4Adapter : BFS_ReadConfigRegion);
     // An SLI-4 adapter does not have this region until it is written for the first time.
@@ -86,15 +87,15 @@ static RM_STATUS readNameCounter(int board, Counter& counter)
         return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
     if (status != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
-    counter = swapByteOrderOfNames(stored);
+    generator = swapByteOrderOfNames(stored);
     return RM_STATUS_OK;
 }
 
-// Writes the counter for generated names to its region. SLI-3 and SLI-4 adapters need different commands. Returns false
+// Writes the stored names and the counter to region 18. SLI-3 and SLI-4 adapters need different commands. Returns false
 // if this fails.
-static bool writeNameCounter(int board, const Counter& counter)
+static bool writeNameGenerator(int board, const NameGenerator& generator)
 {
-    const Counter stored = swapByteOrderOfNames(counter);
+    const NameGenerator stored = swapByteOrderOfNames(generator);
     if (!RizIsSli4(board))
         return BFS_WriteConfigRegion(board, REGION_AUTOGEN, sizeof stored, &stored) == RM_STATUS_OK;
     uint32_t unusedResult = 0;
@@ -102,7 +103,7 @@ static bool writeNameCounter(int board, const Counter& counter)
            KDL_OK;
 }
 
-// Writes the first value of the counter for generated names to the adapter.
+// Writes the first content of region 18 to the adapter, so that the next virtual port gets the number 1.
 RM_STATUS VPAutoGenRegionInitialize(int board)
 {
     HBA_NAME wwpn{}, wwnn{};
@@ -111,9 +112,9 @@ RM_STATUS VPAutoGenRegionInitialize(int board)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
     }
     // The generated WWPNs are derived from the WWNN. So the field for the WWPN also contains the WWNN.
-    const Counter counter{.wwpn = wwnn, .wwnn = wwnn, .nextIndex = FIRST_INDEX, .reserved = 0};
-    traceNameCounter(counter);
-    if (writeNameCounter(board, counter))
+    const NameGenerator generator{.wwpn = wwnn, .wwnn = wwnn, .nextIndex = FIRST_INDEX, .reserved = 0};
+    traceNameGenerator(generator);
+    if (writeNameGenerator(board, generator))
         return RM_STATUS_OK;
     trace(TRACE_DETAIL, "VPAutoGenRegionInitialize, Error writing the region");
     return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
@@ -127,39 +128,39 @@ RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
     int board;
     if (const RM_STATUS failed = checkPointersAndFindVportBoard(port, wwpn && wwnn, board))
         return failed;
-    Counter counter;
-    RM_STATUS status = readNameCounter(board, counter);
+    NameGenerator generator;
+    RM_STATUS status = readNameGenerator(board, generator);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED) {
         if (VPAutoGenRegionInitialize(board) != RM_STATUS_OK)
             return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
-        status = readNameCounter(board, counter);
+        status = readNameGenerator(board, generator);
     }
     if (status != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
-    traceNameCounter(counter);
-    if (counter.nextIndex > LAST_INDEX)
+    traceNameGenerator(generator);
+    if (generator.nextIndex > LAST_INDEX)
         return RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL;
     // The second byte makes each generated WWPN unique.
-    *wwpn = counter.wwpn;
-    wwpn->wwn[1] = uint8_t(counter.nextIndex);
-    *wwnn = counter.wwnn;
+    *wwpn = generator.wwpn;
+    wwpn->wwn[1] = uint8_t(generator.nextIndex);
+    *wwnn = generator.wwnn;
     return RM_STATUS_OK;
 }
 
 // Increments the counter on the adapter. Tries several times to write the new value.
-static RM_STATUS incrementStoredNameCounter(int board)
+static RM_STATUS incrementStoredCounter(int board)
 {
     constexpr int RETRIES = 3;
-    Counter counter;
-    if (readNameCounter(board, counter) != RM_STATUS_OK)
+    NameGenerator generator;
+    if (readNameGenerator(board, generator) != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
-    ++counter.nextIndex;
-    traceNameCounter(counter, "VPAutoGenCreate");
-    if (writeNameCounter(board, counter))
+    ++generator.nextIndex;
+    traceNameGenerator(generator, "VPAutoGenCreate");
+    if (writeNameGenerator(board, generator))
         return RM_STATUS_OK;
     // The trace contains only the further attempts.
     for (int retry = 0; retry < RETRIES; ++retry) {
-        if (writeNameCounter(board, counter))
+        if (writeNameGenerator(board, generator))
             return RM_STATUS_OK;
         trace(TRACE_DETAIL, "VPAutoGenCreate, Retrying %s %d...\n",
               RizIsSli4(board) ? "KDL_IssueUpdateCfgMBox" : "BFS_WriteConfigRegion", retry);
@@ -197,7 +198,7 @@ static RM_STATUS createVirtualPortWithNextNames(int board, HBA_NAME port, RM_VPO
     const RM_STATUS status = VPCreate(port, attributes, name);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_VPORT_EXISTS)
         return status;
-    const RM_STATUS failed = incrementStoredNameCounter(board);
+    const RM_STATUS failed = incrementStoredCounter(board);
     // Remove only a virtual port that this function has created. The disks of an older virtual port may be in use.
     if (failed && status == RM_STATUS_OK)
         removeCreatedVirtualPort(port, wwpn);

@@ -95,7 +95,7 @@ TEST(LinkMessages, ReportWhichLinksAreUp)
     }
 }
 
-TEST(LinkMessages, EndAtInvalidLength)
+TEST(LinkMessages, AreReadOnlyUpToInvalidLength)
 {
     // Cut a buffer with two messages after each of its bytes. Only complete messages must be parsed.
     const std::string bothMessages = formatLinkMessage("eth0") + formatLinkMessage("eth1");
@@ -105,9 +105,10 @@ TEST(LinkMessages, EndAtInvalidLength)
         EXPECT_EQ(parseLinkChanges(cut.data(), size).size(), size / messageSize) << "cut after " << size << " bytes";
     }
 
-    // The first attribute of a message has a wrong length, so the name after this attribute is not found. An attribute
-    // consists of a header with 4 bytes and a value, here "1500". The length 0 is too small for the header, 4 leaves
-    // out the value, and 0xFFFF is larger than the message.
+    // The message is complete, but its first attribute has a wrong length. So the message still reports a change, but
+    // the name of the interface, which follows after this attribute, is not found. An attribute consists of a header
+    // with 4 bytes and a value, here "1500". The length 0 is too small for the header, 4 leaves out the value, and
+    // 0xFFFF is larger than the message.
     constexpr size_t FIRST_ATTRIBUTE = sizeof(nlmsghdr) + sizeof(ifinfomsg);
     for (const uint16_t wrongLength : {0, 4, 0xFFFF}) {
         SCOPED_TRACE(testing::Message() << "length " << wrongLength);

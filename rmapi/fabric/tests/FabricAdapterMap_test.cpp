@@ -70,7 +70,7 @@ TEST_F(AdapterMapTest, ReadsStaleDataAgain)
     EXPECT_EQ(sim::callCount(m_first->board, "HBA_RefreshInformation"), 1u);
 }
 
-TEST_F(AdapterMapTest, CanBeCalledByManyThreads)
+TEST_F(AdapterMapTest, ManyThreadsCanSearchAtTheSameTime)
 {
     // Both local ports can reach the remote port. Some threads request any local port, and others request
     // a different port than before.

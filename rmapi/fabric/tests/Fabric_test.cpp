@@ -36,8 +36,8 @@ static void writeName(ByteWriter& reply, std::string_view name)
     reply.bytes(name.data(), name.size());
 }
 
-// Returns the first adapter in the list of the HBA API. Skips adapters that the driver library does not list.
-static sim::Port& findFirstAdapter()
+// Returns the first port in the list of the HBA API. Skips ports that the driver library does not list.
+static sim::Port& findFirstPortOfHbaApi()
 {
     sim::Store& store = *sim::Store::get();
     int index = 0;
@@ -68,7 +68,7 @@ TEST_F(FabricTest, TriesSlowAdapterLastForOneMinute)
 
     // An adapter is slow if an attempt takes more than two seconds. All calls to the first adapter take longer. So the
     // library uses the second adapter, and then does not try the first one again.
-    const int first = findFirstAdapter()->board;
+    const int first = findFirstPortOfHbaApi()->board;
     sim::injectFault({.board = first, .times = ALL_CALLS, .delayMs = 5000});
     const int second = readNameAndGetUsedBoard();
     EXPECT_NE(second, first);
@@ -163,7 +163,7 @@ TEST_F(FabricTest, ReportsErrorForNodeWithoutName)
     EXPECT_EQ(GetSymbolicNodeName(UNUSED_HOST, NODE, name), RM_STATUS_ERROR);
 }
 
-TEST_F(FabricTest, RecognisesNodesOfMaker)
+TEST_F(FabricTest, RecognisesNodesByCompanyIdOrSymbolicName)
 {
     // The first four bits of a node name are its format, which determines the position of the company id. These
     // functions return names of format 1 or 2, and of format 5.
@@ -241,7 +241,7 @@ TEST_F(FabricTest, ReadsStaleAttributesAgain)
 TEST_F(FabricTest, SkipsBusyAdapters)
 {
     // The first adapter is busy. So a request that needs this adapter fails.
-    sim::Port& first = findFirstAdapter();
+    sim::Port& first = findFirstPortOfHbaApi();
     const AdapterLock lock(first->board);
     ASSERT_TRUE(lock);
     _RM_PRIORITY_LEVEL_LIST list{};
@@ -264,9 +264,9 @@ TEST_F(FabricTest, SkipsBusyAdapters)
 TEST_F(FabricTest, ReadsPriorityLevels)
 {
     // The reply consists of the number of entries, and the entries. The upper half of the first word of an entry is its
-    // tag, and the lower half is its length in bytes. The value follows. In the value of a LEVEL, the lower half does
-    // not matter.
-    constexpr uint32_t HEAD = 1 << 16 | 12;    // an entry with two words, which the library ignores
+    // tag, and the lower half is its length in bytes, including this word. The value follows. In the value of a LEVEL,
+    // the lower half does not matter.
+    constexpr uint32_t HEAD = 1 << 16 | 12;    // the value has two words, which the library ignores
     constexpr uint32_t SUPPORT = 2 << 16 | 8;  // the value says whether levels are supported
     constexpr uint32_t LEVEL = 3 << 16 | 8;    // the value contains a level in its upper half
     constexpr uint32_t SUPPORTED = 1 << 24, NOT_SUPPORTED = 0;
@@ -446,7 +446,7 @@ TEST_F(TraceRouteTest, ReportsMissingHops)
     EXPECT_EQ(m_results.HopCount, SENT_HOPS);
 }
 
-TEST_F(TraceRouteTest, ConvertsEachFailure)
+TEST_F(TraceRouteTest, ReturnsReasonOfEachFailure)
 {
     // The fabric accepts the request, but then reports a failure. The results from 34 to 39 have no names, because
     // their meaning is unknown. The library only passes them on to its caller.

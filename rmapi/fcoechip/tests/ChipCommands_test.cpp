@@ -37,7 +37,7 @@ TEST_F(ChipCommands, WrongArgumentsAreNotSentToTheChip)
     EXPECT_EQ(sim::callCount(board, sim::CHIP_CALL), 0u);
 }
 
-TEST_F(ChipCommands, DebugModeOnlyIgnoresRefusedModesAndResets)
+TEST_F(ChipCommands, DebugOptionIgnoresFailuresOfOnlyTwoCommands)
 {
     // The chip refuses the commands that restart it, change its mode, and cause a panic. With the option
     // IGNORE_CHIP_CONTROL, the functions for the first two commands report success nevertheless.

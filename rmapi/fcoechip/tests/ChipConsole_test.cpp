@@ -55,7 +55,7 @@ protected:
     const std::string separatorLine = std::string(75, '-') + "\n";
 };
 
-TEST_F(ChipConsole, PrintsWhatOtherConsoleTestsHaveWritten)
+TEST_F(ChipConsole, ReadsBackWhatItHasWrittenToTheChip)
 {
     // The console has numbered tests. Each of them sends a command to the chip, and prints the command and the
     // response. The first test writes the two words 0xA and 0xB to the memory. It ignores its last two parameters (0xC
@@ -139,6 +139,8 @@ TEST_F(ChipConsole, PrintsConfigurationCountersAndDumps)
     };
     constexpr uint64_t PORT_COMMAND = 9, INTERFACE_COMMAND = 10, ASIC_COMMAND = 11;
     constexpr long ANY_COUNT = -1;
+    // The number of lines shows that no counter is missing. For example, the ASIC has 192 counters, and two more lines
+    // name the command.
     const struct {
         Arguments arguments;
         long lineCount;    // the number of printed lines
@@ -250,7 +252,7 @@ TEST_F(ChipConsole, PrintsLogsFromTheOldestEntryToTheNewest)
                                    "  0: panic 6\n"));
 }
 
-TEST_F(ChipConsole, DamagedLogsAreRefused)
+TEST_F(ChipConsole, RefusesWrongSizesAndPrintsOnlyTheFieldsOfTexts)
 {
     // The chip reports one wrong size, count or position. The console only prints the command.
     const struct {
@@ -277,7 +279,7 @@ TEST_F(ChipConsole, DamagedLogsAreRefused)
                                                         "  2: "));
 }
 
-TEST_F(ChipConsole, PrintsNothingForWrongArgumentsAndOnlyTheCommandIfItFails)
+TEST_F(ChipConsole, RefusesWrongArgumentsAndReportsFailuresOfTheChip)
 {
     // The console has numbered tests. Each row starts one of them with an argument that is not valid. The console
     // prints nothing, not even the name of the command.
@@ -307,7 +309,7 @@ TEST_F(ChipConsole, PrintsNothingForWrongArgumentsAndOnlyTheCommandIfItFails)
         EXPECT_THAT(runTest({test}, RM_STATUS_ERROR), testing::MatchesRegex("\nIssuing [^\n]*\n")) << test;
 }
 
-TEST_F(ChipConsole, ConsoleOfDirezovAdaptersIgnoresTheHostAndRefusesOtherAdapters)
+TEST_F(ChipConsole, DirezovConsoleAcceptsOnlyLocalPortsOfDirezovAdapters)
 {
     // RM_DirezovTest() always searches for the port on this host. The first port is found, but its adapter does not
     // belong to the Direzov family. The second port does not exist.

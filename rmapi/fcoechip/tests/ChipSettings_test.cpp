@@ -78,18 +78,19 @@ std::string listFields(const ZozoviParams& params)
     return lines.str();
 }
 
-// ---- Calls of the public functions that return only the status
+// ---- Calls of the public functions that return only the status. The tests that use them only check whether a call
+// succeeds, so the records that were read are not needed.
 
 template <typename Record, auto READ>
-RM_STATUS readRecord(HBA_NAME host, HBA_NAME port)
+RM_STATUS getStatusOfReading(HBA_NAME host, HBA_NAME port)
 {
     Record record;
     return READ(host, port, &record);
 }
-constexpr auto readParameters = readRecord<ZozoviParams, RM_GetZozoviParams>;
-constexpr auto readPfcAndDcbx = readRecord<RM_CEE_ADDL_PARAMS, RM_CEE_GetAddlParams>;
-constexpr auto readPriorityGroups = readRecord<RM_ETS_PG_INFO, RM_GetEtsPgInfo>;
-constexpr auto readFip = readRecord<RM_CHIP_FIP_PARAMS, RM_GetFcoeFipParams>;
+constexpr auto readParameters = getStatusOfReading<ZozoviParams, RM_GetZozoviParams>;
+constexpr auto readPfcAndDcbx = getStatusOfReading<RM_CEE_ADDL_PARAMS, RM_CEE_GetAddlParams>;
+constexpr auto readPriorityGroups = getStatusOfReading<RM_ETS_PG_INFO, RM_GetEtsPgInfo>;
+constexpr auto readFip = getStatusOfReading<RM_CHIP_FIP_PARAMS, RM_GetFcoeFipParams>;
 
 RM_STATUS readForwarders(HBA_NAME host, HBA_NAME port)
 {
@@ -181,8 +182,8 @@ void changeAndCheckParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
     expected.CurrentUifPortType = 0x32;
     EXPECT_EQ(listFields(params), listFields(expected));
 
-    // The PFC flag is in another record, RM_CEE_ADDL_PARAMS. The flag has only one byte, so it receives the low byte of
-    // the new value.
+    // The PFC flag is in another record, RM_CEE_ADDL_PARAMS. Both ports share this flag, so the first port also reports
+    // the new value. The flag has only one byte, so it receives the low byte of the new value.
     RM_CEE_ADDL_PARAMS additional;
     ASSERT_EQ(RM_CEE_GetAddlParams(host, first, &additional), RM_STATUS_OK);
     const RM_CEE_ADDL_PARAMS expectedAdditional = {
@@ -344,7 +345,7 @@ TEST_F(ChipSettings, ChipReturnsToNormalModeAfterEachFailure)
     }
 }
 
-TEST_F(ChipSettings, MaintenanceModeEndsEvenIfItsCommandHasReportedAFailure)
+TEST_F(ChipSettings, MaintenanceModeEndsEvenIfItsBeginningWasReportedAsFailed)
 {
     // The first command begins maintenance mode. The chip executes this command, but the driver reports a failure.
     constexpr int DRIVER_FAILURE = 1;
@@ -469,8 +470,9 @@ protected:
     RemoteChipSettings() { OOB_RizOBTcpSockInit(); }
     ~RemoteChipSettings() override { OOB_RizOBTcpSockUninit(); }
 
-    // Makes the agent accept the request, and send a reply of this size. The record in the reply begins with the number
-    // 3, and the rest of the record is 0. In a list of forwarders, the first number is the number of entries.
+    // Makes the agent accept each request with this opcode, and send a reply of this size. The reply contains a record
+    // that begins with the number 3, and the rest of the record is 0. For the opcode CHIP_FORWARDERS, this is a list of
+    // 3 forwarders. For the other opcodes, the numbers do not matter.
     void setReply(const std::string& opcode, size_t size) const
     {
         constexpr size_t DIGITS_PER_BYTE = 2;
@@ -499,7 +501,7 @@ protected:
     const HBA_NAME host = agent.host(), port = remoteWwpnOf(first);
 };
 
-TEST_F(RemoteChipSettings, SettingsAreChangedAndReadBack)
+TEST_F(RemoteChipSettings, SettingsCanBeChangedAndConsoleTestsCanBeRun)
 {
     // Run the same checks as for the chip of this host, now for the chip of a remote host. The remote adapter
     // `withoutChip` does not support these functions.
@@ -529,14 +531,15 @@ TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
 {
     // Each function sends several commands to the chip, and the last of them ends maintenance mode. The test runs each
     // function several times. Each time, the remote chip refuses a different one of these commands.
-
-    // On both hosts, the second port has no link. The remote chip reports only three forwarders, so that they fit into
-    // the list of readForwarders(), which has space for eight.
+    //
+    // Maintenance mode is only needed for a port without a link. So take down the link of the second port on both
+    // hosts: the remote host is tested, and the local host shows how many commands each function sends. The remote chip
+    // reports only three forwarders, so that they fit into the list of readForwarders(), which has space for eight.
     sim::setLink(second, sim::LinkState::Down);
     agent.sendOrder("adapterctl link " + std::to_string(second->board) + " down");
     agent.sendOrder("adapterctl set 0 fcoe-chip.fcfs 3");
     for (const Call& call : listAllCalls()) {
-        // Call the function for the chip of this host first. This shows how many commands the function sends.
+        // Call the function for the chip of this host first, and count the commands.
         sim::resetCallCounts();
         ASSERT_EQ(call.run(LOCAL_HOST, wwpnOf(second)), RM_STATUS_OK) << call.name;
         constexpr int ANY_BOARD = -1;
@@ -566,7 +569,8 @@ TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
 TEST_F(RemoteChipSettings, ShortRepliesAndRefusalsAreReported)
 {
     // A reply that ends before its record is complete must be refused. setReply() makes the agent send a reply of the
-    // given size. In such a reply, the list of forwarders has three entries.
+    // given size. One of the sizes ends in the middle of the record's first word (RECORD + 2). In the reply with the
+    // forwarders, the list has three entries.
     constexpr size_t WORD = 4, LIST_HEADER_SIZE = 8, FORWARDER_SIZE = 42;
     // The offset of the record in a reply. In most replies, one reserved word stands before the record. The reply with
     // the parameters has another format, in which 32 bytes stand before the record.
@@ -591,8 +595,8 @@ TEST_F(RemoteChipSettings, ShortRepliesAndRefusalsAreReported)
     }
 
     // The agent refuses two requests. A refusal contains a reason, and can contain a status of the library in its
-    // vendor byte. If the agent does not know the request, RM_SetEtsPgInfo() ignores the vendor byte, but
-    // RM_SetZozoviParam() returns the status in this byte.
+    // vendor byte. The two requests follow different rules if the agent does not know them: RM_SetEtsPgInfo() then
+    // ignores the vendor byte, but RM_SetZozoviParam() returns the status in this byte.
     constexpr char SET_CHIP_PARAMETER[] = "11c";
     constexpr char UNKNOWN_COMMAND[] = "1", UNABLE_TO_PERFORM[] = "9", VENDOR_SPECIFIC[] = "ff";
     constexpr char NO_STATUS[] = "0", HBA_BUSY[] = "40";

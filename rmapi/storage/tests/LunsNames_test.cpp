@@ -8,8 +8,9 @@
 
 static time_t gClockSetBackBy;  // the number of seconds by which a test has set the wall clock back
 
-// A test sets the wall clock back, because this must not keep old names in the cache. The wall clock of a simulated
-// host cannot be set. So this function replaces time() of the C library.
+// The library caches the device names of LUNs for five minutes. If somebody sets the wall clock back, the cached names
+// must not be used for a longer time. To test this, the function below replaces time() of the C library, because the
+// wall clock of a simulated host cannot be set.
 extern "C" time_t time(time_t* copy) noexcept
 {
     const time_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now()) - gClockSetBackBy;

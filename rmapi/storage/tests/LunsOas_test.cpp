@@ -118,9 +118,12 @@ TEST_F(OasTest, ChangesLunOnlyInRequestedList)
 TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
 {
     // To change both lists, the library calls the driver twice: first for the current list, and then for the configured
-    // list. One of these two calls fails. After KDL_OAS_INITIATOR_LOST and KDL_OAS_TARGET_LOST, the driver may have
-    // changed the LUN although the call fails. The test covers such a change only for the first call, because the
-    // library can only restore the current list.
+    // list. One of these two calls fails. Neither list may have changed in the end.
+    //
+    // With the results KDL_OAS_INITIATOR_LOST and KDL_OAS_TARGET_LOST, the driver may have changed the LUN although the
+    // call has failed (CHANGED), or it may not (UNCHANGED). If the first call has changed the current list, the library
+    // restores it. But the library never restores the configured list. So there is no row in which the second call has
+    // changed the LUN.
     const char* const SET_STATE = "KDL_SetOASLun";   // called by setState()
     const char* const SET_INFO = "KDL_SetOASLunV2";  // called by setInfo()
     enum FailingCall : uint32_t { FIRST_CALL, SECOND_CALL };

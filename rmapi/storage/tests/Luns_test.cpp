@@ -98,11 +98,12 @@ TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
     EXPECT_EQ(readStartedScripts(), "");
 }
 
-TEST_F(LunTest, OmitsTheLastBlockIfTheCommandFor64BitsFails)
+TEST_F(LunTest, ListHasNoLastBlockIfReadCapacity16Fails)
 {
-    // The number of the last block needs 64 bits. An additional command must read this number, but fails. So the
-    // attribute LunLastBlock is missing. buildList() returns the tags of the attributes, and stores the status in
-    // m_status.
+    // The disk is so large that the number of its last block needs 64 bits. The library must read this number by the
+    // SCSI command READ CAPACITY(16). Of all commands in this test, only this one is sent with SendFcpCmd(), which
+    // fails. So the attribute LunLastBlock is missing. buildList() returns the tags of the attributes, and stores the
+    // status in m_status.
     sim::injectFault({.call = "SendFcpCmd", .times = 1, .result = KDL_FAILED});
     EXPECT_THAT(buildList(DISK), ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength));
     EXPECT_EQ(m_status, RM_STATUS_OK);

@@ -84,7 +84,7 @@ protected:
 
 }  // namespace
 
-TEST_F(NvmeTest, ListsOnlySubsystemsOfRequestedPort)
+TEST_F(NvmeTest, ListsSubsystemsOfPortAndTheirNamespaces)
 {
     // readSubsystems() and readNamespaces() store their lists in m_subsystems and m_namespaces.
     //
@@ -124,8 +124,9 @@ TEST_F(NvmeTest, ListsOnlySubsystemsOfRequestedPort)
 
 TEST_F(NvmeTest, ReportsSizeOfSubsystemList)
 {
-    // The port sees 11 targets with one subsystem each. The subsystem without a name must not be listed.
-    // targets[3] is the target of the subsystem "nqn.3".
+    // The port sees 11 targets with one subsystem each, and one subsystem without a name, which must not be listed. The
+    // list has the alphabetical order of the controllers' directories in sysfs. So the controller with the number 10
+    // comes before that with the number 2. targets[3] is the target of the subsystem "nqn.3".
     constexpr uint32_t SUBSYSTEMS = 11;
     std::vector<HBA_NAME> targets;
     for (uint32_t i = 0; i < SUBSYSTEMS; ++i)
@@ -172,7 +173,7 @@ TEST_F(NvmeTest, ReportsSizeOfSubsystemList)
     }
 }
 
-TEST_F(NvmeTest, CountsBlocksInFirstBlockSizeThatIsNotZero)
+TEST_F(NvmeTest, UsesFirstKnownBlockSizeOfNamespace)
 {
     // The port sees a namespace of 1 GB. Sysfs contains two block sizes for it. The function uses the physical block
     // size. If this is 0, it uses the logical block size. If both are 0, it uses 512 bytes.
@@ -218,7 +219,7 @@ TEST_F(NvmeTest, CountsBlocksInFirstBlockSizeThatIsNotZero)
     EXPECT_EQ(readNamespaces(m_name1, target, "nqn.one"), RM_STATUS_ERROR);
 }
 
-TEST_F(NvmeTest, ReportsMissingControllerPortListOrLink)
+TEST_F(NvmeTest, ReportsWhySubsystemsCannotBeListed)
 {
     // No port of this host is connected to an NVMe controller.
     EXPECT_THAT(readSubsystems(m_name1), ElementsAre());

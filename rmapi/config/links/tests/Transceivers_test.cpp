@@ -122,7 +122,7 @@ TEST_F(Transceiver, SummaryOfQsfpComesFromPageA0)
     EXPECT_EQ(loadLe<uint8_t>(&summary.TxPower), UNCHANGED) << "a QSFP does not report its transmitted power";
 }
 
-TEST_F(Transceiver, ReadsRemainingPageIfOneFails)
+TEST_F(Transceiver, ReadsRemainingPageOrReportsFailure)
 {
     // The data of a transceiver are in the pages A0 and A2. read() sets all bytes to UNCHANGED before the library reads
     // the pages.
@@ -155,7 +155,7 @@ TEST_F(Transceiver, ReadsRemainingPageIfOneFails)
         ASSERT_EQ(read(port), RM_STATUS_OK);
         EXPECT_EQ(listFlags(summary), "");
 
-        // The port has no transceiver.
+        // The port has no transceiver. So the call returns no data, and sets the size of the data to 0.
         port.changeSetting("transceiver", "none");
         EXPECT_EQ(read(port), RM_STATUS_ERROR);
         EXPECT_TRUE(isSummaryUnchanged());

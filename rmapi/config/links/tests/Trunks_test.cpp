@@ -166,7 +166,8 @@ TEST_F(Trunks, ModeTakesEffectAfterReset)
                   step.newMode == TRUNK_NONE ? RM_STATUS_OK : RM_STATUS_ERROR_TRUNKING_ENABLED);
     }
 
-    // This adapter has one port and two links. A trunk whose links are down is still reported.
+    // This adapter has one port and two links. If both links are down, the trunk is still reported, with the sum of the
+    // speeds of its links.
     setTrunkModeAndReboot(port(ZEVUDE_PLUS), TRUNK_TWO_LINKS);
     sim::setLink(port(ZEVUDE_PLUS), sim::LinkState::Down);
     EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(port(ZEVUDE_PLUS))),
@@ -175,7 +176,7 @@ TEST_F(Trunks, ModeTakesEffectAfterReset)
               "port 0: 01--\n"
               "port 1: ----\n");
 
-    // Version 1 of the record has no link map, so the map must not change.
+    // A caller can request the older version 1 of the record. It has no link map, so the map must not change.
     RM_TRUNK_INFO info{.version = 1, .linkMap = {{7}}};
     EXPECT_EQ(RM_GetTrunkInfo(LOCAL_HOST, wwpnOf(port(ZEVUDE_PLUS)), &info), RM_STATUS_OK);
     EXPECT_EQ(info.linkMap[0][0], 7);
@@ -303,7 +304,7 @@ TEST_F(Trunks, FindsDriverParamOnOtherPortsOfAdapter)
     EXPECT_EQ(IsDrvParamSetOnHBAPorts(wwpnOf(port(ZEVUDE_PLUS)), "log-verbose"), 0u) << "a port of another adapter";
 }
 
-TEST_F(RemoteTrunks, RemoteHostReportsSameDataAsLocalHost)
+TEST_F(RemoteTrunks, CanBeSetAndRead)
 {
     // Both hosts report the same data of a transceiver, except for the serial number. So the test compares only the
     // bytes before the serial number.
@@ -335,7 +336,8 @@ TEST_F(RemoteTrunks, RemoteHostReportsSameDataAsLocalHost)
               "port 1: 0123\n");
     EXPECT_EQ(RM_GetSffData(agent.host(), REMOTE_PORT, &remote, &size), RM_STATUS_ERROR_TRUNKING_ENABLED);
 
-    // The third lane of the remote trunk has no transceiver.
+    // The fixture has removed the transceiver of the third lane (the setting "transceiver.2"). So this lane has no
+    // data.
     ASSERT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes), RM_STATUS_OK);
     EXPECT_EQ(listLanes(lanes), "01-3");
     // The simulated transceivers receive 0.52 mW in lane 0, and 0.01 mW more in each further lane.
@@ -353,7 +355,8 @@ TEST_F(RemoteTrunks, RemoteHostReportsSameDataAsLocalHost)
 
 TEST_F(RemoteTrunks, ChecksSizesInReplies)
 {
-    // Each row is a reply with the transceivers of the lanes.
+    // Each row is a reply with the transceivers of the lanes. The library accepts replies of up to 9216 bytes
+    // (CT_REPLY_SIZE), which have space for nine records.
     constexpr uint32_t UNLIMITED = UINT32_MAX;
     const struct {
         const char* title;
@@ -367,7 +370,7 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
         {"a valid reply contains at least two lanes", 1, LANE_SIZE, LANE_SIZE, RM_STATUS_ERROR, 0},
         {"the records are too long", 2, LANE_SIZE + 4, 4 * LANE_SIZE, RM_STATUS_ERROR, 0},
         {"only four of five lanes are used", UNLIMITED, LANE_SIZE, 5 * LANE_SIZE, RM_STATUS_OK, 4},
-        {"the whole reply is too long", 2, LANE_SIZE, 10 * LANE_SIZE, RM_STATUS_ERROR, 0},
+        {"the whole reply is longer than 9216 bytes", 2, LANE_SIZE, 10 * LANE_SIZE, RM_STATUS_ERROR, 0},
     };
     for (const auto& reply : replies) {
         SCOPED_TRACE(reply.title);
@@ -387,8 +390,8 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
     // The next replies contain the information about the trunks. An older agent sends no link map, or a map of zeros.
     // In both cases, the library reports the link numbers 0 to 3 for each port.
     //
-    // A reply consists of the header of the message, two words, and the information. All parts are in hexadecimal
-    // digits.
+    // These replies begin with the longer header of revision 3, which formatAcceptOrder() does not support. After the
+    // header follow two words and the information. All parts are in hexadecimal digits.
     constexpr size_t REST_OF_HEADER = 228, LINK_MAP_SIZE = 16;
     const std::string revision = "03000000", service = "0a102400", accepted = "80024000";
     const std::string header = revision + service + accepted + formatHex(std::string(REST_OF_HEADER, 0));

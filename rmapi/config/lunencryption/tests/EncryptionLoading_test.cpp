@@ -41,7 +41,8 @@ protected:
     }
 };
 
-// Checks that all functions report that the encryption library is not loaded.
+// Checks that functions report that the encryption library is not loaded. Only RM_CloseRizSecLibrary() always succeeds,
+// because then there is nothing to close.
 void expectNoLibrary()
 {
     EXPECT_EQ(RM_ProvisionELun(HOST, PORT, "lun"), RM_STATUS_ERROR_RIZSEC_MODULE);

@@ -8,8 +8,9 @@
 
 namespace {
 
-// Statuses of the encryption library
-constexpr int32_t NO_SUCH_OBJECT = -10001, MORE_DATA = -10017;
+// Status codes of the encryption library, which are negative. If a call is refused because an earlier call has failed,
+// it returns the code of the earlier call, converted to the unsigned type RM_STATUS.
+constexpr int32_t LIBRARY_NO_SUCH_OBJECT = -10001, LIBRARY_MORE_DATA = -10017;
 
 // These arguments have no effect: all calls go to the encryption library on this host.
 constexpr HBA_NAME HOST = {{HOST_CIM, 0, 0, 0, 10, 0, 0, 1}}, PORT = {{1, 2, 3}};
@@ -148,17 +149,23 @@ TEST_F(Encryption, MigrationsCanBeControlled)
 
 TEST_F(Encryption, CryptoModesAreConverted)
 {
-    // The encryption library has large codes for its modes. Callers use the numbers 0 to 12 instead. The library
-    // supports three modes, but callers have no number for the second mode. So the second entry does not change.
+    // The encryption library has large codes for its modes. Callers use the numbers 0 to 12 instead. When a mode is
+    // read, the highest 8 bits of its code are ignored. So some modes are reported as another mode.
+    //
+    // The simulated library supports three modes: mode 1, a mode for which callers have no number, and mode 12. The
+    // entry of the second mode does not change. The code of mode 12 (0x2010140) differs from that of mode 8 (0x10140)
+    // only in the highest bits, so mode 8 is reported.
     constexpr int32_t UNCHANGED = -1;
     int32_t modes[3] = {UNCHANGED, UNCHANGED, UNCHANGED};
     ASSERT_EQ(RM_ListCryptoParams(HOST, PORT, setCapacity(3), modes), RM_STATUS_OK);
     EXPECT_EQ(std::vector(modes, modes + 3), (std::vector{1, UNCHANGED, 8}));
 
-    // The codes of the modes 1 and 3 differ only in bit 24, which is ignored when a mode is read.
+    // The codes of mode 1 (0x10210) and mode 3 (0x1010210) also differ only in the highest bits. So mode 3 is read as
+    // mode 1.
+    constexpr uint32_t CODE_OF_MODE_3 = 0x1010210;
     int32_t mode = UNCHANGED;
     EXPECT_EQ(RM_SetCryptoParams(HOST, PORT, 3), RM_STATUS_OK);
-    EXPECT_EQ(state.mode, 0x1010210u);
+    EXPECT_EQ(state.mode, CODE_OF_MODE_3);
     EXPECT_EQ(RM_GetCryptoParams(HOST, PORT, &mode), RM_STATUS_OK);
     EXPECT_EQ(mode, 1);
 
@@ -219,7 +226,7 @@ TEST_F(Encryption, OnlyListsCanBeReadAfterAListWasTooLong)
     // larger list. Until this call succeeds, all functions that do not return a list fail, too.
     RM_EAdapter adapters[2];
     EXPECT_EQ(RM_ListEAdapters(HOST, PORT, setCapacity(1), adapters), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(int32_t(RM_ProvisionELun(HOST, PORT, "data")), MORE_DATA);
+    EXPECT_EQ(int32_t(RM_ProvisionELun(HOST, PORT, "data")), LIBRARY_MORE_DATA);
     EXPECT_TRUE(state.luns.empty());
 
     // The capacity that the list needs is now in `count`. When the list has been read, all functions work again.
@@ -239,8 +246,8 @@ TEST_F(Encryption, AllCallsFailAfterAFailureUntilTheLibraryIsLoadedAgain)
     EXPECT_STREQ(RM_GetRizSecErrorString(HOST, PORT), "No such object");
 
     // Now all other calls return the status of this failure.
-    EXPECT_EQ(int32_t(RM_ListServerKeys(HOST, PORT, nullptr, nullptr)), NO_SUCH_OBJECT);
-    EXPECT_EQ(int32_t(RM_ApplyPolicy(HOST, PORT, "all")), NO_SUCH_OBJECT);
+    EXPECT_EQ(int32_t(RM_ListServerKeys(HOST, PORT, nullptr, nullptr)), LIBRARY_NO_SUCH_OBJECT);
+    EXPECT_EQ(int32_t(RM_ApplyPolicy(HOST, PORT, "all")), LIBRARY_NO_SUCH_OBJECT);
 
     // After the library has been loaded again, calls succeed.
     EXPECT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);

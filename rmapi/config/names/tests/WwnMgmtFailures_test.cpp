@@ -41,12 +41,13 @@ protected:
     }
 
     struct Change {
-        bool hasVolatileNames = false;  // whether the port has volatile names at the beginning
+        bool hasVolatileNames = false;  // whether the port has volatile names before the change
         std::function<StatusPair()> call;
         WwnPair expectedFlashNames;
         WwnPair expectedNextNames;  // the names that the port must use after the next reboot
-        // True if a command also fails when the library repeats it. In this case, only commands that read something can
-        // fail. Otherwise the library could not bring the port back into service, because this changes the adapter.
+        // True if a command also fails when the library repeats it. Then the test lets only commands fail that read
+        // something. If a command that changes the adapter failed every time, the library could not bring the port back
+        // into service.
         bool isLastingFailure = false;
     };
 
@@ -185,24 +186,23 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
     });
 
     // In these cases, flash contains no non-volatile names that can be read. So the library could only restore the
-    // factory names instead. It refuses this, unless the port already uses its factory names. Only the port in the last
-    // row does.
+    // factory names instead. It refuses this, unless the port already uses its factory names.
     constexpr StatusPair REFUSED(RM_STATUS_ERROR_REGION_UNREADABLE, RM_WWN_STATUS_NONE);
     const struct {
         const char* title;
-        bool hasRegion;  // whether flash has a region for the non-volatile names; if so, the region is empty
+        bool isRegionReadable;  // if true, the region for the non-volatile names can be read, but is empty
         bool hasVolatileNames;
         StatusPair expectedResult;
     } rows[] = {
-        {"no region, no volatile names", false, false, REFUSED},
-        {"no region, volatile names", false, true, REFUSED},
-        {"empty region, volatile names", true, true, REFUSED},
-        {"empty region, no volatile names", true, false, NON_VOLATILE_PENDING},
+        {"unreadable region; the port uses its non-volatile names", false, false, REFUSED},
+        {"unreadable region; the port uses its volatile names", false, true, REFUSED},
+        {"empty region; the port uses its volatile names", true, true, REFUSED},
+        {"empty region; the port uses its factory names", true, false, NON_VOLATILE_PENDING},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         simulatedAdapters().restoreInitialState();
-        if (row.hasRegion) {
+        if (row.isRegionReadable) {
             // The region exists, but contains no names.
             adapter.changeSetting("flash-names", "none");
             sim::writeVolatileNames(adapter, row.hasVolatileNames ? VOLATILE : sim::NvParameters{});
@@ -227,9 +227,9 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
     }
 }
 
-// An SLI-3 adapter restarts when volatile names are set or cleared. This is not possible while the
-// adapter is half-written.
-TEST_P(NameFailures, WritesNothingToHalfWrittenAdapter)
+// An SLI-3 adapter restarts when volatile names are set or cleared. It must not restart while its firmware is
+// incomplete, because it would not start again.
+TEST_P(NameFailures, WritesNoNamesWhileFirmwareIsIncomplete)
 {
     if (adapter->sliMode >= 4)
         return;  // only SLI-3 adapters restart for such changes, and must not restart with incomplete firmware
@@ -320,8 +320,8 @@ TEST_P(NameFailures, VolatileNamesDoNotReplaceLaterChange)
     EXPECT_EQ(getRunningNames(adapter), OTHER_NAMES);
 }
 
-// A process changes names. Another process undoes the change. The first process must notice this, even if it cannot
-// read the port, or has not read the result of its change.
+// A process changes names. Another process undoes the change by a restore of the old names. The first process must
+// notice this, even if it cannot read the port, or has not read the result of its change.
 TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
 {
     // The test runs for ports of two adapters (GetParam()). The second port belongs to the other adapter.
@@ -330,8 +330,9 @@ TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
     const struct {
         const char* title;
         Problem problem;
-        // When a change is undone, the data file first contains the restored names as pending names. They are removed
-        // when the other process reads the pending names.
+        // A restore is also a change, so it writes the restored names to the data file as pending names. The library
+        // removes them from the file when a process reads the pending names, and finds that the port already uses them.
+        // If this member is true, the other process does not do this.
         bool hasPendingNamesInFile;
     } rows[] = {
         {"the first process has not read the result", RESULT_NOT_READ, false},
@@ -400,7 +401,7 @@ TEST_P(NameFailures, WritesNothingWhileDataFileIsLocked)
     EXPECT_EQ(getFlashNames(adapter), factoryNames);
 }
 
-TEST_P(NameFailures, WorksAgainAfterBusyPortAndUnreadResult)
+TEST_P(NameFailures, NamesCanBeChangedAfterBusyPortOrAbandonedChange)
 {
     runInNewProcess([&] {
         // The port is busy while the names are read. Afterwards they can be read.
@@ -422,8 +423,8 @@ TEST_P(NameFailures, WorksAgainAfterBusyPortAndUnreadResult)
         }
         EXPECT_EQ(requestChange(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
 
-        // requestChange() has only started a change, and nobody reads its result. Another change must still be
-        // possible, after some seconds.
+        // requestChange() has only started a change, and nobody reads its result. The library discards this result
+        // after some seconds. Then another change must be possible.
         EXPECT_EQ(changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
     });
     EXPECT_EQ(getFlashNames(adapter), OTHER_NAMES);

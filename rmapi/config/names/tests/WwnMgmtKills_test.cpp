@@ -13,7 +13,7 @@ protected:
 
     struct Case {
         const char* title;
-        bool hasVolatileNames = false;                   // whether the port has volatile names at the beginning
+        bool hasVolatileNames = false;                   // whether the port has volatile names before all changes
         std::function<StatusPair()> earlierChange = {};  // is still pending when `change` starts; can be empty
         std::function<StatusPair()> change;              // the process is killed during this change
     };
@@ -60,8 +60,10 @@ private:
         const auto [pendingNames, status] = readNames(adapter, WWN_READ_PENDING);
         const bool isVolatile = status == RM_WWN_STATUS_VOLATILE_AFTER_REBOOT;
 
-        // The reported names are those that the port will use after the reboot. There is one exception: new names in
-        // flash are reported, although old volatile names can still replace them until the adapter loses power.
+        // If no change is reported, the port must keep its names after the reboot. If volatile names are reported, the
+        // port must use them after the reboot. If non-volatile names are reported, flash must contain them. But the
+        // port does not always use them after the reboot: if it still has old volatile names, it uses these until the
+        // adapter loses power.
         if (status == RM_WWN_STATUS_NO_SUCH_NAMES)
             EXPECT_EQ(getNamesAfterReboot(adapter), getRunningNames(adapter));
         else

@@ -70,7 +70,8 @@ TEST_F(RemoteNames, CanBeReadChangedAndRestored)
         return RM_ChangeWWN(agent.host(), REMOTE_PORT, NEW_WWPN, NEW_WWNN, WWN_CHANGE_NON_VOLATILE, &details);
     };
     EXPECT_EQ(retryUntilDone(changeNames), RM_STATUS_OK);
-    const std::string requestMark = "000000c9", nonVolatile = "00000001";
+    const std::string requestMark = "000000c9";  // the payload of each request begins with this word
+    const std::string nonVolatile = "00000001";
     EXPECT_EQ(getLastPayload(), requestMark + nonVolatile + formatHex(NEW_WWPN) + formatHex(NEW_WWNN) +
                                     formatHex(REMOTE_PORT) + formatHex(agent.host()));
     const ReadResult pending = readNames(WWN_READ_PENDING);
@@ -79,16 +80,16 @@ TEST_F(RemoteNames, CanBeReadChangedAndRestored)
     EXPECT_EQ(pending.wwnn, NEW_WWNN);
     EXPECT_EQ(pending.details, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
 
-    // The factory names can be restored.
+    // The factory names can be restored. This replaces the pending change. The library always reports that a restore
+    // needs a reboot, although the port still uses its factory names here.
     const auto restoreNames = [&] { return RM_RestoreWWN(agent.host(), REMOTE_PORT, WWN_RESTORE_FACTORY, &details); };
     EXPECT_EQ(retryUntilDone(restoreNames), RM_STATUS_OK);
     EXPECT_EQ(details, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
 }
 
-TEST_F(RemoteNames, AreUnchangedAfterFailure)
+TEST_F(RemoteNames, FailedReadDoesNotChangeVariablesOfCaller)
 {
-    // The library sends the request before it checks the pointers. So if the request fails, the caller gets the status
-    // of the request, and not that of a null pointer.
+    // The pointer for the WWNN is null. The library notices this only after it has sent the request, and then fails.
     HBA_NAME wwpn{};
     RM_WWN_STATUS details = UNCHANGED;
     EXPECT_EQ(RM_ReadWWN(agent.host(), REMOTE_PORT, WWN_READ_CURRENT, &wwpn, nullptr, &details), RM_STATUS_ERROR);

@@ -180,7 +180,8 @@ TEST_F(PortNames, VolatileNamesAreLostWhenPowerIsOff)
         EXPECT_EQ(readNames(firstPort, WWN_READ_VOLATILE), NamesAndStatus(OTHER_NAMES, RM_WWN_STATUS_IN_USE));
         EXPECT_EQ(readNames(firstPort, WWN_READ_NON_VOLATILE), NamesAndStatus(factoryNames, RM_WWN_STATUS_NOT_IN_USE));
 
-        // If the fabric assigns the WWPN, the volatile names are no longer reported.
+        // Let the fabric assign the WWPN. The port keeps its names until its next reset. But the library already
+        // reports them as names from the fabric, and reports no volatile names.
         RM_FwParam fromFabric{.name = "FA-PWWN", .value = 1};
         EXPECT_EQ(RM_SetFwParam(LOCAL_HOST, wwpnOf(firstPort), &fromFabric), RM_STATUS_OK);
         EXPECT_EQ(readNames(firstPort, WWN_READ_CURRENT),
@@ -194,9 +195,10 @@ TEST_F(PortNames, VolatileNamesAreLostWhenPowerIsOff)
     EXPECT_EQ(getRunningNames(firstPort), factoryNames);
 }
 
-TEST_F(PortNames, RefusesUnsuitableNames)
+TEST_F(PortNames, RefusesUnsuitableNamesButAllowsUncheckedDuplicate)
 {
-    // The non-volatile names of the first port differ from its factory names.
+    // Give the first port non-volatile names that differ from its factory names. The process that tests the changes
+    // starts later, so that it reads these names.
     sim::writeFlashNames(firstPort, {.wwpn = {0x10, 0, 7}, .wwnn = {0x20, 0, 7}});
     sim::reboot(POWER_OFF);
 
@@ -260,7 +262,8 @@ TEST_F(PortNames, RefusesUnsuitableNames)
         EXPECT_EQ(_IntWWNMgmtAvailable(unknownPort, nullptr), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
         EXPECT_FALSE(std::filesystem::exists(dataFile())) << "refused changes must not be stored";
 
-        // A caller who does not want a check can use the WWPN of a target.
+        // With the flag WWN_UNCHECKED, the library does not search for duplicates. So even the WWPN of a target is
+        // accepted.
         EXPECT_EQ(changeNames(firstPort, {target, NEW_NAMES.wwnn}, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
     });
 }
@@ -336,9 +339,13 @@ TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
     runInForkedProcess([&] { readNames(sli3Port, WWN_READ_CURRENT); });
     const uint32_t commandsForReading = countCommands(sli3Port, READ_FLASH);
 
-    // Both processes read the port, so the first 2 * commandsForReading commands are skipped. The next command is sent
-    // by the early process, immediately before it writes its names to the data file, which reserves them. This command
-    // waits until the late process has passed its checks.
+    // The processes take these steps:
+    // 1. The late process reads the port, and then waits for the signal earlyProcessIsStopped.
+    // 2. The early process reads the port, too. So 2 * commandsForReading commands have been sent.
+    // 3. The early process sends one more command, immediately before it writes its names to the data file, which
+    //    reserves them. The test stops the process at this command.
+    // 4. The late process requests its change, which passes all checks, because the names are not reserved yet.
+    // 5. The early process continues, and reserves the names. Now the late process must notice this.
     sim::HeldCall callBeforeReservation(
         {.board = sli3Port->board, .command = READ_FLASH, .skip = 2 * commandsForReading});
     const ProcessSignal lateProcessHasReadPort, earlyProcessIsStopped, lateProcessHasPassedChecks;
@@ -390,10 +397,10 @@ TEST_F(PortNames, NamesOfFailedChangeCanBeUsedAgain)
 
 // After a volatile change, the library reports only the volatile names as pending. But a new WWPN in flash also belongs
 // to this port. So another port must not get the same WWPN.
-TEST_F(PortNames, FindsNamesInFlashBehindVolatileNames)
+TEST_F(PortNames, FindsNewNamesInFlashDespiteVolatileNames)
 {
-    // The first port has new names in flash, and other names as volatile names. The second port cannot get the WWPN
-    // that is in the flash of the first port.
+    // Give NEW_NAMES to the first port in flash, and then OTHER_NAMES as volatile names. The second port cannot get the
+    // WWPN that is in the flash of the first port.
     const WwnPair namesWithWwpnInFlash = {NEW_NAMES.wwpn, OTHER_NAMES.wwnn};
     runInNewProcess([&] {
         EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
@@ -404,13 +411,13 @@ TEST_F(PortNames, FindsNamesInFlashBehindVolatileNames)
         EXPECT_EQ(changeNames(secondPort, namesWithWwpnInFlash, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN)
             << "a new process must also find the WWPN";
 
-        // Now the first port has the same names in flash and as volatile names.
+        // Give OTHER_NAMES to the first port, both in flash and as volatile names.
         EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
         EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
     });
 
-    // The next change of the names in flash must find and clear the volatile names, although they are the same as the
-    // old names in flash. Otherwise the port would start with the volatile names.
+    // Write NEW_NAMES to flash. This change must find and clear the volatile names (OTHER_NAMES), although flash
+    // contained the same names before. Otherwise the port would start with the volatile names.
     runInNewProcess(
         [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
     EXPECT_EQ(getNamesAfterReboot(firstPort), NEW_NAMES);
@@ -554,8 +561,9 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
     }
 }
 
-// Two processes give different names to the same port. A process repeats its change if the other process has replaced
-// the names. Both processes must receive a result in the end, although they could replace each other's names forever.
+// Two processes give different names to the same port. If the other process has replaced the names, the library repeats
+// the change, but only once. So both processes must receive a result in the end, although the names are replaced each
+// time.
 TEST_F(PortNames, TwoProcessesThatSetDifferentNamesBothFinish)
 {
     constexpr int MAX_CALLS = 20;
@@ -700,16 +708,18 @@ TEST_F(PortNames, RestoreIgnoresNamesFromFileOfOtherUser)
     EXPECT_EQ(getFlashNames(firstPort), factoryNames);
 }
 
-TEST_F(PortNames, WritesLogButDoesNotFollowLinks)
+// If the data file cannot be written, only the log says so. Therefore this test also checks the log of the port names.
+TEST_F(PortNames, LogsThatDataFileIsLinkOfOtherUser)
 {
-    // Another user has replaced the data file by a link to an important file. The library must not write to this file.
+    // Another user has replaced the data file by a symbolic link to an important file. The library must not write to
+    // the important file.
     constexpr int OTHER_USER = 1;
     std::ofstream("/tmp/victim") << "precious";
     std::filesystem::create_symlink("/tmp/victim", dataFile());
     ASSERT_EQ(lchown(dataFile().c_str(), OTHER_USER, OTHER_USER), 0);
 
-    // Enable the log of the port names. The library searches for this option anywhere in a line. So it also finds the
-    // option in a comment, after 200 blanks.
+    // Enable the log of the port names by the option LOG_MODE. The library searches for this option anywhere in a line.
+    // So the option also works in a comment, after 200 blanks.
     const std::string optionsFile = SETTINGS_DIR "rm.conf", formerOptions = readFile(optionsFile);
     std::ofstream(optionsFile, std::ios::app) << '#' << std::string(200, ' ') << "LOG_MODE=0x00008000\n";
 

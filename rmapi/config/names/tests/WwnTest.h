@@ -134,7 +134,7 @@ protected:
     // Returns how often a command was sent to the port since sim::resetCallCounts().
     static uint32_t countCommands(const sim::Port& port, int command)
     {
-        constexpr char BY_ANY_FUNCTION[] = "";  // of the driver library
+        constexpr char BY_ANY_FUNCTION[] = "";  // an empty name counts the calls of all functions
         return sim::callCount(port->board, BY_ANY_FUNCTION, command);
     }
 

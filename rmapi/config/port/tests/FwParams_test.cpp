@@ -308,7 +308,7 @@ TEST_F(FwParams, FailureDoesNotLookLikeUnsupportedParam)
     }
 }
 
-TEST_F(FwParams, ReportsNecessaryCountAndSingleParam)
+TEST_F(FwParams, RefusesSmallListAndFindsParamByBeginningOfName)
 {
     // If the list is too small, GetFwParams() reports the necessary number of entries.
     const sim::Port& adapter = port(ZEVUDE);

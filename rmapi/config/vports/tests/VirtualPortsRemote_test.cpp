@@ -61,9 +61,9 @@ struct ListReply {
     size_t entries = 0;                       // the real number of entries
     std::optional<uint32_t> firstIndex = {};  // the position of the first entry in the long list; only in a page
 };
-// Returns the order that makes the agent send this reply. The identifier of each virtual machine fills its field,
-// without a terminating zero.
-std::string formatListOrder(const ListReply& reply)
+// Returns a command for the test agent (an "order"), which makes the agent send this reply. The identifier of each
+// virtual machine fills its field, without a terminating zero.
+std::string createReplyOrder(const ListReply& reply)
 {
     constexpr size_t ENTRY_SIZE = 512;
     // Returns the bytes of a number in hexadecimal digits. A missing number has no bytes.
@@ -89,7 +89,7 @@ TEST_F(RemoteVports, CanBeCreatedReadAndRemoved)
     ASSERT_EQ(RM_VPCreate(host, FC_PORT, &created, std::string(300, 'n').c_str()), RM_STATUS_OK);
     EXPECT_EQ(std::string(created.name), std::string(99, 'n'));
 
-    // The request contains the record from byte 24 on, and then the name.
+    // The payload of the request consists of 24 bytes that identify the port and the host, the record, and the name.
     constexpr size_t RECORD_OFFSET = 24, FIRST_NUMBER = RECORD_OFFSET + offsetof(RM_VPORT_ATTRIBUTES, fcId);
     const std::string payload = getLastPayload();
     EXPECT_EQ(payload.size(), RECORD_OFFSET + sizeof(RM_VPORT_ATTRIBUTES) + RM_VPORT_NAME_SIZE);
@@ -110,6 +110,8 @@ TEST_F(RemoteVports, CanBeCreatedReadAndRemoved)
     EXPECT_EQ(uint64_t(read.driverValue), 0x1B1C1D1E1F202122u);
     EXPECT_EQ(uint64_t(read.driverValue2), 0x232425262728292Au);
     EXPECT_EQ(read.readiness, ALL_READY);
+
+    // A second virtual port cannot have the same names.
     EXPECT_EQ(RM_VPCreate(host, FC_PORT, &created, ""), RM_STATUS_ERROR_VPORT_EXISTS);
 
     // Create a virtual port with generated names.
@@ -156,10 +158,10 @@ TEST_F(RemoteVports, FailIfReplyIsRefusalOrTooShort)
         {"remove", opcodes::REMOVE_VIRTUAL_PORT, [&](HBA_NAME port) { return RM_VPDelete(host, port, virtualWwpn(7)); },
          false},
     };
+    constexpr HBA_NAME UNKNOWN_PORT = PORT;  // the remote host has no port with this name
     for (const auto& request : requests) {
         SCOPED_TRACE(request.title);
-        const HBA_NAME unknownPort = PORT;
-        EXPECT_EQ(request.call(unknownPort), RM_STATUS_ERROR_INVALID_HANDLE);
+        EXPECT_EQ(request.call(UNKNOWN_PORT), RM_STATUS_ERROR_INVALID_HANDLE);
 
         // The agent does not support the command (reason 1), or refuses it with the vendor-specific status 0.
         agent.sendOrder("refuse " + request.opcode + " 1 0 0");
@@ -167,9 +169,11 @@ TEST_F(RemoteVports, FailIfReplyIsRefusalOrTooShort)
         agent.refuse(request.opcode, 0);
         EXPECT_EQ(request.call(FC_PORT), RM_STATUS_ERROR);
 
-        // The reply is too short. This does not matter if the request needs no data.
+        // The reply ends after two unused words and 5 bytes of data, which is too short. This does not matter if the
+        // request needs no data.
         agent.replyNormally();
-        agent.sendOrder(formatAcceptOrder(request.opcode, "00000000 00000000 77777777 77"));
+        const std::string twoUnusedWords = "00000000 00000000", incompleteData = "77777777 77";
+        agent.sendOrder(formatAcceptOrder(request.opcode, twoUnusedWords + incompleteData));
         EXPECT_EQ(request.call(FC_PORT), request.needsData ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_OK);
         EXPECT_EQ(record.wwpn, virtualWwpn(7)) << "a failure must not change the record";
     }
@@ -178,7 +182,7 @@ TEST_F(RemoteVports, FailIfReplyIsRefusalOrTooShort)
     agent.replyNormally();
     EXPECT_EQ(RM_VPCreate(host, FC_PORT, &record, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_VPAutoGenCreate(host, FC_PORT, nullptr, ""), RM_STATUS_ERROR_NULL_BUFFER);
-    EXPECT_EQ(RM_VPGetAttributes(host, FC_PORT, PORT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
+    EXPECT_EQ(RM_VPGetAttributes(host, FC_PORT, virtualWwpn(7), nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_VPAutoGenGetNext(host, FC_PORT, nullptr, &record.wwnn), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_VPReadyStatus(host, FC_PORT, &readiness, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_TRUE(agent.receivedRequests().empty());
@@ -234,57 +238,57 @@ TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
         uint32_t expectedCount;
     } rows[] = {
         {.title = "one entry, for an empty list",
-         .order = formatListOrder({.count = 1, .entries = 1}),
+         .order = createReplyOrder({.count = 1, .entries = 1}),
          .capacity = 0,
          .expectedStatus = RM_STATUS_ERROR_MORE_DATA,
          .expectedCount = 1},
         {.title = "no entries",
-         .order = formatListOrder({.count = 0}),
+         .order = createReplyOrder({.count = 0}),
          .capacity = 0,
          .expectedStatus = RM_STATUS_OK,
          .expectedCount = 0},
         {.title = "fewer entries than its count",
-         .order = formatListOrder({.count = 2, .entries = 1}),
+         .order = createReplyOrder({.count = 2, .entries = 1}),
          .capacity = 2,
          .expectedStatus = RM_STATUS_ERROR_BAD_DATA,
          .expectedCount = 2},
         {.title = "no count",
-         .order = formatListOrder({}),
+         .order = createReplyOrder({}),
          .capacity = 2,
          .expectedStatus = RM_STATUS_ERROR_BAD_DATA,
          .expectedCount = 2},
         {.title = "all entries instead of a page",
-         .order = formatListOrder({.count = 2, .entries = 2}),
+         .order = createReplyOrder({.count = 2, .entries = 2}),
          .capacity = 20,
          .expectedStatus = RM_STATUS_OK,
          .expectedCount = 2},
         {.title = "a page that fits; the same page again exceeds the capacity",
-         .order = formatListOrder({.count = PAGE_SIZE + PAGED, .entries = PAGE_SIZE}),
+         .order = createReplyOrder({.count = PAGE_SIZE + PAGED, .entries = PAGE_SIZE}),
          .capacity = 20,
          .expectedStatus = RM_STATUS_ERROR_MORE_DATA,
          .expectedCount = 2 * PAGE_SIZE},
         {.title = "a page with fewer entries than its count",
-         .order = formatListOrder({.count = PAGE_SIZE + PAGED, .entries = PAGE_SIZE - 1}),
+         .order = createReplyOrder({.count = PAGE_SIZE + PAGED, .entries = PAGE_SIZE - 1}),
          .capacity = 20,
          .expectedStatus = RM_STATUS_ERROR_BAD_DATA,
          .expectedCount = 0},
         {.title = "a very large count",
-         .order = formatListOrder({.count = UINT32_MAX, .entries = PAGE_SIZE}),
+         .order = createReplyOrder({.count = UINT32_MAX, .entries = PAGE_SIZE}),
          .capacity = 20,
          .expectedStatus = RM_STATUS_ERROR_MORE_DATA,
          .expectedCount = UINT32_MAX - PAGED},
         {.title = "an entry after the end of the list",
-         .order = formatListOrder({.count = 1 + PAGED, .entries = 1, .firstIndex = 20}),
+         .order = createReplyOrder({.count = 1 + PAGED, .entries = 1, .firstIndex = 20}),
          .capacity = 20,
          .expectedStatus = RM_STATUS_ERROR,
          .expectedCount = 0},
         {.title = "an entry after a gap",
-         .order = formatListOrder({.count = 1 + PAGED, .entries = 1, .firstIndex = 5}),
+         .order = createReplyOrder({.count = 1 + PAGED, .entries = 1, .firstIndex = 5}),
          .capacity = 20,
          .expectedStatus = RM_STATUS_ERROR_BAD_DATA,
          .expectedCount = 0},
-        {.title = "the first entry again and again",
-         .order = formatListOrder({.count = 1 + PAGED, .entries = 1, .firstIndex = 0}),
+        {.title = "always the first entry, until the library has received as many entries as the capacity",
+         .order = createReplyOrder({.count = 1 + PAGED, .entries = 1, .firstIndex = 0}),
          .capacity = 20,
          .expectedStatus = RM_STATUS_OK,
          .expectedCount = 1},
@@ -312,14 +316,15 @@ TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
 
 TEST_F(VirtualMachines, ReportTheirDetailsAndPorts)
 {
-    // The description of the hypervisor consists of texts and a number.
+    // The description of the hypervisor consists of three texts and a number. The test agent reports the version 7.0 as
+    // the third text, and the number of its virtual machines as the number.
     RM_VM_HOST_INFO hypervisor;
     ASSERT_EQ(RM_VMGetHostInfo(host, FC_PORT, &hypervisor), RM_STATUS_OK);
     EXPECT_STREQ(hypervisor.texts[2], L"7.0");
     EXPECT_EQ(hypervisor.number, MACHINE_COUNT);
 
-    // Read the description of one virtual machine. For the machine "vmN", the test agent reports the number 100 + N,
-    // and a memory of 1024 * (N + 1).
+    // Read the description of one virtual machine. It also contains the description of the hypervisor (info.host). For
+    // the machine "vmN", the test agent reports the number 100 + N, and a memory of 1024 * (N + 1).
     RM_VM_INFO info;
     ASSERT_EQ(RM_GetVMInfo(host, FC_PORT, L"vm2", &info), RM_STATUS_OK);
     constexpr uint32_t RUNNING = 5;

@@ -98,15 +98,17 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
         }
     }
 
-    // Read the attributes. The simulated driver returns a record in which each byte has a different value, also the
-    // address (fcId). So the test fails if two fields are confused. The call replaces the version 1 by the version of
-    // the driver's record, which is 3.
+    // Read the attributes. The call replaces the version 1 by the version of the driver's record, which is 3.
+    //
+    // The simulated driver fills the fields whose meaning does not matter here with the bytes 0x11 to 0x2A. So the test
+    // fails if two fields are confused. The state and the readiness have real values.
+    constexpr uint8_t ONLINE = 1;
     record = {.version = 1};
     ASSERT_EQ(RM_VPGetAttributes(LOCAL_HOST, name, virtualWwpn(1), &record), RM_STATUS_OK);
     EXPECT_EQ(record.version, 3);
     EXPECT_EQ(record.wwpn, virtualWwpn(1));
     EXPECT_EQ(record.fcId, 0x14151617u);
-    EXPECT_EQ(record.state, 1);
+    EXPECT_EQ(record.state, ONLINE);
     EXPECT_EQ(record.driverBytes[0], 0x11);
     EXPECT_EQ(record.driverBytes[1], 0x12);
     EXPECT_EQ(record.driverBytes[2], 0x13);
@@ -178,7 +180,7 @@ TEST_F(VirtualPorts, ReportIncompleteListIfCountExceedsCapacity)
     EXPECT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(1), targets.get()), RM_STATUS_ERROR_MORE_DATA);
 }
 
-TEST_F(VirtualPorts, ReportReasonIfTheyCannotBeCreated)
+TEST_F(VirtualPorts, ReportReasonIfTheyCannotBeCreatedOrRemoved)
 {
     // In the first row, the port meets no requirement. In each following row, it also meets the requirement of the row
     // before. The status must name the most important requirement that is not met.
@@ -305,9 +307,10 @@ TEST_F(VirtualPorts, WaitForLoginWhenTheyAreCreated)
         << "ports whose login failed must still exist";
 }
 
-TEST_F(VirtualPorts, WaitForLoginDespiteShortFailure)
+TEST_F(VirtualPorts, AreCreatedEvenIfOneCallFailsDuringLogin)
 {
-    // The login finishes after the state was read twice. This is well within the time limit.
+    // The library waits until a new virtual port has logged in to the fabric. Here, the login finishes after the
+    // library has read the state of the virtual port twice. This is well within the time limit.
     constexpr uint32_t TEMPORARILY = 0;
     constexpr char INITIALIZING[] = "7";
     constexpr uint8_t ONLINE = 1;
@@ -411,8 +414,8 @@ TEST_P(GeneratedNames, AreNotCountedIfLoginFails)
 
 TEST_P(GeneratedNames, NeedReadableCounterAndSemaphore)
 {
-    // One read of the counter fails. The adapter returns the same result as for an empty region. The counter must not
-    // be initialised again: it must still be 2, because one port was created.
+    // One read of the counter fails. The adapter returns the same result as for an empty region. The library must read
+    // the counter again, and must not initialise it: it must still be 2, because one port was created.
     constexpr int NO_CONTENT = 5;
     ASSERT_EQ(createPort(), RM_STATUS_OK);
     sim::injectFault({.board = adapter->board, .call = "KDL_IssueDumpMBox", .result = NO_CONTENT});
@@ -444,7 +447,8 @@ TEST_P(GeneratedNames, SkipNamesOfExistingPorts)
         useGeneratedWwpn(1);
     };
     const auto check = [&](const sim::Outcome& outcome) {
-        // The new port gets the second name. After a failure, only the old port exists, and the call can be repeated.
+        // The new port gets the second name. After a failure, only the old port exists. The fault has been removed
+        // before this check, so a port can now be created.
         if (outcome.status == RM_STATUS_OK) {
             EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), (Names{generatedWwpn(1), generatedWwpn(2)}));
         } else {
@@ -495,9 +499,7 @@ TEST_P(GeneratedNames, FailIfCounterIsNotStored)
     // Older and newer adapters store the counter by different commands. With these faults, both commands return KDL_OK,
     // but store nothing.
     constexpr int UPDATE_CONFIG = 0x1B;
-    constexpr uint32_t IGNORED_STATUS = 1;  // the library only checks the result
-    sim::injectFault(
-        {.call = "KDL_IssueUpdateCfgMBox", .times = ALL_CALLS, .result = KDL_OK, .status = IGNORED_STATUS});
+    sim::injectFault({.call = "KDL_IssueUpdateCfgMBox", .times = ALL_CALLS, .result = KDL_OK});
     sim::injectFault({.command = UPDATE_CONFIG, .times = ALL_CALLS, .result = KDL_OK});
     EXPECT_EQ(createPort(), RM_STATUS_ERROR_WRITE_AUTOGEN_REGION);
 }

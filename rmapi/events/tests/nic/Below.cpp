@@ -18,12 +18,18 @@ std::string describeLastDump()
     std::lock_guard lock(dumpMutex);
     return dump;
 }
-// These two functions replace the functions of the library that write a dump after an event of the driver, or after a
-// temperature event. They only remember the request, and write no file.
+
+// In this test program, these two functions replace functions of the library with the same names. The functions of the
+// library write a dump file. These functions write no file, but record which dump was requested, so that the tests can
+// check it.
+
+// Replaces the function that saves a dump which the driver has created.
 RM_STATUS Dump_DriverDumpEpt(int board, void*, uint32_t)
 {
     return recordDump("driver " + std::to_string(board));
 }
+
+// Replaces the function that writes a dump after a temperature event.
 RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
 {
     return recordDump("temperature " + std::to_string(board) + " " + std::to_string(kind) + " " +

@@ -12,8 +12,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The callbacks of the tests call this function. `number` is the index of the callback's registration. For link events,
-// it is also the number of the NIC function that has reported the event.
+// The callbacks of the tests call this function. `number` says which callback it is. A callback for link events passes
+// the number of the NIC function that has reported the event.
 std::function<void(int number)> gOnEvent;
 
 // A callback for link events. It calls the function that the test has stored in gOnEvent.
@@ -53,7 +53,8 @@ TEST_F(PortEventsThreads, WritesDumpBeforeItReportsEvent)
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_TEMPERATURE), RM_STATUS_OK);
 
     // The driver has created a dump. The library must write its own dump before it calls the callback. In this test
-    // program, it only remembers the request. describeLastDump() returns this request.
+    // program, it only remembers the request, which describeLastDump() returns. waitForEvent() returns immediately
+    // after the callback. So describeLastDump() would return an old text if the library wrote the dump later.
     const std::string board = std::to_string(m_fcPort->board);
     sim::notifyChange(m_fcPort, sim::Change::Dump);
     ASSERT_TRUE(waitForEvent());
@@ -87,7 +88,7 @@ TEST_F(PortEventsThreads, UnregisteringWaitsForTheCallback)
     eventThread.join();
 }
 
-TEST_F(PortEventsThreads, CallbackWaitsForOtherCallbackWhoseRegistrationItEnds)
+TEST_F(PortEventsThreads, CallbackThatUnregistersSlowCallbackWaitsForIt)
 {
     // One callback is slow. In the meantime, another callback ends the registration of the slow callback, and must wait
     // until the slow callback has finished. Both NIC functions have the callback onLink(), which calls gOnEvent with
@@ -115,7 +116,7 @@ TEST_F(PortEventsThreads, CallbackWaitsForOtherCallbackWhoseRegistrationItEnds)
     eventThread.join();
 }
 
-TEST_F(PortEventsThreads, CallbacksCanEndEachOther)
+TEST_F(PortEventsThreads, TwoCallbacksCanUnregisterEachOther)
 {
     // Two callbacks end each other's registration at the same time. Neither may wait for the other one forever. The
     // first callback is for the link of a NIC, and the second one for an event of the driver. Both call gOnEvent, with

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr HBA_NAME NIC = SRIOV_NIC, UNKNOWN_NIC = {{0, 0x11, 0x22, 0x33, 0x44, 0x55}};
+constexpr HBA_NAME UNKNOWN_NIC = {{0, 0x11, 0x22, 0x33, 0x44, 0x55}};
 constexpr uint8_t DISABLE = 0, ENABLE = 1;
 
 // The tests check which changes the library has sent to the management service. takeChanges() returns all changes since
@@ -43,28 +43,29 @@ TEST_F(NicService, WritesNetworkBootOnlyIfItChanges)
 {
     // takeChanges() returns what the library has sent to the management service since the last call.
     //
-    // Network boot is disabled. So only the request to enable it sends a change.
+    // Network boot is disabled. So only the request to enable it sends a change. CRM_NIC_SetBootEnabled() also sends
+    // the present boot method of the function, which is PXE.
     service::Node& boot = function.at("NetworkBootConfiguration");
     boot.set("NetworkBootState", "Disabled");
-    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, DISABLE), RM_STATUS_OK);
-    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, DISABLE, "iBFT"), RM_STATUS_OK);
+    EXPECT_EQ(CRM_NIC_SetBootEnabled(SRIOV_NIC, DISABLE), RM_STATUS_OK);
+    EXPECT_EQ(CRM_NIC_SetNetbootParams(SRIOV_NIC, DISABLE, "iBFT"), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "");
-    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, ENABLE), RM_STATUS_OK);
+    EXPECT_EQ(CRM_NIC_SetBootEnabled(SRIOV_NIC, ENABLE), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "SetNetworkBoot(Enabled,PXE)");
 
     // Network boot is enabled. CRM_NIC_SetNetbootParams() also writes the method, so it sends a change each time. The
     // sign "~" stands for an absent argument: no method is sent if network boot is disabled.
-    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, ENABLE), RM_STATUS_OK);
+    EXPECT_EQ(CRM_NIC_SetBootEnabled(SRIOV_NIC, ENABLE), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "");
-    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, ENABLE, "iBFT"), RM_STATUS_OK);
+    EXPECT_EQ(CRM_NIC_SetNetbootParams(SRIOV_NIC, ENABLE, "iBFT"), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "SetNetworkBoot(Enabled,iBFT)");
-    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, DISABLE), RM_STATUS_OK);
+    EXPECT_EQ(CRM_NIC_SetBootEnabled(SRIOV_NIC, DISABLE), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "SetNetworkBoot(Disabled,~)");
 
-    // Now the function `NIC` cannot boot from the network. The function `UNKNOWN_NIC` does not exist.
+    // Now the function cannot boot from the network. The function UNKNOWN_NIC does not exist.
     boot.set("NetworkBootState", "N/A");
-    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, ENABLE), RM_STATUS_ERROR_NIC_FUNCTION);
-    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, ENABLE, "iBFT"), RM_STATUS_ERROR_NIC_FUNCTION);
+    EXPECT_EQ(CRM_NIC_SetBootEnabled(SRIOV_NIC, ENABLE), RM_STATUS_ERROR_NIC_FUNCTION);
+    EXPECT_EQ(CRM_NIC_SetNetbootParams(SRIOV_NIC, ENABLE, "iBFT"), RM_STATUS_ERROR_NIC_FUNCTION);
     EXPECT_EQ(CRM_NIC_SetBootEnabled(UNKNOWN_NIC, ENABLE), RM_STATUS_ERROR);
     EXPECT_EQ(takeChanges(), "");
 }
@@ -72,14 +73,14 @@ TEST_F(NicService, WritesNetworkBootOnlyIfItChanges)
 TEST_F(NicService, OnlyFirstTwoFunctionsCanBoot)
 {
     uint8_t isEnabled = 0;
-    EXPECT_EQ(CRM_NIC_isBootEnabled(NIC, &isEnabled), RM_STATUS_OK);
+    EXPECT_EQ(CRM_NIC_isBootEnabled(SRIOV_NIC, &isEnabled), RM_STATUS_OK);
     EXPECT_EQ(isEnabled, 1);
 
     // The NIC function becomes the third function of its adapter (number 2). The host can boot only from the first
     // functions, so network boot is now reported as disabled.
     function.set("PCI/FunctionNumber", "0x2");
     rebuildModel();
-    EXPECT_EQ(CRM_NIC_isBootEnabled(NIC, &isEnabled), RM_STATUS_OK);
+    EXPECT_EQ(CRM_NIC_isBootEnabled(SRIOV_NIC, &isEnabled), RM_STATUS_OK);
     EXPECT_EQ(isEnabled, 0);
 }
 
@@ -100,14 +101,14 @@ TEST_F(NicService, AcceptsBandwidthWithinLimits)
     for (const auto& row : CASES) {
         SCOPED_TRACE(testing::Message() << "version " << row.version << ", bandwidth " << row.bandwidth);
         const RM_NicQoS qos = {.version = row.version, .MaxBitsPerSecond = row.bandwidth};
-        EXPECT_EQ(CRM_NIC_SetQoS(NIC, &qos), row.expectedStatus);
+        EXPECT_EQ(CRM_NIC_SetQoS(SRIOV_NIC, &qos), row.expectedStatus);
         const bool isAccepted = row.expectedStatus == RM_STATUS_OK;
         EXPECT_EQ(takeChanges(), isAccepted ? "MaxBitsPerSecond=" + std::to_string(row.bandwidth) : "");
     }
 
     // The last valid value is still set.
     RM_NicQoS qos{};
-    EXPECT_EQ(CRM_NIC_GetQoS(NIC, &qos), RM_STATUS_OK);
+    EXPECT_EQ(CRM_NIC_GetQoS(SRIOV_NIC, &qos), RM_STATUS_OK);
     EXPECT_EQ(qos.version, 1);
     EXPECT_EQ(qos.MaxBitsPerSecond, 1000);
 }
@@ -141,15 +142,16 @@ TEST_F(NicService, VepaNeedsSriov)
         SCOPED_TRACE(testing::Message() << "SR-IOV " << row.sriovState << ", VEPA " << row.vepaState);
         function.set("SRIOVState", row.sriovState);
         function.set("VEPAState", row.vepaState);
-        EXPECT_EQ(CRM_NIC_SetVEPAState(NIC, ENABLE), row.expectedVepaStatus);
+        EXPECT_EQ(CRM_NIC_SetVEPAState(SRIOV_NIC, ENABLE), row.expectedVepaStatus);
         EXPECT_EQ(takeChanges(), row.expectedVepaStatus == RM_STATUS_OK ? "VEPAState=Enabled" : "");
-        EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(NIC, ENABLE), row.expectedSriovStatus);
+        EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(SRIOV_NIC, ENABLE), row.expectedSriovStatus);
         EXPECT_EQ(takeChanges(), row.expectedSriovStatus == RM_STATUS_OK ? "SRIOVState=Enabled" : "");
     }
 
     // THIRD_NIC belongs to an adapter of an older family, which does not support VEPA. Enable its SR-IOV, because VEPA
     // would also be refused without SR-IOV. ISCSI_FUNCTION is not a NIC function.
-    service.at(converged::NIC).set("SRIOVState", "Enabled");  // this is THIRD_NIC
+    service::Node& nodeOfThirdNic = service.at(converged::NIC);
+    nodeOfThirdNic.set("SRIOVState", "Enabled");
     EXPECT_EQ(CRM_NIC_SetVEPAState(THIRD_NIC, ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(ISCSI_FUNCTION, ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
@@ -161,28 +163,28 @@ TEST_F(NicService, ReadsVirtualFunctions)
     uint8_t memory[sizeof(RM_VF_LIST) + CAPACITY * sizeof(HBA_NAME)] = {};  // a list and its entries
     auto* list = reinterpret_cast<RM_VF_LIST*>(memory);
     list->count = 2;
-    EXPECT_EQ(CRM_GetNicSriovVfAddrList(NIC, list), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(CRM_GetNicSriovVfAddrList(SRIOV_NIC, list), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(list->count, 3u);
 
     // A list for six is sufficient. The two bytes after each MAC address must be 0.
     list->count = CAPACITY;
     memset(list->entries, 0xFF, CAPACITY * sizeof(HBA_NAME));
-    EXPECT_EQ(CRM_GetNicSriovVfAddrList(NIC, list), RM_STATUS_OK);
+    EXPECT_EQ(CRM_GetNicSriovVfAddrList(SRIOV_NIC, list), RM_STATUS_OK);
     EXPECT_EQ(list->count, 3u);
     constexpr HBA_NAME THIRD = {{6, 0xBB, 0, 0, 0, 5, 0, 0}};
     EXPECT_EQ(loadLe<HBA_NAME>(&list->entries[2]), THIRD);
 
     // The first call fails, because the record has the version 0. It sets the right version for the second call.
     RM_VF_PROPERTIES properties{.flags = 7};
-    EXPECT_EQ(CRM_GetNicSriovVfProps(NIC, THIRD, &properties), RM_STATUS_ERROR_VERSION);
-    EXPECT_EQ(CRM_GetNicSriovVfProps(NIC, THIRD, &properties), RM_STATUS_OK);
+    EXPECT_EQ(CRM_GetNicSriovVfProps(SRIOV_NIC, THIRD, &properties), RM_STATUS_ERROR_VERSION);
+    EXPECT_EQ(CRM_GetNicSriovVfProps(SRIOV_NIC, THIRD, &properties), RM_STATUS_OK);
     EXPECT_EQ(properties.vlanId, 305);
     EXPECT_EQ(properties.flags, 0u);
 
     // The management service also reports three bytes whose meaning is unknown. Each byte that is not 0 sets one bit of
     // the flags: here, the bits 0 and 2. The library receives the bytes in `unknownBytes` until reset() is called.
     unknownBytes = {1, 0, 9};
-    EXPECT_EQ(CRM_GetNicSriovVfProps(NIC, THIRD, &properties), RM_STATUS_OK);
+    EXPECT_EQ(CRM_GetNicSriovVfProps(SRIOV_NIC, THIRD, &properties), RM_STATUS_OK);
     EXPECT_EQ(properties.flags, 0b101u);
     unknownBytes.reset();
 
@@ -200,7 +202,7 @@ TEST_F(NicService, ReadsVirtualFunctions)
     for (const auto& row : CASES) {
         function.set("NICLogicalHBA5/LinkStatus", row.link);
         function.setNumber("NICLogicalHBA5/TxRate", row.speed);
-        EXPECT_EQ(CRM_GetNicSriovVfProps(NIC, THIRD, &properties), RM_STATUS_OK);
+        EXPECT_EQ(CRM_GetNicSriovVfProps(SRIOV_NIC, THIRD, &properties), RM_STATUS_OK);
         EXPECT_EQ(properties.linkStatus, row.expectedLinkStatus) << row.link;
         EXPECT_STREQ(properties.transmitRate, row.expectedRate) << row.link;
     }
@@ -209,11 +211,11 @@ TEST_F(NicService, ReadsVirtualFunctions)
 TEST_F(NicService, SetsPropagationVelocityOf10GBaseTCable)
 {
     // takeChanges() returns what the library has sent to the management service since the last call.
-    EXPECT_EQ(CRM_DiagSetNVP(NIC, 70), RM_STATUS_OK);
+    EXPECT_EQ(CRM_DiagSetNVP(SRIOV_NIC, 70), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "NVPValue=70");
 
     // The line rate cannot be set: the call succeeds for a known port, but sends no change.
-    EXPECT_EQ(CRM_SetAdvertisedLineRate(NIC, 10), RM_STATUS_OK);
+    EXPECT_EQ(CRM_SetAdvertisedLineRate(SRIOV_NIC, 10), RM_STATUS_OK);
     EXPECT_EQ(CRM_DiagSetNVP(UNKNOWN_NIC, 70), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(CRM_SetAdvertisedLineRate(UNKNOWN_NIC, 10), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(takeChanges(), "");
