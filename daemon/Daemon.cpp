@@ -46,7 +46,8 @@ static constexpr int SOCKET_CHECK_INTERVAL_MS = 5000;
 static constexpr auto RESPONSE_THREADS_LIMIT = 3s;
 static constexpr auto DISCOVERY_STOP_LIMIT = 4s;
 
-// A new daemon tries to get the lock for 9 seconds, once every RETRY_DELAY_MS. An earlier daemon ends within this time.
+// Only one daemon can run, because each daemon locks LOCK_FILE until its process ends. A new daemon tries to lock the
+// file for 9 seconds, once every RETRY_DELAY_MS. If an earlier daemon is just ending, it ends within this time.
 static constexpr int LOCK_ATTEMPTS = 90;
 
 // ---- Response threads

@@ -16,14 +16,19 @@ static void PrintWWN(const HBA_NAME& name)
     LogMsg2("%s", formatWwn(name).c_str());
 }
 
-// The first 6 bytes of the name are a MAC address. In names of ports with an iSCSI or NIC function, the next byte can
-// be the number of the logical HBA, as the management service for converged adapters calls an iSCSI initiator.
-static void PrintMAC(const HBA_NAME& name, bool withLogicalHba)
+// Logs the MAC address of a port or of a virtual function, which is in the first 6 bytes of its name.
+static void PrintMAC(const HBA_NAME& name)
 {
     constexpr int MAC_SIZE = 6;
     LogMsg2("%s", hexText(name.wwn, MAC_SIZE, "-").c_str());
-    if (withLogicalHba)
-        LogMsg2("\n    Logical HBA:     %d", name.wwn[MAC_SIZE]);
+}
+
+// Logs the byte that follows the MAC address. The log calls it the number of the logical HBA. At present, the byte is
+// always 0 (see HBA_INFO_FIELDS in RmAdapterInfo.h).
+static void PrintLogicalHbaNumber(const HBA_NAME& name)
+{
+    constexpr int OFFSET = 6;
+    LogMsg2("\n    Logical HBA:     %d", name.wwn[OFFSET]);
 }
 
 static void PrintWwnLine(const char* label, const HBA_NAME& name)
@@ -53,15 +58,15 @@ static void PrintProxyIp(const RM_IP_INFO& ip)
             bytes[14], bytes[15]);
 }
 
-// Logs the names of a port. If the port has MAC addresses, the name fields of its record contain these addresses. The
-// log shows the number of the logical HBA only once, after the second address.
+// Logs the names of a port. If the port has MAC addresses, the name fields of its record contain these addresses.
 static void PrintNames(const HBA_info& info, uint32_t targetBindType, bool hasMac)
 {
     if (hasMac) {
         LogMsg2("    Perm MAC ADDR:   ");
-        PrintMAC(info.wwpn, /* withLogicalHba */ false);
+        PrintMAC(info.wwpn);
         LogMsg2("\n    Curr MAC ADDR:   ");
-        PrintMAC(info.wwnn, /* withLogicalHba */ true);
+        PrintMAC(info.wwnn);
+        PrintLogicalHbaNumber(info.wwnn);
         LogMsg2("\n");
         return;
     }
@@ -193,7 +198,7 @@ static void PrintNicSriovVFs(const PushedPort& port)
     LogMsg2("    VF Addresses (%d):", port.addressCount);
     for (uint32_t i = 0; i < port.addressCount; ++i) {
         LogMsg2("\n      VF%d : ", i);
-        PrintMAC(port.addresses[i], /* withLogicalHba */ false);
+        PrintMAC(port.addresses[i]);
     }
     LogMsg2("\n");
 }

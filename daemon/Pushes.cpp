@@ -16,6 +16,7 @@ std::atomic<uint32_t> CBReason = 0;
 
 // ---- Ports
 
+// Logs the initiator name. If the name is missing, the second line is logged nevertheless, with an empty name.
 static void logIscsiNames(const discovery_iscsi_names& names)
 {
     if (!*names.initiatorName)
@@ -26,7 +27,7 @@ static void logIscsiNames(const discovery_iscsi_names& names)
 // The ports in the form in which clients receive them: each string contains all data of one port.
 using PortList = std::vector<std::string>;
 
-static std::string serializeAndLogPort(PushedPort& port)
+static std::string serializePortAndLogIscsiNames(PushedPort& port)
 {
     if (hasIscsiNames(port.info))
         logIscsiNames(port.iscsiNames);
@@ -45,7 +46,7 @@ static std::optional<PortList> readPortList()
     if (std::ranges::any_of(ports, lacksAddresses))
         return std::nullopt;
     PortList list;
-    std::ranges::transform(ports, std::back_inserter(list), serializeAndLogPort);
+    std::ranges::transform(ports, std::back_inserter(list), serializePortAndLogIscsiNames);
     return list;
 }
 
@@ -70,6 +71,7 @@ static std::shared_ptr<const PortList> getSharedPortList()
     std::optional<PortList> newList = readPortList();
     if (!newList)
         return nullptr;
+    // If nothing has changed, keep the old list. Slow clients may still be receiving it, so this saves a second copy.
     if (!list || *list != *newList) {
         list = std::make_shared<const PortList>(std::move(*newList));
         latestList = list;
@@ -105,8 +107,9 @@ int SendListToClient(int connection, uint32_t reason)
 
 // ---- CIM hosts
 
-// Returns the CIM hosts. The list is empty if there are no CIM hosts, or if they could not be counted. Returns nullopt
-// if the hosts could be counted, but not read.
+// Returns the CIM hosts. If they cannot be counted, the list is empty, and the client receives an empty list. If they
+// can be counted, but not read, the function returns nullopt. The client then receives nothing, and its connection is
+// closed.
 static std::optional<std::vector<CIMCredentials>> readCimHosts()
 {
     uint32_t count = 0;

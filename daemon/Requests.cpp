@@ -81,6 +81,7 @@ static int ProcessRegisterRequest(int connection)
             return FAILED;
         }
     }
+    // The log calls the end of a registration "KillResponseThread". The destructor of `entry` ends the registration.
     LogMsg("%s: Calling KillResponseThread: pRTE = %p", __func__, static_cast<void*>(&entry));
     return DONE;
 }
@@ -92,6 +93,8 @@ static int ProcessUnregisterRequest(int connection)
     LogMsg("%s: Calling readn (regid) for %zu bytes on socket %d", __func__, sizeof id, connection);
     if (!readField(connection, __func__, "tid", &id, sizeof id))
         return FAILED;
+    // RTMarkTerminated() has already sent TERMINATE_SIGNAL with pthread_kill() when this is logged. In the log, "tid"
+    // and "thread" mean the id of the registration.
     if (RTMarkTerminated(id))
         LogMsg("%s: Calling pthread_kill(TERMINATE_SIGNAL) for thread %lld", __func__, static_cast<long long>(id));
     return DONE;

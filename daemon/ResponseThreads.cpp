@@ -15,7 +15,7 @@ static std::mutex CriticalSection;  // guards gTable, gAllTerminated and the mem
 static std::vector<ResponseThreadEntry*> gTable;
 static bool gAllTerminated = false;
 
-static sigset_t getWakeUpSignals()
+static sigset_t getSignalsForResponseThreads()
 {
     sigset_t signals;
     sigemptyset(&signals);
@@ -39,7 +39,7 @@ static RegistrationId createRegistrationId()
 ResponseThreadEntry::ResponseThreadEntry() : m_thread(pthread_self()), m_systemThreadId(gettid())
 {
     // The signals must be blocked before another thread can send them. They then stay pending until sigwait().
-    const sigset_t signals = getWakeUpSignals();
+    const sigset_t signals = getSignalsForResponseThreads();
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
     std::lock_guard lock(CriticalSection);
@@ -68,7 +68,7 @@ std::optional<uint32_t> ResponseThreadEntry::waitForPushReason()
         LogMsg("ProcessRegisterRequest: Wait for signal: pRTE = %p", static_cast<void*>(this));
         // If the last push has already reported the event of this signal, the entry contains no new event, and the loop
         // waits again.
-        const sigset_t signals = getWakeUpSignals();
+        const sigset_t signals = getSignalsForResponseThreads();
         int signal = 0;
         if (const int status = sigwait(&signals, &signal))
             LogMsg("ProcessRegisterRequest: sigwait: sig = %d, status = %d, errno = %d\n", signal, status, status);

@@ -14,7 +14,8 @@
 constexpr int DISCOVERY_DONE_SIGNAL = SIGUSR1;
 constexpr int TERMINATE_SIGNAL = SIGUSR2;
 
-// The entry of a response thread. The constructor adds the calling thread to the table, and the destructor removes it.
+// The entry of a response thread in the table of registered clients. A response thread sends pushes to one client. The
+// constructor adds the calling thread to the table, and the destructor removes it.
 class ResponseThreadEntry {
 public:
     ResponseThreadEntry();

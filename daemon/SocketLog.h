@@ -15,7 +15,7 @@ struct LogPrefixes {
 extern const LogPrefixes LOG_PREFIXES;
 
 extern std::atomic<FILE*> g_pLogFp;      // null if no log has been opened
-extern std::atomic<int32_t> g_nLogMode;  // the value of LOG_MODE; 0 if logging is disabled
+extern std::atomic<int32_t> g_nLogMode;  // the discovery setting LOG_MODE: 0 disables the log, other values enable it
 
 // Reads the settings, and enables or disables the log accordingly. Always pass g_pLogFp and g_nLogMode: the function
 // sets these two variables, and the functions below use them.

@@ -35,7 +35,7 @@ public:
     bool StopCycle(std::optional<std::chrono::seconds> limit);
     bool WaitUntilIdle();         // waits until no cycle is running; returns false after StopAndPreventCycles()
     void StopAndPreventCycles();  // requests the stop of the running cycle, and prevents further cycles; does not wait
-    const std::atomic<bool>& GetFinishedFlag() const { return m_finished; }
+    const std::atomic<bool>& GetDiscoveryEndedFlag() const { return m_finished; }
 
 private:
     using Clock = std::chrono::steady_clock;

@@ -71,14 +71,15 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
             if (!lock)
                 return;  // discovery has ended
             const bool changed = UpdatePort(port, update->second, lock);
-            m_sharedState->listener.Notify(PORT_NOTIFICATION, changed, m_cycles.GetFinishedFlag(), &port);
+            m_sharedState->listener.Notify(PORT_NOTIFICATION, changed, m_cycles.GetDiscoveryEndedFlag(), &port);
             disco_printf(LOG_DIRECTED, nullptr, "-- Directed Discovery Done --");
         }
     }
 }
 
-// Reads a port again, and updates its entry in the main list. Returns true if the main list has changed. Also returns
-// true if the port was removed before it could be read.
+// Reads a port again, and updates its entry in the main list. Returns true if the port has changed since the request. A
+// port that was removed after the request, and before this function could read it, counts as changed. If a port is
+// removed while the function reads it, the function returns false: the cycle that removes the port reports this change.
 bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock)
 {
     std::optional<CHbaEntry> port = m_mainList->CopyEntry(name);

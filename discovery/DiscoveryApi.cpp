@@ -97,14 +97,15 @@ int HBADisc_RemoveCimHost(CIMCredentials* credentials)
 // ---- Ports
 
 namespace {
-// The iteration of HBADisc_GetFirstHba() and HBADisc_GetNextHba() over a copy of the discovered ports. Only one thread
-// at a time can iterate. Other threads wait until that thread has reached the end of the list.
-class PortIteration {
+// A copy of the discovered ports, which all threads of this process share. HBADisc_GetFirstHba() and
+// HBADisc_GetNextHba() iterate over this copy. Other functions read the details of a port from it. Only one thread at a
+// time can iterate. Other threads wait until that thread has reached the end of the list.
+class DiscoveredPorts {
 public:
-    // Starts an iteration, and calls fill(record, port) for the first port. Returns the number of ports. If there are
+    // Begins an iteration, and calls fill(record, port) for the first port. Returns the number of ports. If there are
     // no ports, no iteration starts.
     template <typename Record, typename Fill>
-    int Begin(Record* record, const Fill& fill)
+    int ReadFirstAndCount(Record* record, const Fill& fill)
     {
         const std::thread::id thisThread = std::this_thread::get_id();
         std::unique_lock lock(m_lock);
@@ -125,7 +126,7 @@ public:
 
     // Calls fill(record, port) for the next port. Returns false at the end of the list.
     template <typename Record, typename Fill>
-    bool Next(Record* record, const Fill& fill)
+    bool ReadNext(Record* record, const Fill& fill)
     {
         std::lock_guard lock(m_lock);
         if (m_iteratingThread != std::this_thread::get_id())
@@ -149,7 +150,7 @@ public:
     // Calls use(port), and returns its result. Returns nothing if the port is not found. While a thread iterates, the
     // function finds only the current port of the iteration. "Details of a port" in hbadisc.h explains this to callers.
     template <typename Use>
-    std::optional<int> CallWithPort(const HBA_NAME& name, const Use& use)
+    std::optional<int> FindPortAndCall(const HBA_NAME& name, const Use& use)
     {
         std::lock_guard lock(m_lock);
         if (!LoadPorts())
@@ -189,14 +190,15 @@ private:
     std::mutex m_lock;
     std::condition_variable m_iterationEnded;
     std::thread::id m_iteratingThread;  // the default value if no thread is iterating
-    std::shared_ptr<CHbaList> m_ports;  // can also exist without an iteration, for CallWithPort()
+    std::shared_ptr<CHbaList> m_ports;  // can also exist without an iteration, for FindPortAndCall()
     CHbaEntry* m_current = nullptr;     // the current port of the iteration, or null if no thread is iterating
 };
 
-// The iteration of HBADisc_GetFirstSystem() and HBADisc_GetNextSystem(), which all threads share.
-class HostIteration {
+// A copy of the hosts of the discovered ports. HBADisc_GetFirstSystem() and HBADisc_GetNextSystem() iterate over this
+// copy. All threads of this process share the copy and its iteration.
+class DiscoveredHosts {
 public:
-    int Begin(system_discovery_info* record)
+    int ReadFirstAndCount(system_discovery_info* record)
     {
         std::lock_guard lock(m_lock);
         m_hosts = gHbaDiscover().GetCurrentSystemList();
@@ -204,7 +206,7 @@ public:
         return FillFromNextHost(record) ? int(count) : 0;
     }
 
-    bool Next(system_discovery_info* record)
+    bool ReadNext(system_discovery_info* record)
     {
         std::lock_guard lock(m_lock);
         return FillFromNextHost(record);
@@ -233,63 +235,63 @@ private:
 };
 }  // namespace
 
-static PortIteration& getPortIteration()
+static DiscoveredPorts& getDiscoveredPorts()
 {
-    static constinit ProcessWide<PortIteration, AfterFork::Recreate> iteration;
-    return iteration.get();
+    static constinit ProcessWide<DiscoveredPorts, AfterFork::Recreate> ports;
+    return ports.get();
 }
 
-static HostIteration& getHostIteration()
+static DiscoveredHosts& getDiscoveredHosts()
 {
-    static constinit ProcessWide<HostIteration, AfterFork::Recreate> iteration;
-    return iteration.get();
+    static constinit ProcessWide<DiscoveredHosts, AfterFork::Recreate> hosts;
+    return hosts.get();
 }
 
 void HBADisc_Terminate()
 {
-    getPortIteration().Clear();
-    getHostIteration().Clear();
+    getDiscoveredPorts().Clear();
+    getDiscoveredHosts().Clear();
     gHbaDiscover().Terminate();
 }
 
 int HBADisc_GetFirstHba(hba_discovery_info* info)
 {
-    return getPortIteration().Begin(info, FillInHbaDiscoveryInfo);
+    return getDiscoveredPorts().ReadFirstAndCount(info, FillInHbaDiscoveryInfo);
 }
 
 int HBADisc_GetNextHba(hba_discovery_info* info)
 {
-    return getPortIteration().Next(info, FillInHbaDiscoveryInfo);
+    return getDiscoveredPorts().ReadNext(info, FillInHbaDiscoveryInfo);
 }
 
 int HBADisc_GetFirstHbaV2(hba_discovery_info_V2* info)
 {
-    return getPortIteration().Begin(info, FillInHbaDiscoveryInfoV2);
+    return getDiscoveredPorts().ReadFirstAndCount(info, FillInHbaDiscoveryInfoV2);
 }
 
 int HBADisc_GetNextHbaV2(hba_discovery_info_V2* info)
 {
-    return getPortIteration().Next(info, FillInHbaDiscoveryInfoV2);
+    return getDiscoveredPorts().ReadNext(info, FillInHbaDiscoveryInfoV2);
 }
 
 int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info)
 {
-    return getPortIteration().Begin(info, FillInHbaDiscoveryInfoV3);
+    return getDiscoveredPorts().ReadFirstAndCount(info, FillInHbaDiscoveryInfoV3);
 }
 
 int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info)
 {
-    return getPortIteration().Next(info, FillInHbaDiscoveryInfoV3);
+    return getDiscoveredPorts().ReadNext(info, FillInHbaDiscoveryInfoV3);
 }
 
 int HBADisc_GetFirstSystem(system_discovery_info* info)
 {
-    return getHostIteration().Begin(info);
+    return getDiscoveredHosts().ReadFirstAndCount(info);
 }
 
 int HBADisc_GetNextSystem(system_discovery_info* info)
 {
-    return getHostIteration().Next(info);
+    return getDiscoveredHosts().ReadNext(info);
 }
 
 // ---- Details of one port
@@ -303,9 +305,9 @@ static int copyPortDetails(const HBA_NAME& port, uint32_t* count, const Copy& co
 {
     if (!count)
         return NO_BUFFER;
-    if (!getPortIteration().HasDiscoveryStarted())
+    if (!getDiscoveredPorts().HasDiscoveryStarted())
         *count = 0;
-    return getPortIteration().CallWithPort(port, copy).value_or(0);
+    return getDiscoveredPorts().FindPortAndCall(port, copy).value_or(0);
 }
 
 int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count)
@@ -335,8 +337,8 @@ int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses
     constexpr int UNKNOWN_PORT = 2;
     if (!addresses)
         return NO_BUFFER;
-    return getPortIteration()
-        .CallWithPort(port, [&](const CHbaEntry& found) { return found.GetVirtualFunctionAddrs(addresses); })
+    return getDiscoveredPorts()
+        .FindPortAndCall(port, [&](const CHbaEntry& found) { return found.GetVirtualFunctionAddrs(addresses); })
         .value_or(UNKNOWN_PORT);
 }
 

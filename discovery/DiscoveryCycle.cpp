@@ -98,6 +98,8 @@ void DiscoveryRun::EndCycle(bool forced)
 std::shared_ptr<CHbaList> DiscoveryRun::CollectPortsToRead(CPortInfo& ports, bool lite)
 {
     constexpr bool LITE = true, FULL = false;
+    // Each port that a lite cycle finds gets the number of this cycle as its mark. At the end, the ports without this
+    // mark are those that have disappeared. A full cycle needs no mark, because it collects its ports in a new list.
     constexpr uint32_t NO_MARK = 0;
     static constexpr const char* REASONS_FOR_FULL_CYCLE[] = {
         // the index is a DiscoPortsResult

@@ -19,15 +19,15 @@ void DiscoveryListener::Notify(const DiscoveryNotification& notification, bool c
     uint32_t reason = notification.reason;
     if (changed)
         reason |= DISC_REASON_CHANGED;
-    // hbadisc.h promises that DISC_REASON_EVERY is set in the reason if it is set in the mask. Only intermediate
-    // updates are reported without this flag.
+    // With DISC_REASON_EVERY in its mask, a callback receives all events. hbadisc.h promises that the reason of these
+    // events then contains this flag, too. Only intermediate updates are reported without the flag.
     if (!(reason & DISC_REASON_INTERMEDIATE))
         reason |= m_mask & DISC_REASON_EVERY;
     disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, port, "%s", notification.logLine);
     m_callback(reason, m_userArgument);
 }
 
-void DiscoveryListener::WaitForCallback()
+void DiscoveryListener::WaitForEndOfCallback()
 {
     std::lock_guard lock(m_lock);  // Notify() holds this mutex while the callback is running
 }

@@ -32,7 +32,7 @@ public:
     // callback may be called any more.
     void Notify(const DiscoveryNotification& notification, bool changed, const std::atomic<bool>& ended,
                 const HBA_NAME* port = nullptr);
-    void WaitForCallback();  // returns when no callback is running
+    void WaitForEndOfCallback();  // returns when no callback is running
 
 private:
     std::recursive_mutex m_lock;  // allows one callback at a time; recursive, because a callback may call Register()

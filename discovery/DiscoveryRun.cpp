@@ -49,7 +49,7 @@ void DiscoveryRun::Stop()
     m_directedThread.Disable();             // cancels the update of a single port, if one is running
     m_directedThread.TerminateImmediate();  // requests the end of the thread, and does not wait
     KillDiscoveryCycle(WAIT_WITH_LIMIT);
-    m_sharedState->listener.WaitForCallback();
+    m_sharedState->listener.WaitForEndOfCallback();
 }
 
 DiscoveryRun::~DiscoveryRun()
@@ -70,7 +70,10 @@ DiscoveryRun::~DiscoveryRun()
 
 // ---- Control of the cycles
 
-// Notifies the registered callback. DiscoveryOwner.h explains the flags.
+// Notifies the callback of the program that a cycle has ended, or has found changes:
+// - forced: a requested cycle has ended.
+// - intermediate: a requested cycle has found changes, and is still running.
+// - changed: the main list has changed.
 void DiscoveryRun::DoCallBack(bool changed, bool forced, bool intermediate)
 {
     const DiscoveryNotification* notification = &CYCLE_NOTIFICATION;
@@ -80,7 +83,8 @@ void DiscoveryRun::DoCallBack(bool changed, bool forced, bool intermediate)
         notification = &REQUESTED_CYCLE_NOTIFICATION;
     else if (changed)
         notification = &CHANGE_NOTIFICATION;
-    m_sharedState->listener.Notify(*notification, changed, m_cycles.GetFinishedFlag());
+    // The listener checks the last argument under its own lock, so that no callback comes after the end of discovery.
+    m_sharedState->listener.Notify(*notification, changed, m_cycles.GetDiscoveryEndedFlag());
 }
 
 void DiscoveryRun::PauseDiscovery()

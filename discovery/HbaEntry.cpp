@@ -24,7 +24,8 @@ static bool haveSameBytes(const T& a, const T& b)
 // Converts the entries with makeRecord(entry), and copies as many as fit into the buffer of the caller. Returns the
 // number of entries that did not fit. If `records` is null, no entry fits.
 template <typename Entry, typename Record, typename Make>
-static uint32_t copyRecords(const EntryList<Entry>& list, Record* records, uint32_t* count, const Make& makeRecord)
+static uint32_t copyRecordsAndCountLeftOut(const EntryList<Entry>& list, Record* records, uint32_t* count,
+                                           const Make& makeRecord)
 {
     const uint32_t copied = records ? std::min(*count, list.GetCount()) : 0;
     auto next = list.begin();
@@ -34,10 +35,11 @@ static uint32_t copyRecords(const EntryList<Entry>& list, Record* records, uint3
     return list.GetCount() - copied;
 }
 
-// Like copyRecords(), for targets.
-static uint32_t copyTargetsThatFit(const CTargetList& list, RM_NodeInfoEntry* targets, uint32_t* count)
+// Like copyRecordsAndCountLeftOut(), for targets.
+static uint32_t copyTargetsAndCountLeftOut(const CTargetList& list, RM_NodeInfoEntry* targets, uint32_t* count)
 {
-    return copyRecords(list, targets, count, [](const CTargetEntry& target) { return target.GetTargetEntry(); });
+    return copyRecordsAndCountLeftOut(list, targets, count,
+                                      [](const CTargetEntry& target) { return target.GetTargetEntry(); });
 }
 
 // ---- Targets
@@ -62,13 +64,17 @@ RM_NodeInfoEntry CTargetEntry::GetTargetEntry() const
     return record;
 }
 
-static bool haveSameState(const _RM_ISCSI_TARGET& a, const _RM_ISCSI_TARGET& b)
+// Compares the fields of an iSCSI target whose changes discovery reports. The targets have the same name, because the
+// name is the key of a target.
+static bool haveSameReportedFields(const _RM_ISCSI_TARGET& a, const _RM_ISCSI_TARGET& b)
 {
     constexpr uint8_t STATE = ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED;
     return fieldText(a.alias) == fieldText(b.alias) && (a.flags & STATE) == (b.flags & STATE);
 }
 
-static bool haveSameState(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
+// Compares the fields of a Fibre Channel target whose changes discovery reports. If only the FC id or the LUID differs,
+// this is not reported.
+static bool haveSameReportedFields(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
 {
     return a.Type == b.Type && a.nodeState == b.nodeState && a.wwpn == b.wwpn && a.wwnn == b.wwnn &&
            a.FcpLun == b.FcpLun && fieldText(a.OSDeviceName) == fieldText(b.OSDeviceName) && a.pathID == b.pathID &&
@@ -80,8 +86,8 @@ bool CTargetEntry::operator==(const CTargetEntry& other) const
     if (m_target.index() != other.m_target.index())
         return false;
     if (const auto* target = GetISCSITarget())
-        return haveSameState(*target, *other.GetISCSITarget());
-    return haveSameState(std::get<RM_NodeInfoEntry>(m_target), std::get<RM_NodeInfoEntry>(other.m_target));
+        return haveSameReportedFields(*target, *other.GetISCSITarget());
+    return haveSameReportedFields(std::get<RM_NodeInfoEntry>(m_target), std::get<RM_NodeInfoEntry>(other.m_target));
 }
 
 // ---- Virtual ports
@@ -93,7 +99,7 @@ bool CVPortEntry::AddTarget(const RM_NodeInfoEntry& target)
 
 uint32_t CVPortEntry::GetTargets(RM_NodeInfoEntry* targets, uint32_t* count) const
 {
-    return m_targets.Access([&](const CTargetList& list) { return copyTargetsThatFit(list, targets, count); });
+    return m_targets.Access([&](const CTargetList& list) { return copyTargetsAndCountLeftOut(list, targets, count); });
 }
 
 uint32_t CVPortEntry::GetTargetCount() const
@@ -197,13 +203,13 @@ CTargetList CHbaEntry::CopyTargets() const
 
 uint32_t CHbaEntry::GetTargets(RM_NodeInfoEntry* targets, uint32_t* count) const
 {
-    return m_targets.Access([&](const CTargetList& list) { return copyTargetsThatFit(list, targets, count); });
+    return m_targets.Access([&](const CTargetList& list) { return copyTargetsAndCountLeftOut(list, targets, count); });
 }
 
 uint32_t CHbaEntry::GetVPorts(discovery_vport_info* vports, uint32_t* count) const
 {
     return m_vports.Access([&](const CVPortList& list) {
-        return copyRecords(list, vports, count, [](const CVPortEntry& vport) {
+        return copyRecordsAndCountLeftOut(list, vports, count, [](const CVPortEntry& vport) {
             return discovery_vport_info{vport.GetKey(), vport.GetNodeName(), vport.GetTargetCount()};
         });
     });
@@ -252,9 +258,10 @@ bool CHbaEntry::operator==(const CHbaEntry& other) const
 
 // ---- Updates from newer data
 
+// Returns true if the virtual ports have changed. The result says nothing about the targets, because the callers
+// compare the targets themselves.
 bool CHbaEntry::CopyTargetsAndVPortsFrom(const CHbaEntry& copy)
 {
-    // The result is only about the virtual ports. The callers compare the targets themselves.
     const bool vportsChanged = m_vports != copy.m_vports;
     m_targets = copy.m_targets;
     m_targetBindType = copy.m_targetBindType;
@@ -299,9 +306,12 @@ bool CHbaEntry::MergeHbaEntry(const CHbaEntry& newer)
         return true;  // an overheated adapter has stopped, so keep the data that it reported before
 
     changed |= updateValue(m_info, newer.m_info, haveSameBytes(m_info, newer.m_info));
+    // If a cycle has found the port in band, `newer` has no proxy address. Then keep the old one.
     if (newer.m_proxyAddress != HBA_NAME{})
         changed |= updateValue(m_proxyAddress, newer.m_proxyAddress, areSameHost(m_proxyAddress, newer.m_proxyAddress));
     changed |= updateValue(m_proxyIp, newer.m_proxyIp, haveSameIp(m_proxyIp, newer.m_proxyIp));
+    // A port that can also be managed in band remains so, even if `newer` was found through the proxy host. Only a
+    // cycle that no longer finds the port in band sets m_proxyOnly again (see SetProxyOnlyAccess()).
     if (!newer.m_proxyOnly)
         changed |= updateValue(m_proxyOnly, false);
     if (m_specialFeatures & FUNCTION_ISCSI)

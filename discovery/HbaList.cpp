@@ -2,6 +2,8 @@
 
 #include "discovery/DiscLog.h"
 
+// Marks the list as modified even if it already contains the port. This makes no difference, because only new ports are
+// added to the main list, and only the flag of the main list is read.
 bool CHbaList::AddEntry(const CHbaEntry& entry)
 {
     m_modified = true;

@@ -61,7 +61,8 @@ std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultP
 
 std::optional<ListedHost> ParseListedHost(std::string_view line)
 {
-    // Lines that are shorter than the shortest IPv4 address are ignored. Blanks and the comment count, too.
+    // Lines that are shorter than the shortest IPv4 address are ignored. The length of a line includes its blanks and
+    // its comment.
     constexpr size_t MIN_LINE_LENGTH = sizeof "1.1.1.1" - 1;
     const std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));
     const size_t addressEnd = std::min(text.find_first_of(" \t#"), text.size());
@@ -70,7 +71,8 @@ std::optional<ListedHost> ParseListedHost(std::string_view line)
     if (!isLineLongEnough || !isAddress)
         return std::nullopt;
     ListedHost host{std::string(text.substr(0, addressEnd)), "*UNKNOWN HOST NAME*"};
-    // The comment contains the name of the host. If "#" directly follows the address, the comment is ignored.
+    // The comment contains the name of the host. The search for "#" begins only after the character that follows the
+    // address. So the name in "10.0.0.5#name" is not found. Other programs rely on this result (see HostFiles.h).
     const size_t comment = text.find('#', addressEnd + 1);
     if (comment == std::string_view::npos)
         return host;

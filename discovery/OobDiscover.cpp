@@ -358,13 +358,14 @@ void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
     // time, so that the next report includes them.
     constexpr auto TIME_BEFORE_REPORT = 2s;
     const auto mergeInterval = std::chrono::seconds(m_owner->GetIntermediateCBInterval()) - TIME_BEFORE_REPORT;
-    // With such a short interval, the ports are merged only at the end of the cycle (see GetIntermediateCBInterval()).
-    constexpr auto TOO_SHORT_INTERVAL = 2s;
+    // If only 2 s or less would remain between two merges, the ports are merged only at the end of the cycle.
+    // GetIntermediateCBInterval() can request this by a value of 4 s or less.
+    const bool mergesOnlyAtEnd = mergeInterval <= 2s;
     const auto isFinished = [this] {
         return m_isTerminating || m_state & OOB_STOP_REQUESTED || m_pool.AllThreadsIdle();
     };
     std::unique_lock lock(m_lock);
-    if (mergeInterval <= TOO_SHORT_INTERVAL)
+    if (mergesOnlyAtEnd)
         return m_change.wait(lock, isFinished);
     while (!m_change.wait_for(lock, mergeInterval, isFinished)) {
         lock.unlock();

@@ -33,14 +33,20 @@ static bool canFindStorage(const HBA_info_v4& port)
 
 namespace {
 // Remembers the storage ports that each local port has found. A lite cycle compares the storage ports that it finds
-// with those of the last cycle. If they differ, a full cycle must follow. Ports for which RM_IsDovovePort() succeeds
-// belong to adapters, and do not count as storage.
-class FoundStorage {
+// with those of the last cycle. If they differ, a full cycle must follow.
+//
+// Each storage port has two flags. IsDiscovered() says whether the last cycle has found the port.
+// IsDiscoveredDuringCycle() says whether the running cycle has found it.
+//
+// Ports for which RM_IsDovovePort() succeeds belong to adapters, and do not count as storage.
+class StoragePortHistory {
 public:
     void BeginCycle(bool lite)
     {
         std::lock_guard lock(m_lock);
-        if (lite)  // a full cycle keeps the unready targets, because AddFullCycleTargets() needs them
+        // An unready target has no SCSI address yet. A full cycle keeps the unready targets that the last lite cycle
+        // has found, because AddFullCycleTargets() needs them.
+        if (lite)
             m_unready.clear();
         for (auto& [port, storage] : m_storage) {
             storage.ResetCycleDiscoveredPorts();
@@ -69,7 +75,7 @@ public:
 
     // Treats the storage ports of a local port as found again. Call this function if the local port cannot be read now:
     // a failed read must not look like a loss of all storage ports.
-    void KeepStorageOf(const HBA_NAME& port)
+    void KeepStoragePortsOf(const HBA_NAME& port)
     {
         std::lock_guard lock(m_lock);
         for (auto& [name, seen] : m_storage[port])
@@ -120,9 +126,9 @@ private:
 };
 }  // namespace
 
-static FoundStorage& getFoundStorage()
+static StoragePortHistory& getStoragePortHistory()
 {
-    static constinit ProcessWide<FoundStorage, AfterFork::Recreate> ports;
+    static constinit ProcessWide<StoragePortHistory, AfterFork::Recreate> ports;
     return ports.get();
 }
 
@@ -131,11 +137,13 @@ static bool readTargets(const HBA_NAME& port, NodeList& targets)
 {
     const auto requestTargets = [&] { return RM_GetAllNodeInfo(THIS_HOST, port, targets.PrepareList()); };
     RM_STATUS status = requestTargets();
+    // A call can report in three ways that the list is too small. One of them is success with a count that is larger
+    // than the list. Use the same status for all of them, so that GrowIfTooSmall() allocates a larger list.
     if (status == RM_STATUS_ERROR_BUFFER_TOO_SMALL || targets.GetCount() > targets.GetCapacity())
         status = RM_STATUS_ERROR_MORE_DATA;
     if (targets.GrowIfTooSmall(status))
         status = requestTargets();
-    if (!targets)  // the message contains an older name of updateFoundStorage(), which calls this function
+    if (!targets)  // the message contains an older name of updateStoragePortHistory(), which calls this function
         disco_printf(DISC_LOG_IN_BAND, &port,
                      "UpdateAllDiscoPortsListWithTargets: Unable to allocate memory to get targets (%u)!",
                      targets.GetCapacity());
@@ -144,9 +152,9 @@ static bool readTargets(const HBA_NAME& port, NodeList& targets)
     return status == RM_STATUS_OK;
 }
 
-// Reads which storage ports this local port finds now, and stores them in getFoundStorage(). If this fails, the storage
-// ports of the last cycle are kept.
-static void updateFoundStorage(const HBA_NAME& port)
+// Reads which storage ports this local port finds now, and stores them in getStoragePortHistory(). If this fails, the
+// storage ports of the last cycle are kept.
+static void updateStoragePortHistory(const HBA_NAME& port)
 {
     disco_printf(DISC_LOG_IN_BAND, &port, "Updating discovered ports list with targets for hba");
     constexpr uint32_t INITIAL_CAPACITY = 256;
@@ -154,9 +162,9 @@ static void updateFoundStorage(const HBA_NAME& port)
     if (!targets)
         disco_printf(DISC_LOG_IN_BAND, &port, "ERROR - unable to allocate node info for get targets");
     if (targets && readTargets(port, targets))
-        getFoundStorage().AddLiteCycleTargets(port, targets.GetEntries());
+        getStoragePortHistory().AddLiteCycleTargets(port, targets.GetEntries());
     else
-        getFoundStorage().KeepStorageOf(port);
+        getStoragePortHistory().KeepStoragePortsOf(port);
 }
 
 void RecordStoragePorts(const CHbaList& ports)
@@ -167,9 +175,9 @@ void RecordStoragePorts(const CHbaList& ports)
         std::vector<RM_NodeInfoEntry> targets(port.GetTargetCount());
         uint32_t count = targets.size();
         port.GetTargets(targets.data(), &count);
-        getFoundStorage().AddFullCycleTargets(name, targets);
+        getStoragePortHistory().AddFullCycleTargets(name, targets);
     }
-    getFoundStorage().StoreCycleAndDetectChanges();  // a full cycle does not need the result
+    getStoragePortHistory().StoreCycleAndDetectChanges();  // a full cycle does not need the result
 }
 
 // ---- One local port
@@ -243,6 +251,9 @@ static std::vector<uint32_t> readBoardNumbers()
     return boards;
 }
 
+// Begins an in-band cycle: reads the local ports, and collects the ports whose details workers must read
+// (m_portsToRead). `mark` is the number of a lite cycle. The cycle stores this number in all ports that it finds, so
+// that it can later find the ports that have disappeared.
 DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>& mainList,
                                                 const std::shared_ptr<CHbaList>& newList,
                                                 const std::shared_ptr<CHbaList>& slowList, bool lite, uint32_t mark)
@@ -252,12 +263,13 @@ DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>&
     m_newList = newList;
     m_isLiteCycle = lite;
     m_discoveryMark = mark;
-    getFoundStorage().BeginCycle(lite);
+    getStoragePortHistory().BeginCycle(lite);
     mainList->SetModified(false);
 
     DiscoPortsResult result = GetLocalPorts(readBoardNumbers());
     if (lite && result == DISCO_PORTS_READY) {
-        if (getFoundStorage().StoreCycleAndDetectChanges())
+        // Compare the storage ports that the local ports have found in this cycle with those of the last cycle.
+        if (getStoragePortHistory().StoreCycleAndDetectChanges())
             result = DISCO_PORTS_TARGETS_CHANGED;
         else
             ProcessLiteDiscovery(slowList.get());
@@ -282,8 +294,8 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
         // Remember which storage ports this local port finds, because BuildDiscoPortsList() compares them with those of
         // the last cycle. In a full cycle, RecordStoragePorts() does this after the workers have read the targets.
         if (m_isLiteCycle && canFindStorage(port.info))
-            updateFoundStorage(port.info.wwpn);
-        std::optional<CHbaEntry> known = m_isLiteCycle ? MarkAndCopyKnownPort(port.info.wwpn) : std::nullopt;
+            updateStoragePortHistory(port.info.wwpn);
+        std::optional<CHbaEntry> known = m_isLiteCycle ? MarkAsFoundAndCopyKnownPort(port.info.wwpn) : std::nullopt;
         if (!known)
             AddPort(port);
         else if (const DiscoPortsResult changed = UpdatePortOrDetectChange(*known, port))
@@ -296,7 +308,7 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
 // new list. A lite cycle does not need this, because it never removes local ports.
 void CPortInfo::KeepUnreadablePort(const HBA_NAME& name)
 {
-    getFoundStorage().KeepStorageOf(name);
+    getStoragePortHistory().KeepStoragePortsOf(name);
     if (m_isLiteCycle)
         return;
     const std::optional<CHbaEntry> known = m_mainList->CopyEntry(name);
@@ -328,7 +340,7 @@ void CPortInfo::AddPort(const LocalPort& port)
 
 // ---- Ports that a lite cycle finds in the main list
 
-std::optional<CHbaEntry> CPortInfo::MarkAndCopyKnownPort(const HBA_NAME& name)
+std::optional<CHbaEntry> CPortInfo::MarkAsFoundAndCopyKnownPort(const HBA_NAME& name)
 {
     std::lock_guard lock(*m_mainList);
     CHbaEntry* known = m_mainList->FindEntry(name);
@@ -404,7 +416,7 @@ static bool detectAndLogTargetChanges(const HBA_NAME& port, const CTargetList& o
                                       const CTargetList& newTargets)
 {
     if (oldTargets.GetCount() != newTargets.GetCount())
-        return true;
+        return true;  // the caller logs that the list has changed
     for (const auto& [key, target] : newTargets) {
         const char* name = key.second.c_str();  // the key consists of the kind and the name of the target
         const CTargetEntry* known = oldTargets.FindEntry(key);
@@ -438,8 +450,9 @@ void CPortInfo::UpdateIscsiTargetsAndNames(CHbaEntry& known, const LocalPort& po
 
 // ---- Selection of the ports that workers read in a lite cycle
 
-// Removes those ports from m_portsToRead that workers need not read. Despite its name, the function does not carry out
-// the lite cycle itself.
+// Decides which of the ports in m_portsToRead workers must read in a lite cycle, and removes all others. Despite its
+// name, the function does not carry out the lite cycle itself. `slowList` contains the ports that slow discovery reads
+// (see SlowDiscover.h), so workers need not read them. It can be null.
 void CPortInfo::ProcessLiteDiscovery(CHbaList* slowList)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Lite discovery - checking for previously discovered HBAs");
@@ -460,8 +473,9 @@ bool CPortInfo::MarkPortAndDecideWhetherToRead(CHbaEntry& port, CHbaList* slowLi
                      known->GetHostName().c_str());
         known->SetDiscoveryMark(m_discoveryMark);
         port.SetHbaInfoValid(true);
-        // A local port is in m_portsToRead only if it is new, or if its targets must be read again. So workers must
-        // read it in any case.
+        // A local port is in m_portsToRead for one of two reasons: AddPort() has just added it there and to the main
+        // list, or LetWorkersRetryTargets() has found that its targets must be read again. So workers must read it in
+        // any case.
         return known->IsLocalPort() || known->GetTargetMapRetries();
     }
     if (!slowList)

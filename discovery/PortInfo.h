@@ -39,7 +39,7 @@ private:
     void UpdateIscsiTargetsAndNames(CHbaEntry& known, const LocalPort& port);
     void AddPort(const LocalPort& port);
     void KeepUnreadablePort(const HBA_NAME& name);
-    std::optional<CHbaEntry> MarkAndCopyKnownPort(const HBA_NAME& name);
+    std::optional<CHbaEntry> MarkAsFoundAndCopyKnownPort(const HBA_NAME& name);
     void LetWorkersRetryTargets(const HBA_NAME& name);
     void ProcessLiteDiscovery(CHbaList* slowList);
     bool MarkPortAndDecideWhetherToRead(CHbaEntry& port, CHbaList* slowList);

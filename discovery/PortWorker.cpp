@@ -8,7 +8,8 @@
 
 // ---- Attributes of the port
 
-// callWithRetries() also passes how many tries are left. This is only for functions that log it.
+// Returns true if callWithRetries() may read the attributes again after this status. The second argument is the number
+// of tries that are left, which does not matter here.
 static bool canRetryAttributes(RM_STATUS status, int /* triesLeft */)
 {
     // If the host has not reported a necessary attribute, GetRemotePortAttr() returns a number above all status codes.
@@ -26,6 +27,8 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
     return status;
 }
 
+// Adds a port that cannot be read to the slow list. job.slowPorts is null if slow discovery has not started, or if it
+// is slow discovery itself that has tried to read the port. In the second case, the port is still in the slow list.
 static void addToSlowList(const PortJob& job, const CHbaEntry& port, const CRizTpThread* worker, RM_STATUS status)
 {
     const uint8_t loggedStatus = uint8_t(status);  // the log contains only the low byte of the status
@@ -57,23 +60,28 @@ static bool readTargetsAndVPorts(CHbaEntry& port, CRizTpThread* worker)
 
 static void readAndUpdateListedPort(CHbaList& results, CHbaEntry copy, CRizTpThread* worker)
 {
-    const bool changed = readTargetsAndVPorts(copy, worker);
+    const bool hasTargetCountChanged = readTargetsAndVPorts(copy, worker);
     std::lock_guard lock(results);
     CHbaEntry* const port = results.FindEntry(copy.GetKey());
     // While this worker was reading, the port may have been removed, or the cycle may have been stopped.
     if (!port || !worker->IsEnabled())
         return;
-    if (port->CopyTargetsAndVPortsFrom(copy) || changed)
+    const bool haveVPortsChanged = port->CopyTargetsAndVPortsFrom(copy);
+    if (haveVPortsChanged || hasTargetCountChanged)
         results.SetModified(true);
-    if (changed)
-        port->ResetTargetMapRetries();  // the late targets have appeared, so lite cycles need not read them again
+    // Some targets of a port appear late. So a few lite cycles read the targets again, until their number has changed
+    // (see GetTargetMapRetries()).
+    if (hasTargetCountChanged)
+        port->ResetTargetMapRetries();
 }
 
 static void readAndAddPort(CHbaList& results, CHbaEntry& port, CRizTpThread* worker)
 {
-    const bool changed = readTargetsAndVPorts(port, worker);
-    if (changed)
-        port.ResetTargetMapRetries();  // the late targets have appeared, so lite cycles need not read them again
+    const bool hasTargetCountChanged = readTargetsAndVPorts(port, worker);
+    // Some targets of a port appear late. So a few lite cycles read the targets again, until their number has changed
+    // (see GetTargetMapRetries()).
+    if (hasTargetCountChanged)
+        port.ResetTargetMapRetries();
     std::lock_guard lock(results);
     if (!worker->IsEnabled())
         return;

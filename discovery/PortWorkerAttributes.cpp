@@ -81,7 +81,7 @@ static RM_STATUS readModelId(const AttributeValues& block, CHbaEntry& port)
     if (!id)
         return logMissingAttribute(port, NO_MODEL_ID, "Could not get Model ID");
     if (*id == 0 && port.GetProxyAddress().wwn[0] == HOST_CIM) {
-        info.adapterType |= UNKNOWN_MODEL;
+        info.adapterType |= UNKNOWN_MODEL;  // keeps the other bits, which an earlier reading may have set
         disco_printf(LOG_NOTE, &port.GetKey(), "Model Id not obtained from CimServer = %x", info.adapterType);
         return RM_STATUS_OK;
     }
@@ -173,7 +173,8 @@ static void readOptionalAttributes(const AttributeValues& block, CHbaEntry& port
 // function a "DIZA port". Returns false if the attribute is missing.
 static bool readPhysicalPort(const AttributeValues& block, CHbaEntry& port)
 {
-    const auto number = block.findNumber32(CnaHbaAttr559);
+    constexpr uint16_t PHYSICAL_PORT_NUMBER = CnaHbaAttr559;  // RmAttributes.h has no better name for this attribute
+    const auto number = block.findNumber32(PHYSICAL_PORT_NUMBER);
     if (!number)
         return false;
     port.GetHbaInfo().physicalPort = uint16_t(*number);
@@ -239,7 +240,7 @@ static RM_STATUS readNetworkFunction(const AttributeValues& block, CHbaEntry& po
 {
     HBA_info_v4& info = port.GetHbaInfo();
     disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: Got DIZA port");
-    info.wwnn = block.name(MacAddress);
+    info.wwnn = block.name(MacAddress);  // a network function has no WWNs (see HBA_INFO_FIELDS in RmAdapterInfo.h)
     copyText(info.modelDescription, block.text(Model));
     readPhysicalPort(block, port);
     return readInitiatorNames(port, worker);

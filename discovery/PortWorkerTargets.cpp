@@ -25,7 +25,8 @@ static bool isTemporaryFailure(RM_STATUS status)
     return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE;
 }
 
-// callWithRetries() also passes how many tries are left. This is only for functions that log it.
+// Returns true if callWithRetries() may repeat a call for the targets after this status. The second argument is the
+// number of tries that are left, which does not matter here.
 static bool canRetryTargets(RM_STATUS status, int /* triesLeft */)
 {
     return isTemporaryFailure(status) || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
@@ -35,13 +36,15 @@ static bool canRetryTargets(RM_STATUS status, int /* triesLeft */)
 
 namespace {
 
-// Reads the targets of one Fibre Channel port.
-class FcTargets {
+// Reads the targets of one Fibre Channel port into its entry. A target that does not have a SCSI address yet is called
+// unready.
+class FcTargetReader {
 public:
-    FcTargets(CHbaEntry& port, const CRizTpThread* worker, bool inBand) : m_port(port), m_worker(worker), m_log(inBand)
+    FcTargetReader(CHbaEntry& port, const CRizTpThread* worker, bool inBand)
+        : m_port(port), m_worker(worker), m_log(inBand)
     {
     }
-    uint32_t Read();
+    uint32_t ReadAndCount();  // returns the number of targets in the entry
 
 private:
     template <typename Call>
@@ -65,7 +68,7 @@ private:
 
 // Some drivers list a target before it has a SCSI address, and do not mark the target as ready. Returns true for these
 // drivers. StoreTargets() then accepts targets that are not ready.
-bool FcTargets::AcceptsUnreadyTargets() const
+bool FcTargetReader::AcceptsUnreadyTargets() const
 {
     static constexpr uint32_t DRIVERS[] = {SOLARIS_FRFC, SOLARIS_INITIATOR, LINUX_UP_TO_7, LINUX_FROM_8,
                                            VMWARE_7,     VMWARE_8,          VMWARE_13};
@@ -76,7 +79,7 @@ bool FcTargets::AcceptsUnreadyTargets() const
     return status == RM_STATUS_OK && std::ranges::count(DRIVERS, type);
 }
 
-void FcTargets::ReadBindType()
+void FcTargetReader::ReadBindType()
 {
     int32_t support = 0;
     const auto call = [&] {
@@ -86,7 +89,7 @@ void FcTargets::ReadBindType()
         m_port.SetTargetBindType(uint32_t(support));
 }
 
-bool FcTargets::AllocateNodeList(NodeList& nodes, uint32_t capacity) const
+bool FcTargetReader::AllocateNodeList(NodeList& nodes, uint32_t capacity) const
 {
     if (nodes.Allocate(capacity))
         return true;
@@ -95,7 +98,7 @@ bool FcTargets::AllocateNodeList(NodeList& nodes, uint32_t capacity) const
     return false;
 }
 
-RM_STATUS FcTargets::ReadNodes(NodeList& nodes) const
+RM_STATUS FcTargetReader::ReadNodes(NodeList& nodes) const
 {
     const auto requestNodes = [&] {
         return CallWithRetries(
@@ -117,7 +120,7 @@ RM_STATUS FcTargets::ReadNodes(NodeList& nodes) const
     return requestNodes();
 }
 
-void FcTargets::LogTarget(size_t index, const RM_NodeInfoEntry& target, bool isAccepted) const
+void FcTargetReader::LogTarget(size_t index, const RM_NodeInfoEntry& target, bool isAccepted) const
 {
     disco_printf(m_log.notes, &m_port.GetKey(),
                  "Target %d%s WWPN=%s, WWNN=%s,\n           BindType=0x%x, NodeState=%x, Bus=%d, Target=%d, LUN=%d",
@@ -126,7 +129,7 @@ void FcTargets::LogTarget(size_t index, const RM_NodeInfoEntry& target, bool isA
                  target.lun);
 }
 
-uint32_t FcTargets::StoreTargets(const NodeList& nodes, bool acceptsUnreadyTargets)
+uint32_t FcTargetReader::StoreTargets(const NodeList& nodes, bool acceptsUnreadyTargets)
 {
     m_port.ClearTargets();
     const std::span<const RM_NodeInfoEntry> entries = nodes.GetEntries();
@@ -151,7 +154,7 @@ uint32_t FcTargets::StoreTargets(const NodeList& nodes, bool acceptsUnreadyTarge
     return m_port.GetTargetCount();
 }
 
-uint32_t FcTargets::Read()
+uint32_t FcTargetReader::ReadAndCount()
 {
     const uint32_t oldCount = m_port.GetTargetCount();
     disco_printf(m_log.notes, &m_port.GetKey(), "AddTargetInfo, last target count=%d", gs_LastTargetCount.load());
@@ -182,7 +185,7 @@ uint32_t AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh, bool
     }
     if (function & FUNCTION_ISCSI)
         return iSCSI_AddTargetInfo(port, worker, refresh);
-    return FcTargets(*port, worker, inBand).Read();
+    return FcTargetReader(*port, worker, inBand).ReadAndCount();
 }
 
 // ---- iSCSI

@@ -69,7 +69,8 @@ static RM_STATUS readVPorts(CHbaEntry& port, const CRizTpThread* worker, const P
         return status;
 
     port.ClearVPorts();
-    int number = 0, timeouts = 0;
+    int number = 0;
+    int timeouts = 0;  // successive time-outs; after too many, readTargets() does not call the host any more
     for (const RM_VPORT_ENTRY& entry : vports.GetEntries()) {
         if (!worker->IsEnabled())
             break;
@@ -117,8 +118,9 @@ RM_STATUS AddVPortInfo(CHbaEntry* port, CRizTpThread* worker, bool inBand)
         AddSriovVFInfo(*port);
         return RM_STATUS_OK;
     }
-    if (flags & FUNCTION_ISCSI)
+    if (flags & FUNCTION_ISCSI)  // has neither virtual ports nor virtual functions
         return RM_STATUS_OK;
+    // Local ports are read one after the other, and remote ports in parallel.
     const auto lock = lockIfLocal(*port, gs_LocalVPortDiscoveryLock);
     if (!worker->IsEnabled())
         return RM_STATUS_OK;

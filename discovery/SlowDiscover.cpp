@@ -31,7 +31,7 @@ void CSlowHbaDiscover::Startup(DiscoveryOwner* owner)
         return nullptr;
     };
     std::lock_guard lock(m_lock);
-    if (m_list)
+    if (m_list)  // slow discovery has already started
         return;
     disco_printf(DISC_LOG_SLOW, nullptr, "Slow discovery startup (interval = %d)", int(m_interval.count()));
     m_owner = owner;

@@ -77,6 +77,7 @@ BOE_RESULT BOE_CreateBatchJob(int type, const char* fileName, uint32_t* jobId)
     const JobPtr job = createJob(type);
     if (!job)
         return BOE_RSLT_BAD_JOB_TYPE;
+    // CreateBatchJob() reads or imports the file, and starts the thread of the job.
     if (!fileName || !jobId || !job->CreateBatchJob(fileName))
         return BOE_RSLT_ADD_JOB_FAILED;
     *jobId = gJobList().AddJob(job);

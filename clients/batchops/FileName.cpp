@@ -84,7 +84,8 @@ void CBoeFileName::ReleaseName()
     m_TableEntry.reservations.erase(this);
 }
 
-bool CBoeFileName::HasFileChangedSinceLastCall()
+// The repositories can contain a different file of the same name if the table entry has changed since the last call.
+bool CBoeFileName::MustFileBeCopiedNow()
 {
     const std::lock_guard lock(gTable.mutex);
     const uint64_t formerChange = std::exchange(m_LastSeenChange, m_TableEntry.changes);

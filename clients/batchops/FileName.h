@@ -29,10 +29,10 @@ public:
     // another job is using.
     bool ReserveName();
     void ReleaseName();
-    // Returns true if the job must import its file, and copy it to all remote hosts. The function assumes that the
-    // caller then does this. So the next call returns true only if another job has reserved the name for a different
-    // file in the meantime. Call the function only while the name is reserved.
-    bool HasFileChangedSinceLastCall();
+    // Returns true if the job must import its file, and copy it to all remote hosts. This is so at the first call, and
+    // whenever another job has reserved the name for a different file since the last call. The function assumes that
+    // the caller then copies the file. Call the function only while the name is reserved.
+    bool MustFileBeCopiedNow();
 
     struct TableEntry;
 
@@ -40,6 +40,6 @@ private:
     const std::string m_Path;
     const bool m_HasLocalFile;
     TableEntry& m_TableEntry;
-    // The value of TableEntry::changes at the last call of HasFileChangedSinceLastCall().
+    // The value of TableEntry::changes at the last call of MustFileBeCopiedNow().
     uint64_t m_LastSeenChange = 0;
 };

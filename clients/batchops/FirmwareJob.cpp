@@ -7,7 +7,7 @@
 
 // Imports the file into the repository of this host when the job is created. If another job is using a different file
 // of the same name, the import is not possible yet. ImportFileIfChanged() then imports the file later.
-void CBOE_FwDl_Job::PrepareFile(const char* fileName)
+void CBOE_FwDl_Job::ReadOrImportFile(const char* fileName)
 {
     m_FileName = fileName;
     m_NameReservation.emplace(m_FileName);
@@ -21,7 +21,7 @@ void CBOE_FwDl_Job::PrepareFile(const char* fileName)
 // remote hosts again, so the function clears their copyStatus.
 void CBOE_FwDl_Job::ImportFileIfChanged()
 {
-    if (!m_NameReservation->HasFileChangedSinceLastCall())
+    if (!m_NameReservation->MustFileBeCopiedNow())
         return;
     if (m_NameReservation->HasLocalFile())
         m_ImportStatus = RM_ImportHBAFileA(m_FileName.c_str());
@@ -86,6 +86,8 @@ void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
         return;
     const CBoeHbaInfo& port = *host.GetHostData().begin();  // RM_SendHBAFileA() accepts any port of the host
     const char* const file = m_FileName.c_str();
+    // RM_SendHBAFileA() sends the file that ImportFileIfChanged() has imported into the repository of this host. If the
+    // import has failed, there is nothing to send.
     const RM_STATUS status =
         m_ImportStatus ? m_ImportStatus : RM_SendHBAFileA(port.proxyAddress, port.hbaAddress, file, file);
     host.copyStatus = status;
@@ -106,10 +108,12 @@ void CBOE_FwDl_Job::DoBatchDownload()
 {
     CopyToHostsWithoutFile();
     const size_t workers = CountRemoteHosts();
-    ForEachHost(workers, [&](const CBoeHost& host) {  // the lambda also receives the local host
-        const bool isSkipped = !host.DoDownload();    // true if the callback has received a failure of the copy
+    // ForEachHost() passes all hosts of the job to the lambda, also the local host.
+    ForEachHost(workers, [&](const CBoeHost& host) {
+        // DoDownload() returns false if the job skips this host, because the file could not be copied to it.
+        const bool isSkipped = !host.DoDownload();
         if (!host.IsLocal() && !isSkipped)
-            ProcessPortsOfHost(host);
+            WriteToPortsOfHost(host);
     });
     DownloadLocalHost();
 }
@@ -121,7 +125,7 @@ void CBOE_FwDl_Job::DownloadLocalHost()
     const size_t workers = m_HostList.GetCount() - CountRemoteHosts();  // 1, or 0 if the job has no local ports
     ForEachHost(workers, [&](const CBoeHost& host) {                    // the lambda also receives the remote hosts
         if (host.IsLocal())
-            ProcessPortsOfHost(host);
+            WriteToPortsOfHost(host);
     });
 }
 
@@ -139,9 +143,9 @@ void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
     // If the job was paused meanwhile, it reports the result only after the pause. A cancelled job reports no result.
     if (!CheckThreadExec())
         return;
-    // ConvertDownloadStatusToReason() expects the status of a download, so do not pass copyStatus to it.
+    // ConvertDownloadStatusToEvent() expects the status of a download, so do not pass copyStatus to it.
     const BOE_CALLBACK_REASON reason =
-        isFileMissing ? BOE_CALLBACK_REASON{BOE_CB_FWDL_FAILED} : ConvertDownloadStatusToReason(status);
+        isFileMissing ? BOE_CALLBACK_REASON{BOE_CB_FWDL_FAILED} : ConvertDownloadStatusToEvent(status);
     ReportFirmwareEvent(reason, status, host, port.hbaAddress);
 }
 
@@ -158,7 +162,7 @@ RM_STATUS CBOE_FwDl_Job::DownloadFirmware(const CBoeHbaInfo& port) const
     return RM_DownloadFirmwareA(port.proxyAddress, port.hbaAddress, m_FileName.c_str(), NO_FLAGS);
 }
 
-BOE_CALLBACK_REASON CBOE_FwDl_Job::ConvertDownloadStatusToReason(RM_STATUS status) const
+BOE_CALLBACK_REASON CBOE_FwDl_Job::ConvertDownloadStatusToEvent(RM_STATUS status) const
 {
     switch (status) {
         case RM_STATUS_OK:
@@ -181,7 +185,7 @@ RM_STATUS CBOE_ZozoviFwDl_Job::DownloadFirmware(const CBoeHbaInfo& port) const
     return RM_ZozoviDownloadA(port.proxyAddress, port.hbaAddress, m_FileName.c_str(), DOWNLOAD_TO_CHIP);
 }
 
-BOE_CALLBACK_REASON CBOE_ZozoviFwDl_Job::ConvertDownloadStatusToReason(RM_STATUS status) const
+BOE_CALLBACK_REASON CBOE_ZozoviFwDl_Job::ConvertDownloadStatusToEvent(RM_STATUS status) const
 {
     return status == RM_STATUS_OK ? BOE_CB_FWDL_SUCCESS : BOE_CB_FWDL_FAILED;
 }

@@ -11,7 +11,7 @@
 class CBOE_FwDl_Job : public CBOE_Job {
 protected:
     virtual RM_STATUS DownloadFirmware(const CBoeHbaInfo& port) const;
-    virtual BOE_CALLBACK_REASON ConvertDownloadStatusToReason(RM_STATUS status) const;
+    virtual BOE_CALLBACK_REASON ConvertDownloadStatusToEvent(RM_STATUS status) const;
     // Returns true if the firmware can be written to this port although the repository of its host does not contain the
     // file.
     virtual bool BypassesRepository(const CBoeHbaInfo& port) const;
@@ -19,7 +19,7 @@ protected:
     std::string m_FileName;
 
 private:
-    void PrepareFile(const char* fileName) override;
+    void ReadOrImportFile(const char* fileName) override;
     // If the root file system of this host is read-only, this host has no repository. Then a job without remote hosts
     // does not need to reserve the name of its file.
     bool ReserveFileName() override
@@ -40,13 +40,15 @@ private:
     bool ReportFirmwareEvent(BOE_CALLBACK_REASON reason, RM_STATUS status, const CBoeHost& host,
                              const HBA_NAME& port = {});
 
-    std::optional<CBoeFileName> m_NameReservation;  // reserves the name of the file in the repositories of all hosts
+    // Reserves the name of the file during each phase of the job. Meanwhile, other jobs cannot copy a different file of
+    // the same name to any host.
+    std::optional<CBoeFileName> m_NameReservation;
     RM_STATUS m_ImportStatus = RM_STATUS_OK;
 };
 
 // A job that writes firmware for the FCoE chip.
 class CBOE_ZozoviFwDl_Job : public CBOE_FwDl_Job {
     RM_STATUS DownloadFirmware(const CBoeHbaInfo& port) const override;
-    BOE_CALLBACK_REASON ConvertDownloadStatusToReason(RM_STATUS status) const override;
+    BOE_CALLBACK_REASON ConvertDownloadStatusToEvent(RM_STATUS status) const override;
     bool BypassesRepository(const CBoeHbaInfo&) const override { return false; }
 };

@@ -14,7 +14,7 @@ static thread_local bool isThreadInCallback = false;
 bool CBOE_Job::CreateBatchJob(const char* fileName)
 {
     using Share = std::shared_ptr<CBOE_Job>;
-    PrepareFile(fileName);
+    ReadOrImportFile(fileName);
     // The job thread runs this function. Its shared pointer keeps the job in memory until the thread has ended.
     const auto run = [](void* share) -> void* {
         const std::unique_ptr<Share> job(static_cast<Share*>(share));
@@ -60,7 +60,7 @@ BOE_RESULT CBOE_Job::BatchJobOp(CURR_OP operation)
         return BOE_RSLT_NO_HOSTS;
     if (!ReserveFileName())
         return BOE_RSLT_BUSY;
-    // The job thread waits for this change in WaitForPhase().
+    // The job thread waits for this change in WaitForRequestedOperation().
     m_CurrOp = operation;
     m_StateChange.notify_all();
     return BOE_RSLT_SUCCESS;
@@ -85,7 +85,7 @@ BOE_RESULT CBOE_Job::PreExecuteBatchJob(bool wait)
 BOE_RESULT CBOE_Job::ExecuteBatchJob()
 {
     const std::lock_guard lock(m_StateLock);
-    return BatchJobOp(CURR_OP::Execute);
+    return BatchJobOp(CURR_OP::Execute);  // only requests the operation; the job thread carries it out
 }
 
 BOE_RESULT CBOE_Job::PauseBatchJob()
@@ -121,7 +121,7 @@ BOE_RESULT CBOE_Job::CancelBatchJob()
 void CBOE_Job::RunPhases()
 {
     for (;;) {
-        const CURR_OP operation = WaitForPhase();
+        const CURR_OP operation = WaitForRequestedOperation();
         if (operation == CURR_OP::None)
             return;
         const bool isExecute = operation == CURR_OP::Execute, isSilent = operation == CURR_OP::SilentPreExecute;
@@ -145,7 +145,7 @@ void CBOE_Job::RunPhases()
 }
 
 // Waits until the program requests an operation, and returns it. Returns None if the job was cancelled.
-CBOE_Job::CURR_OP CBOE_Job::WaitForPhase()
+CBOE_Job::CURR_OP CBOE_Job::WaitForRequestedOperation()
 {
     std::unique_lock lock(m_StateLock);
     m_StateChange.wait(lock, [this] { return m_CurrOp != CURR_OP::None || m_Cancelled; });
@@ -185,7 +185,7 @@ void CBOE_Job::ForEachHost(size_t workers, const std::function<void(CBoeHost&)>&
     constexpr int ONE_MINUTE = 60'000;
     if (workers == 0)
         return;
-    m_HostFunction = &work;
+    m_FunctionForEachHost = &work;
     m_HostList.SelectFirstEntry();
     CreateJobThreads(workers);
     EnableThreads();
@@ -211,18 +211,18 @@ void CBOE_Job::JobThreadEntry(CRizTpThread* worker, void* job)
     worker->SetIdle();
 }
 
-// Takes hosts from the list, and processes them until no host is left. Several threads run this function at the same
-// time.
+// Takes hosts from the list until no host is left, and calls m_FunctionForEachHost for each of them. ForEachHost() has
+// set this function. Several threads run JobThreadProc() at the same time.
 void CBOE_Job::JobThreadProc()
 {
     while (CBoeHost* host = m_HostList.GetNextEntry()) {
         if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled
             return;
-        (*m_HostFunction)(*host);
+        (*m_FunctionForEachHost)(*host);
     }
 }
 
-void CBOE_Job::ProcessPortsOfHost(const CBoeHost& host)
+void CBOE_Job::WriteToPortsOfHost(const CBoeHost& host)
 {
     for (const CBoeHbaInfo& port : host.GetHostData()) {
         if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled

@@ -34,7 +34,7 @@ protected:
 
     // Prepares the file of the job: a parameter job reads the file, and a firmware job imports it into the repository.
     // Failures are reported later, for each port.
-    virtual void PrepareFile(const char* fileName) = 0;
+    virtual void ReadOrImportFile(const char* fileName) = 0;
     // Reserves the name of the job's file before a phase starts. Returns false if another job is using a different file
     // of the same name. The phase cannot start then.
     virtual bool ReserveFileName() { return true; }
@@ -45,7 +45,7 @@ protected:
     virtual bool HasCopyPhase() const { return false; }
     // Runs the copy phase. If silently is set, the callback does not receive the results.
     virtual void CopyFileToRemoteHosts(bool /* silently */) {}
-    // Runs the main phase, which calls ProcessPortsOfHost() for all hosts on the worker threads.
+    // Runs the main phase, which calls WriteToPortsOfHost() for all hosts on the worker threads.
     virtual void DoBatchDownload() = 0;
     // Writes the firmware or the parameters to one port, and reports the result. Runs on a worker thread.
     virtual void DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host) = 0;
@@ -56,7 +56,7 @@ protected:
     // than hosts are enough. Returns when all of these threads have ended. If workers is 0, the function does nothing.
     void ForEachHost(size_t workers, const std::function<void(CBoeHost&)>& work);
     // Calls DoHbaDownload() for each port of the host, one after the other.
-    void ProcessPortsOfHost(const CBoeHost& host);
+    void WriteToPortsOfHost(const CBoeHost& host);
 
     // Waits while the job is paused. Returns false if the job has been cancelled. The caller must then stop its work.
     bool CheckThreadExec();
@@ -72,7 +72,7 @@ private:
 
     BOE_RESULT BatchJobOp(CURR_OP operation);
     void RunPhases();
-    CURR_OP WaitForPhase();
+    CURR_OP WaitForRequestedOperation();
     bool HasRunCopyPhase();
     bool EndPhase(bool wasCopyPhase, bool wasLastPhase);
     bool InvokeCallback(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record);
@@ -82,7 +82,7 @@ private:
     void JobThreadProc();
 
     uint32_t m_JobId = 0;
-    const std::function<void(CBoeHost&)>* m_HostFunction = nullptr;  // the function that the workers call for each host
+    const std::function<void(CBoeHost&)>* m_FunctionForEachHost = nullptr;  // the parameter `work` of ForEachHost()
 
     // Guards the members up to m_UserData. Not held during callbacks and calls of the management library.
     std::mutex m_StateLock;

@@ -8,7 +8,7 @@
 #include "common/TextPieces.h"
 
 // Reads the parameters when the job is created. Later changes of the file have no effect on the job.
-void CBOE_DpDl_Job::PrepareFile(const char* fileName)
+void CBOE_DpDl_Job::ReadOrImportFile(const char* fileName)
 {
     m_Params = ReadParamList(fileName);
 }
@@ -33,7 +33,7 @@ std::optional<CBOE_DpDl_Job::Params> CBOE_DpDl_Job::ReadParamList(const char* fi
 
 void CBOE_DpDl_Job::DoBatchDownload()
 {
-    ForEachHost(m_HostList.GetCount(), [&](const CBoeHost& host) { ProcessPortsOfHost(host); });
+    ForEachHost(m_HostList.GetCount(), [&](const CBoeHost& host) { WriteToPortsOfHost(host); });
 }
 
 // Sets all parameters for a port. The job can be paused or cancelled only before the first parameter, so that a port

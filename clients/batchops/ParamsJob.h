@@ -7,7 +7,7 @@
 #include "clients/batchops/Job.h"
 
 class CBOE_DpDl_Job : public CBOE_Job {
-    void PrepareFile(const char* fileName) override;
+    void ReadOrImportFile(const char* fileName) override;
     void DoBatchDownload() override;
     void DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host) override;
 

@@ -84,7 +84,7 @@ void CHbaList::TerminateDiscovery()
     }
     HBADisc_Terminate();
     m_onDemandPending = false;
-    m_isRemovalCycleRefused = m_isRemovalCycleDue = false;
+    m_isCycleAfterRemovalRefused = m_isCycleAfterRemovalDue = false;
     m_isExpirySkipped = false;
 }
 
@@ -106,7 +106,7 @@ void CHbaList::FillList()
     hba_discovery_info_V3 record;
     for (int hasPort = HBADisc_GetFirstHbaV3(&record); hasPort && !m_fillThread.Terminated();
          hasPort = HBADisc_GetNextHbaV3(&record))
-        if (!FindEntry(record) && isSupportedByCallback(record))
+        if (!FindEntry(record) && canCallbackReceivePort(record))
             addPort(record, now);
 }
 
@@ -119,7 +119,7 @@ CHbaListEntry* CHbaList::FindEntry(const hba_discovery_info_V3& record)
 
 // Returns whether the record that the callback receives can describe this port. The records of older versions have no
 // fields for converged ports, and no field for the IPv6 address of a host.
-bool CHbaList::isSupportedByCallback(const hba_discovery_info_V3& record) const
+bool CHbaList::canCallbackReceivePort(const hba_discovery_info_V3& record) const
 {
     // If a port can be managed only through a remote host, the program must know the IP address of this host.
     const bool needsIpv6 = record.proxyOnly && record.proxyIp.flags & RM_IP_V6;
@@ -149,13 +149,16 @@ void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 
 void CHbaList::handlePush(uint32_t reason)
 {
-    // Read m_isExpirySkipped before anything else. If RemoveHosts() sets this flag while this function is running, the
-    // removal cycle (see HbaList.h) has not ended yet. Then do not clear the flag.
-    const bool isRemovalCycle = m_isExpirySkipped;
+    // After RemoveHosts() has removed hosts, it starts a discovery cycle. m_isExpirySkipped is true until this cycle
+    // has ended. Read the flag before anything else. If RemoveHosts() sets it while this function is running, the push
+    // belongs to an earlier cycle. Then do not clear the flag.
+    const bool isCycleAfterRemoval = m_isExpirySkipped;
     std::unique_lock lock(m_listLock);
     if (!m_registered)
         return;
-    if (m_runningRemovals == 0)  // RemoveHosts() explains why it prevents updates
+    // While RemoveHosts() is running, do not update the list. Otherwise the callback would receive HBALIST_UNDISCOVERED
+    // for the ports of the removed hosts, and not HBALIST_REMOVED.
+    if (m_runningRemovals == 0)
         UpdateList();
     const ListCallback callback = m_callback;
     lock.unlock();
@@ -166,10 +169,11 @@ void CHbaList::handlePush(uint32_t reason)
         // The file of CIM hosts may have changed since the last requested cycle. So copy it to the table of the
         // management library again.
         HBADisc_UpdateCimEntries();
-        if (m_isRemovalCycleRefused.exchange(false)) {  // another cycle has ended, so the removal cycle can start
-            m_isRemovalCycleDue = true;
+        // If another cycle had prevented the cycle after the removal, that other cycle has ended now.
+        if (m_isCycleAfterRemovalRefused.exchange(false)) {
+            m_isCycleAfterRemovalDue = true;
             m_expiryThread.Signal();
-        } else if (isRemovalCycle) {
+        } else if (isCycleAfterRemoval) {
             m_isExpirySkipped = false;
         }
         if (m_onDemandPending.exchange(false))  // the program has called HBAList_DoDiscoveryNow()
@@ -185,9 +189,9 @@ void CHbaList::UpdateList()
     for (int hasPort = HBADisc_GetFirstHbaV3(&record); hasPort; hasPort = HBADisc_GetNextHbaV3(&record)) {
         if (CHbaListEntry* entry = FindEntry(record)) {
             entry->lastSeenPass = m_currentPass;
-            entry->lastSeenTime = now;
+            entry->expirationStart = now;
             updatePort(*entry, record);
-        } else if (isSupportedByCallback(record)) {
+        } else if (canCallbackReceivePort(record)) {
             addPort(record, now);
         }
     }
@@ -228,7 +232,7 @@ void CHbaList::handleMissingPorts(Clock::time_point now)
             DoClientCallBack(HBALIST_REMOVED, entry);
             m_entries.erase(current);
         } else if (!std::exchange(entry.undiscovered, true)) {
-            entry.lastSeenTime = now;
+            entry.expirationStart = now;
             DoClientCallBack(HBALIST_UNDISCOVERED, entry);
             m_expiryThread.Signal();
         }
@@ -243,14 +247,15 @@ void* CHbaList::HbaExpireHbasThread(void* list)
 }
 
 // Removes ports that have expired, until the expiry thread is terminated. Other threads wake this thread with
-// m_expiryThread.Signal() when a port is missing, when the expiration time changes, or when m_isRemovalCycleDue is set.
+// m_expiryThread.Signal() when a port is missing, when the expiration time changes, or when m_isCycleAfterRemovalDue is
+// set.
 void CHbaList::HbaExpireHbasProc()
 {
     constexpr Clock::duration MARGIN = 500ms;      // so that the port has certainly expired when the thread wakes up
     constexpr Clock::duration LONGEST_WAIT = 24h;  // so that the number of milliseconds fits into an int
     while (!m_expiryThread.Terminated()) {
-        if (m_isRemovalCycleDue.exchange(false))
-            startRemovalCycle();
+        if (m_isCycleAfterRemovalDue.exchange(false))
+            startCycleAfterRemoval();
         int milliseconds = CRizThread::NO_TIME_LIMIT;
         if (const std::optional<Clock::duration> remaining = removeExpiredPorts())
             milliseconds = int((std::min(*remaining, LONGEST_WAIT) + MARGIN) / 1ms);
@@ -270,7 +275,7 @@ std::optional<Clock::duration> CHbaList::removeExpiredPorts()
         CHbaListEntry& entry = current->second;
         if (!entry.undiscovered)
             continue;
-        const Clock::duration remaining = entry.lastSeenTime + std::chrono::seconds(seconds) - Clock::now();
+        const Clock::duration remaining = entry.expirationStart + std::chrono::seconds(seconds) - Clock::now();
         if (remaining > 0s) {
             shortestRemaining = std::min(remaining, shortestRemaining.value_or(remaining));
         } else {

@@ -62,7 +62,7 @@ public:
     uint32_t read();
     // Stores the value in this object, but not in the settings. Ignores a value that discovery does not accept (see
     // isAllowedInterval()).
-    void setIfAllowed(uint32_t seconds);
+    void cacheIfAllowed(uint32_t seconds);
 
 private:
     const char* const m_key;
@@ -103,13 +103,13 @@ private:
     void HbaExpireHbasProc();
     std::optional<Clock::duration> removeExpiredPorts();
     void handlePush(uint32_t reason);
-    void startRemovalCycle();
+    void startCycleAfterRemoval();
 
     // The functions below must be called with m_listLock locked.
     void startDiscovery();
     void UpdateList();
     CHbaListEntry* FindEntry(const hba_discovery_info_V3& record);
-    bool isSupportedByCallback(const hba_discovery_info_V3& record) const;
+    bool canCallbackReceivePort(const hba_discovery_info_V3& record) const;
     void addPort(const hba_discovery_info_V3& record, Clock::time_point now);
     void updatePort(CHbaListEntry& entry, const hba_discovery_info_V3& record);
     void handleMissingPorts(Clock::time_point now);
@@ -132,17 +132,18 @@ private:
     std::atomic<bool> m_onDemandPending = false;  // whether a cycle of DoDiscoveryNow() is still running
     std::atomic<int> m_runningRemovals = 0;       // the number of threads that are running RemoveHosts()
 
-    // After RemoveHosts() has removed hosts, one more discovery cycle must run, the removal cycle. It does not find the
-    // ports of these hosts any more, so they can be removed from the list. The next three members control this cycle.
+    // RemoveHosts() removes hosts from the host list, and then starts one more discovery cycle. This cycle does not
+    // find the ports of these hosts any more, so they can be removed from the cached list. The next three members
+    // control this cycle after the removal.
 
-    // True from the removal of hosts until the removal cycle has ended. Meanwhile, missing ports are removed from the
-    // list at once, without waiting for the expiration time.
+    // True from the removal of hosts until the cycle after the removal has ended. Meanwhile, missing ports are removed
+    // from the cached list at once, without waiting for the expiration time.
     std::atomic<bool> m_isExpirySkipped = false;
-    // True if the removal cycle could not start, because another discovery cycle was running.
-    std::atomic<bool> m_isRemovalCycleRefused = false;
-    // True if the cycle that prevented the removal cycle has ended. The expiry thread must then start the removal
-    // cycle.
-    std::atomic<bool> m_isRemovalCycleDue = false;
+    // True if RemoveHosts() could not start its discovery cycle, because another cycle was running.
+    std::atomic<bool> m_isCycleAfterRemovalRefused = false;
+    // True if this other cycle has ended now. The expiry thread must then start the cycle that RemoveHosts() could not
+    // start.
+    std::atomic<bool> m_isCycleAfterRemovalDue = false;
 };
 
 // Returns the cached list of this process. It is created at the first call, and never destroyed, because its threads

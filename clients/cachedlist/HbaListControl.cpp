@@ -37,7 +37,7 @@ uint32_t DiscoveryInterval::read()
     return isAllowedInterval(seconds) ? seconds : m_defaultSeconds;
 }
 
-void DiscoveryInterval::setIfAllowed(uint32_t seconds)
+void DiscoveryInterval::cacheIfAllowed(uint32_t seconds)
 {
     if (isAllowedInterval(seconds))
         m_seconds = seconds;
@@ -123,23 +123,23 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
     waitForEndOfCycle();
     // From now on, missing ports are removed at once, and not after their expiration time.
     m_isExpirySkipped = true;
-    // Decrement m_runningRemovals before the removal cycle starts, because the push at the end of this cycle must
-    // update the list.
+    // Decrement m_runningRemovals before the next cycle starts, because the push at the end of this cycle must update
+    // the list.
     --m_runningRemovals;
-    startRemovalCycle();
+    startCycleAfterRemoval();
     return hasRemovedHost;
 }
 
-// Starts the removal cycle: a discovery cycle that does not find the ports of the removed hosts any more. It cannot
-// start while another cycle is running. That cycle may have read these ports before the hosts were removed, so it
-// cannot replace the removal cycle. When it has ended, the expiry thread calls this function again.
-void CHbaList::startRemovalCycle()
+// Starts the discovery cycle after the removal of hosts, which does not find the ports of these hosts any more. The
+// cycle cannot start while another cycle is running. That other cycle may have read the ports before the hosts were
+// removed, so it cannot replace the new cycle. When it has ended, the expiry thread calls this function again.
+void CHbaList::startCycleAfterRemoval()
 {
     // Assume that the request will be refused, and correct this afterwards. If the flag were set only after the
     // request, the running cycle could end before that, and handlePush() would not see the flag.
-    m_isRemovalCycleRefused = true;
+    m_isCycleAfterRemovalRefused = true;
     if (HBADisc_StartDiscoveryCycle())
-        m_isRemovalCycleRefused = false;
+        m_isCycleAfterRemovalRefused = false;
 }
 
 }  // namespace cachedlist

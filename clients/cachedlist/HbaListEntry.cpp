@@ -10,7 +10,7 @@
 namespace cachedlist {
 
 CHbaListEntry::CHbaListEntry(const hba_discovery_info_V3& record, Clock::time_point time)
-    : lastSeenTime(time), m_discInfo(record)
+    : expirationStart(time), m_discInfo(record)
 {
     // The entry does not contain any targets, virtual ports and virtual functions yet. The update functions read them,
     // and then set these counts.
@@ -45,9 +45,9 @@ static bool updateValue(char (&field)[SIZE], const char (&newer)[SIZE])
     return true;
 }
 
-// Updates the list of the ports that have found this port, and the number of these ports. At present, the number is
-// always 0 (see hbadisc.h), so the function normally changes nothing.
-static bool updateFoundOn(hba_discovery_info_V3& cached, const hba_discovery_info_V3& record)
+// Updates foundOn, the list of the ports that have found this port, and foundOnCount. At present, this count is always
+// 0 (see hbadisc.h), so the function normally changes nothing.
+static bool updateListOfFindingPorts(hba_discovery_info_V3& cached, const hba_discovery_info_V3& record)
 {
     if (!updateValue(cached.foundOnCount, record.foundOnCount))
         return false;
@@ -81,7 +81,7 @@ bool CHbaListEntry::HbaInfoUpdate(const hba_discovery_info_V3& record, bool incl
         updateValue(cached.info.hostName, record.info.hostName),
         updateValue(cached.info.wwnn, record.info.wwnn),
         hasFabric && updateValue(cached.info.fabricName, record.info.fabricName),
-        hasFabric && updateFoundOn(cached, record),
+        hasFabric && updateListOfFindingPorts(cached, record),
         hasFabric && updateValue(cached.targetBindType, record.targetBindType),
         includesProxyIp && updateValue(cached.hasProxyIp, record.hasProxyIp),
         includesProxyIp && record.hasProxyIp && updateProxyIp(cached.proxyIp, record.proxyIp),

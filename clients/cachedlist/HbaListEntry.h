@@ -38,9 +38,9 @@ public:
     template <typename Record>
     Record createCallbackRecord(std::vector<RM_NodeInfoEntry*>& vportTargets);
 
-    // The time at which discovery last found this port. If the port is undiscovered, this is the time of the first
-    // list update that did not find it.
-    Clock::time_point lastSeenTime;
+    // The expiration time of an undiscovered port begins at this time. It is the time of the first list update that did
+    // not find the port. As long as discovery finds the port, it is the time of the latest list update.
+    Clock::time_point expirationStart;
     uint64_t lastSeenPass = 0;  // the number of the latest list update that found this port
     bool undiscovered = false;  // whether discovery does not find this port any more
 

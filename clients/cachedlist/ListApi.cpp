@@ -12,9 +12,9 @@ void HBAList_EnumHbas(HbaListCallBack callback, void* userData)
     g_HbaList().BuildNewList({callback, userData});
 }
 
-// Starts the list for HBAList_EnumHbasV2() and its later versions. Unlike HBAList_EnumHbas(), these versions also wait
-// for two seconds, in which the callback can receive the ports. Then they copy the file of CIM hosts to the table of
-// CIM hosts in the management library (see RmCim.h).
+// Starts the list for HBAList_EnumHbasV2() and its later versions. hbalist.h promises that these versions take at least
+// two seconds. In this time, the callback can receive the ports. Then they copy the file of CIM hosts to the table of
+// CIM hosts in the management library (see RmCim.h). HBAList_EnumHbas() does neither.
 static void buildListAndWaitForPorts(const cachedlist::ListCallback& callback)
 {
     constexpr uint32_t DELAY_US = 2'000'000;
@@ -86,7 +86,7 @@ int32_t HBAList_GetUndiscoveredHbaExpirationTime()
 void HBAList_ChangeDiscoveryInterval(uint32_t seconds)
 {
     HBADisc_ChangeDiscoveryInterval(seconds);
-    g_HbaList().discInterval.setIfAllowed(seconds);
+    g_HbaList().discInterval.cacheIfAllowed(seconds);
 }
 
 uint32_t HBAList_GetDiscoveryInterval()
@@ -98,7 +98,7 @@ uint32_t HBAList_GetDiscoveryInterval()
 void HBAList_ChangeOOBDiscoveryInterval(uint32_t seconds)
 {
     HBADisc_ChangeOOBDiscoveryInterval(seconds);
-    g_HbaList().oobDiscInterval.setIfAllowed(seconds);
+    g_HbaList().oobDiscInterval.cacheIfAllowed(seconds);
 }
 
 uint32_t HBAList_GetOOBDiscoveryInterval()
@@ -174,13 +174,13 @@ int HBAList_GetOOBHostList(hbadiscovery_oob_host_list* list)
     return HBADisc_GetOOBHostList(list);
 }
 
-// Does nothing, because host names with wide characters are not supported.
+// Host names with wide characters are not supported. The result 0 does not mean that a host has been added.
 int HBAList_AddOOBHostW(wchar_t*, uint32_t)
 {
     return 0;
 }
 
-// Does nothing, because host names with wide characters are not supported.
+// Host names with wide characters are not supported. The result 0 does not mean that a host has been removed.
 int HBAList_RemoveOOBHostsW(wchar_t**, uint32_t)
 {
     return 0;

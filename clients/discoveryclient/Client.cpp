@@ -35,7 +35,7 @@ static void unlockList()
 }
 static const int gForkGuard = pthread_atfork([] { gListLock.lock(); }, unlockList, unlockList);
 
-static DiscoveryListPtr replaceList(DiscoveryListPtr list)
+static DiscoveryListPtr replaceAndReturnOldList(DiscoveryListPtr list)
 {
     const std::lock_guard lock(gListLock);
     return std::exchange(gList, std::move(list));
@@ -76,9 +76,9 @@ DiscoveryClient::DiscoveryClient()
 bool DiscoveryClient::Startup()
 {
     configLogging(g_pLogFp, g_nLogMode);
-    // Terminate() changes m_generation. So isCurrent(generation) later shows whether Terminate() has been called in the
-    // meantime.
-    const uint32_t generation = m_generation;
+    // Terminate() increases m_terminations. So isTerminatedSince() later shows whether Terminate() has been called in
+    // the meantime.
+    const uint32_t terminationsBefore = m_terminations;
     setStateBits(STATE_CALLBACKS | STATE_PENDING);  // the first push counts as the reply to this call
     const uint64_t listNumber = ++m_lastListNumber;
     const Descriptor socket = ConnectToServer(DISC_REQ_GET_LIST);
@@ -87,25 +87,26 @@ bool DiscoveryClient::Startup()
         return false;
     }
     Push push;
-    if (ReadDiscoveryData(socket, generation, push) != 0) {
+    if (ReadDiscoveryData(socket, terminationsBefore, push) != 0) {
         LogErr(0, "Startup: ReadDiscoveryData failed");
         return false;
     }
-    UpdateDiscoveryLists(generation, listNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
-    return isCurrent(generation);
+    UpdateDiscoveryLists(terminationsBefore, listNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
+    return !isTerminatedSince(terminationsBefore);
 }
 
 // Makes this list the current list, unless the current list is newer. The numbers of the lists show which one is newer.
-DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, uint64_t listNumber, DiscoveryListPtr list)
+DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t terminationsBefore, uint64_t listNumber,
+                                                       DiscoveryListPtr list)
 {
     std::lock_guard lock(m_lock);
-    if (!isCurrent(generation))
+    if (isTerminatedSince(terminationsBefore))
         return nullptr;
     m_change.notify_all();          // client threads wait in waitUntilStarted() for the first list before they register
     if (listNumber < m_listNumber)  // a newer list has arrived before this one
         return nullptr;
     m_listNumber = listNumber;
-    return replaceList(std::move(list));
+    return replaceAndReturnOldList(std::move(list));
 }
 
 void DiscoveryClient::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument)
@@ -121,7 +122,7 @@ void DiscoveryClient::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, 
         return;
     }
     LogMsg("HBADisc_RegisterCallBack: Calling pthread_create with request = %x", DISC_REQ_REGISTER);
-    const auto registration = std::make_shared<Registration>(m_generation);
+    const auto registration = std::make_shared<Registration>(m_terminations);
     try {
         // The new thread waits for m_lock before it uses m_registrations, so the registration can be added afterwards.
         std::thread([this, registration] { ClientThread(*registration); }).detach();
@@ -135,7 +136,7 @@ void DiscoveryClient::waitForRegistrations()
 {
     std::unique_lock lock(m_lock);
     const auto isWaitingForId = [this](const Registration* registration) {
-        return !registration->id && isCurrent(registration->generation);
+        return !registration->id && !isTerminatedSince(registration->terminationsBefore);
     };
     m_change.wait_for(lock, REGISTRATION_LIMIT,
                       [&] { return !isStarted() || std::ranges::none_of(m_registrations, isWaitingForId); });
@@ -146,11 +147,11 @@ void DiscoveryClient::waitForRegistrations()
 void DiscoveryClient::Terminate()
 {
     std::vector<RegistrationId> ids;
-    uint32_t endedGeneration;
+    uint32_t terminationsBefore;
     {
         std::lock_guard lock(m_lock);
-        endedGeneration = m_generation++;  // all client threads of this generation will stop
-        replaceList(nullptr);
+        terminationsBefore = m_terminations++;  // all client threads that are running now will stop
+        replaceAndReturnOldList(nullptr);
         for (const Registration* registration : m_registrations)
             if (registration->id)
                 ids.push_back(registration->id);
@@ -158,7 +159,7 @@ void DiscoveryClient::Terminate()
     }
     // The daemon may reply slowly, so m_lock is not held any more.
     Unregister(ids);
-    endClientThreads(endedGeneration);
+    endClientThreads(terminationsBefore);
 }
 
 // Sends a request to the daemon for each of these registrations, so that the daemon ends it.
@@ -177,13 +178,15 @@ void DiscoveryClient::Unregister(const std::vector<RegistrationId>& ids)
     }
 }
 
-// Ends the client threads of this generation and of all earlier generations (see m_generation). Normally the daemon
-// closes the connections of these threads when they have unregistered, which ends the threads. In case the daemon
-// hangs, the function also shuts down the connections itself.
-void DiscoveryClient::endClientThreads(uint32_t generation)
+// Ends the client threads that were started before a call of Terminate(). `terminationsBefore` is the number of calls
+// before this call. Normally the daemon closes the connections of these threads when they have unregistered, which ends
+// the threads. In case the daemon hangs, the function also shuts down the connections itself.
+void DiscoveryClient::endClientThreads(uint32_t terminationsBefore)
 {
     std::unique_lock lock(m_lock);
-    const auto isObsolete = [=](const Registration* registration) { return registration->generation <= generation; };
+    const auto isObsolete = [=](const Registration* registration) {
+        return registration->terminationsBefore <= terminationsBefore;
+    };
     for (const Registration* registration : m_registrations) {
         if (!isObsolete(registration))
             continue;

@@ -26,8 +26,9 @@ enum ClientState : uint32_t {
 class DiscoveryClient {
 public:
     DiscoveryClient();
-    // Returns the client object of this process. A forked child gets a new object. If its parent had started discovery,
-    // the first call in the child also opens the log.
+    // Returns the client object of this process. A forked child gets a new object at its first call. If discovery was
+    // running in the parent, the new object begins in the same state as after Startup(), which also opens the client's
+    // log (see SocketLog.h).
     static DiscoveryClient& get();
 
     // Reads the first list from the daemon. After that, the client threads register with the daemon. If no daemon is
@@ -57,8 +58,8 @@ private:
     // The registration of one client thread with the daemon. Only this thread modifies the object, and only while it
     // holds m_lock. Other threads must hold m_lock to read the object.
     struct Registration {
-        explicit Registration(uint32_t currentGeneration) : generation(currentGeneration) {}
-        const uint32_t generation;  // the value of m_generation when the thread was started
+        explicit Registration(uint32_t terminations) : terminationsBefore(terminations) {}
+        const uint32_t terminationsBefore;  // the value of m_terminations when the thread was started
         Descriptor pushConnection;
         Descriptor listConnection;  // open only while refreshList() requests the list
         RegistrationId id = 0;      // 0 until the daemon has accepted the registration
@@ -70,8 +71,8 @@ private:
 
     static bool isStarted();
     void ClientThread(Registration& registration);
-    bool waitUntilStarted(uint32_t generation);
-    Descriptor connectToNextDaemon(uint32_t generation);
+    bool waitUntilStarted(uint32_t terminationsBefore);
+    Descriptor connectToNextDaemon(uint32_t terminationsBefore);
     bool receivePushes(Registration& registration, Descriptor socket, bool isReconnect);
     void requestCycleForLostReply();
     void readListAfterRegistration(Registration& registration);
@@ -81,26 +82,30 @@ private:
     int RegListAdd(Registration& registration, RegistrationId id);
 
     int ProcessDiscoveryData(const Registration& registration, bool isReconnect);
-    void handlePush(uint32_t generation, Push push, bool isFirstPush);
+    void handlePush(uint32_t terminationsBefore, Push push, bool isFirstPush);
     bool clearCompletedRequests(uint32_t reason, bool isFirstPush);
-    // Replaces the current list, and returns the former list, which may be null. If the current list is newer, or if
-    // Terminate() has been called, the function changes nothing and returns null.
-    DiscoveryListPtr UpdateDiscoveryLists(uint32_t generation, uint64_t listNumber, DiscoveryListPtr list);
-    void DoCallBack(uint32_t generation, uint32_t pushReason, bool isReply);
+    // Replaces the current list, and returns the former list, so that the caller can compare them. `listNumber` is the
+    // number of the new list (see m_lastListNumber). If the current list has a higher number, or if Terminate() has
+    // been called meanwhile, the function changes nothing and returns null.
+    DiscoveryListPtr UpdateDiscoveryLists(uint32_t terminationsBefore, uint64_t listNumber, DiscoveryListPtr list);
+    void DoCallBack(uint32_t terminationsBefore, uint32_t pushReason, bool completesRequest);
 
-    int ReadDiscoveryData(const Descriptor& socket, uint32_t generation, Push& push);
-    bool readNumber(const Descriptor& socket, uint32_t generation, const char* name, uint32_t& number);
+    int ReadDiscoveryData(const Descriptor& socket, uint32_t terminationsBefore, Push& push);
+    bool readNumber(const Descriptor& socket, uint32_t terminationsBefore, const char* name, uint32_t& number);
 
     void Unregister(const std::vector<RegistrationId>& ids);
-    void endClientThreads(uint32_t generation);
-    bool isCurrent(uint32_t generation) const { return m_generation == generation; }
+    void endClientThreads(uint32_t terminationsBefore);
+    bool isTerminatedSince(uint32_t terminationsBefore) const { return m_terminations != terminationsBefore; }
 
-    static thread_local const DiscoveryClient* m_clientOfThread;  // only client threads set this pointer
+    // In a client thread, this points to the client that the thread belongs to. In all other threads, it is null. So
+    // Terminate() can find out whether a callback has called it.
+    static thread_local const DiscoveryClient* m_clientOfThread;
 
     std::atomic<uint32_t> m_state = 0;  // ClientState bits
-    // The number of calls of Terminate(). Each thread and each request remembers the value with which it began, and
-    // stops when m_generation has changed.
-    std::atomic<uint32_t> m_generation = 0;
+    // The number of calls of Terminate(). Each thread and each request remembers this number from its beginning, as
+    // `terminationsBefore`. When the number has changed, Terminate() has been called, and the thread or request must
+    // stop.
+    std::atomic<uint32_t> m_terminations = 0;
     // The number of the latest list. UpdateDiscoveryLists() compares these numbers, so that an older list never
     // replaces a newer list. If this process requests a list, the list gets its number before the request. A pushed
     // list gets its number when it has arrived.

@@ -17,7 +17,7 @@ void DiscoveryClient::ClientThread(Registration& registration)
 {
     m_clientOfThread = this;
     LogMsg("ClientThread: Waiting for Startup to be finish...");
-    if (waitUntilStarted(registration.generation)) {
+    if (waitUntilStarted(registration.terminationsBefore)) {
         LogMsg("ClientThread: Calling ConnectToServer with request of %x...", DISC_REQ_REGISTER);
         Descriptor socket = ConnectToServer(DISC_REQ_REGISTER);
         if (!socket)
@@ -27,7 +27,7 @@ void DiscoveryClient::ClientThread(Registration& registration)
         // has too many registrations.
         while (!socket || receivePushes(registration, std::move(socket), isReconnect)) {
             // The daemon could not be reached, or has ended. Wait for the next daemon, and register again.
-            socket = connectToNextDaemon(registration.generation);
+            socket = connectToNextDaemon(registration.terminationsBefore);
             if (!socket)
                 break;
             isReconnect = true;
@@ -43,19 +43,19 @@ void DiscoveryClient::ClientThread(Registration& registration)
 }
 
 // Waits until Startup() has read the first list. Returns false if Terminate() is called instead.
-bool DiscoveryClient::waitUntilStarted(uint32_t generation)
+bool DiscoveryClient::waitUntilStarted(uint32_t terminationsBefore)
 {
     std::unique_lock lock(m_lock);
-    m_change.wait(lock, [&] { return isStarted() || !isCurrent(generation); });
-    return isCurrent(generation);
+    m_change.wait(lock, [&] { return isStarted() || isTerminatedSince(terminationsBefore); });
+    return !isTerminatedSince(terminationsBefore);
 }
 
 // Waits until another daemon is running, connects to it, and sends the request to register. This function does not
 // start a daemon itself. Returns an empty descriptor if Terminate() is called.
-Descriptor DiscoveryClient::connectToNextDaemon(uint32_t generation)
+Descriptor DiscoveryClient::connectToNextDaemon(uint32_t terminationsBefore)
 {
     std::unique_lock lock(m_lock);
-    while (!m_change.wait_for(lock, RECONNECT_PAUSE, [&] { return !isCurrent(generation); })) {
+    while (!m_change.wait_for(lock, RECONNECT_PAUSE, [&] { return isTerminatedSince(terminationsBefore); })) {
         lock.unlock();
         if (Descriptor socket = ConnectToRunningServer(DISC_REQ_REGISTER))
             return socket;
@@ -71,7 +71,7 @@ bool DiscoveryClient::receivePushes(Registration& registration, Descriptor socke
     setConnection(registration.pushConnection, std::move(socket));
     bool accepted = true;
     RegistrationId id;
-    if (isCurrent(registration.generation) && readRegistrationId(registration.pushConnection, id)) {
+    if (!isTerminatedSince(registration.terminationsBefore) && readRegistrationId(registration.pushConnection, id)) {
         accepted = RegListAdd(registration, id) == 0;
         if (accepted && isReconnect)
             requestCycleForLostReply();
@@ -122,7 +122,7 @@ static bool haveSamePorts(const DiscoveryList& first, const DiscoveryList& secon
 // Waits for the requested list, but only until a push arrives. Returns true if the list has arrived. It is not enough
 // to wait for the list: a daemon that has run out of file descriptors does not reply to the request, but still sends
 // pushes.
-static bool waitForListUntilPush(const Descriptor& listConnection, const Descriptor& pushConnection)
+static bool waitForListUnlessPushComesFirst(const Descriptor& listConnection, const Descriptor& pushConnection)
 {
     constexpr int NO_TIME_LIMIT = -1;
     pollfd sources[] = {{listConnection.get(), POLLIN, 0}, {pushConnection.get(), POLLIN, 0}};
@@ -138,9 +138,9 @@ bool DiscoveryClient::refreshList(Registration& registration)
     const uint64_t listNumber = ++m_lastListNumber;
     setConnection(registration.listConnection, ConnectToRunningServer(DISC_REQ_GET_LIST));
     Push push;
-    const bool isRead = isCurrent(registration.generation) && registration.listConnection &&
-                        waitForListUntilPush(registration.listConnection, registration.pushConnection) &&
-                        ReadDiscoveryData(registration.listConnection, registration.generation, push) == 0;
+    const bool isRead = !isTerminatedSince(registration.terminationsBefore) && registration.listConnection &&
+                        waitForListUnlessPushComesFirst(registration.listConnection, registration.pushConnection) &&
+                        ReadDiscoveryData(registration.listConnection, registration.terminationsBefore, push) == 0;
     setConnection(registration.listConnection, Descriptor());
     if (!isRead)
         return false;
@@ -149,9 +149,9 @@ bool DiscoveryClient::refreshList(Registration& registration)
     if (!push.reason)
         return true;
     const auto list = std::make_shared<DiscoveryList>(std::move(push.ports));
-    const DiscoveryListPtr formerList = UpdateDiscoveryLists(registration.generation, listNumber, list);
+    const DiscoveryListPtr formerList = UpdateDiscoveryLists(registration.terminationsBefore, listNumber, list);
     if (formerList && !haveSamePorts(*formerList, *list) && m_state & STATE_CALLBACKS)
-        DoCallBack(registration.generation, DISC_REASON_CHANGED, /* isReply */ false);
+        DoCallBack(registration.terminationsBefore, DISC_REASON_CHANGED, /* completesRequest */ false);
     return true;
 }
 
@@ -194,13 +194,15 @@ int DiscoveryClient::RegListAdd(Registration& registration, RegistrationId id)
 
 // ---- Pushes
 
-// Receives and handles pushes until the connection is lost or Terminate() is called.
+// Receives and handles pushes until the connection is lost or Terminate() is called. Returns -1 if a push could not be
+// received completely. This is also so if Terminate() has closed the connection. Returns 0 if Terminate() was called
+// between two pushes.
 int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool isReconnect)
 {
-    for (bool isFirstPush = true; isCurrent(registration.generation); isFirstPush = false) {
+    for (bool isFirstPush = true; !isTerminatedSince(registration.terminationsBefore); isFirstPush = false) {
         Push push;
-        if (ReadDiscoveryData(registration.pushConnection, registration.generation, push) != 0) {
-            if (isCurrent(registration.generation))
+        if (ReadDiscoveryData(registration.pushConnection, registration.terminationsBefore, push) != 0) {
+            if (!isTerminatedSince(registration.terminationsBefore))
                 LogErr(0, "ProcessDiscoveryData: ReadDiscoveryData failed.");
             return -1;
         }
@@ -208,36 +210,41 @@ int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool
         // after a reconnection also reports this end.
         if (isFirstPush && isReconnect && m_state & STATE_DIRECTED)
             push.reason |= DISC_REASON_DIRECTED;
-        handlePush(registration.generation, std::move(push), isFirstPush);
+        handlePush(registration.terminationsBefore, std::move(push), isFirstPush);
     }
     return 0;
 }
 
 // Stores the pushed list, and calls the callback. Ignores a push that reports neither a change nor the end of a
-// request. isFirstPush is true for the first push after a registration.
-void DiscoveryClient::handlePush(uint32_t generation, Push push, bool isFirstPush)
+// request. A push completes a request of this process if clearCompletedRequests() returns true. isFirstPush is true for
+// the first push after a registration.
+void DiscoveryClient::handlePush(uint32_t terminationsBefore, Push push, bool isFirstPush)
 {
-    if (!isCurrent(generation))  // after Terminate(), the next Startup() may already use m_state
+    if (isTerminatedSince(terminationsBefore))  // after Terminate(), the next Startup() may already use m_state
         return;
     const bool isChanged = push.reason & DISC_REASON_CHANGED;
-    // The end of a directed update is always reported. It need not count as a reply: another push can arrive after the
-    // request and before the end of the update, and then counts as the reply.
+    // The end of a directed update is always reported, even if it completes no request: any push that arrives after the
+    // request completes it (see STATE_PENDING), perhaps before the end of the update.
     const bool isDirected = push.reason & DISC_REASON_DIRECTED;
     if (isDirected)
         clearStateBits(STATE_DIRECTED);
-    const bool isReply = clearCompletedRequests(push.reason, isFirstPush);
-    if (!isChanged && !isDirected && !isReply)
+    const bool completesRequest = clearCompletedRequests(push.reason, isFirstPush);
+    if (!isChanged && !isDirected && !completesRequest)
         return;
-    UpdateDiscoveryLists(generation, ++m_lastListNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
-    if (isDirected || isReply || m_state & STATE_CALLBACKS)
-        DoCallBack(generation, push.reason, isReply);
+    UpdateDiscoveryLists(terminationsBefore, ++m_lastListNumber,
+                         std::make_shared<DiscoveryList>(std::move(push.ports)));
+    if (isDirected || completesRequest || m_state & STATE_CALLBACKS)
+        DoCallBack(terminationsBefore, push.reason, completesRequest);
 }
 
-// Clears the state bits of the requests that this push completes. Returns whether there was such a request.
+// Clears the state bits of the requests that this push completes. Returns whether there was such a request. There are
+// two kinds of requests:
+// - STATE_PENDING: a start or a directed update. The next push completes it, whatever its reason is.
+// - STATE_FORCED_CYCLE: a requested cycle. Only a push with DISC_REASON_FORCED completes it. The first push after a
+//   registration also does so, because this thread may have missed the push at the end of the cycle.
 //
-// The first push after a registration also completes a requested cycle, because this thread may have missed the push at
-// the end of the cycle. While this process is still waiting for the end of a requested cycle, the function returns
-// false, so that the callback does not report the end of this cycle too early.
+// While this process is still waiting for the end of a requested cycle, the function returns false, so that the
+// callback does not report the end of this cycle too early.
 bool DiscoveryClient::clearCompletedRequests(uint32_t reason, bool isFirstPush)
 {
     uint32_t completed = STATE_PENDING;
@@ -250,17 +257,18 @@ bool DiscoveryClient::clearCompletedRequests(uint32_t reason, bool isFirstPush)
 }
 
 // Returns the reason to pass to the callback, or 0 if the callback must not be called. The returned reason, the mask of
-// the callback and pushReason consist of HbaDiscReason bits. isReply says whether the push completes a request of this
-// process.
+// the callback and pushReason consist of HbaDiscReason bits. completesRequest says whether the push completes a request
+// of this process.
 //
 // A callback can receive more than its mask contains. Existing programs may rely on this, so do not change it:
+//   - A callback with DISC_REASON_EVERY also receives DISC_REASON_FORCED if a request has been completed.
 //   - A callback that wants only DISC_REASON_DIRECTED also receives each change of the list.
 //   - If there is neither a change nor a completed request to report, the reason contains DISC_REASON_EVERY, also for a
 //     mask that contains only DISC_REASON_DIRECTED.
-static uint32_t selectCallbackReason(uint32_t mask, uint32_t pushReason, bool isReply)
+static uint32_t selectCallbackReason(uint32_t mask, uint32_t pushReason, bool completesRequest)
 {
     const uint32_t everyBit = mask & DISC_REASON_EVERY, changedBit = pushReason & DISC_REASON_CHANGED;
-    if (isReply && mask & (DISC_REASON_FORCED | DISC_REASON_EVERY))
+    if (completesRequest && mask & (DISC_REASON_FORCED | DISC_REASON_EVERY))
         return DISC_REASON_FORCED | changedBit | everyBit | (pushReason & DISC_REASON_DIRECTED);
     const uint32_t directedBit = mask & pushReason & DISC_REASON_DIRECTED;
     if (changedBit && mask & (DISC_REASON_CHANGED | DISC_REASON_DIRECTED | DISC_REASON_EVERY))
@@ -270,16 +278,16 @@ static uint32_t selectCallbackReason(uint32_t mask, uint32_t pushReason, bool is
     return 0;
 }
 
-// Calls the callback of the program if its mask allows this. isReply says whether the push completes a request of this
-// process.
-void DiscoveryClient::DoCallBack(uint32_t generation, uint32_t pushReason, bool isReply)
+// Calls the callback of the program if its mask allows this. completesRequest says whether the push completes a request
+// of this process.
+void DiscoveryClient::DoCallBack(uint32_t terminationsBefore, uint32_t pushReason, bool completesRequest)
 {
     std::unique_lock lock(m_lock);
     // Copy these members, because the lock must not be held during the callback.
     const auto callback = m_callback;
     void* const userArgument = m_userArgument;
-    const uint32_t reason = selectCallbackReason(m_mask, pushReason, isReply);
+    const uint32_t reason = selectCallbackReason(m_mask, pushReason, completesRequest);
     lock.unlock();
-    if (callback && reason && isCurrent(generation))
+    if (callback && reason && !isTerminatedSince(terminationsBefore))
         callback(reason, userArgument);
 }

@@ -67,16 +67,17 @@ static bool startDaemonByScript()
 {
     if (runTrustedScript({START_VAREZUDEROZUV}) != 0)
         return false;
-    riz_usleep(SCRIPT_START_PAUSE);
+    riz_usleep(SCRIPT_START_PAUSE);  // the daemon needs some time until it accepts connections
     return true;
 }
 
 static bool startDaemon()
 {
     LogMsg("ConnectToServer: Starting up Discovery Daemon\n");
-    uint32_t secure = 0;
-    RM_GetSecureMgmtConfig(&secure);
-    return secure ? startDaemonByAgent() : startDaemonByScript();
+    uint32_t isSecureManagementEnabled = 0;
+    RM_GetSecureMgmtConfig(&isSecureManagementEnabled);
+    // Under secure management, users who are not root can use the daemon, but only the agent can start it for them.
+    return isSecureManagementEnabled ? startDaemonByAgent() : startDaemonByScript();
 }
 
 // ---- Connecting
@@ -196,7 +197,8 @@ static bool connectOrStartDaemon(Descriptor& socket)
 // Connects to the daemon, starts the daemon if necessary, and sends the code of a request.
 Descriptor ConnectToServer(DaemonRequest request, const std::function<void()>& onConnection)
 {
-    DiscoveryClient::get();  // opens the log in a forked child
+    // In a forked child, the first call of get() creates a new client object, whose constructor opens the log.
+    DiscoveryClient::get();
     LogMsg("ConnectToServer: socketName = <%s>", DAEMON_SOCKET);
     Descriptor socket;
     if (!connectOrStartDaemon(socket))

@@ -21,7 +21,8 @@ struct Iteration {
 
 static Iteration& gIteration = *new Iteration;  // never destroyed, because threads may use it after the end of main()
 
-// A forked child can continue the iteration of its parent. So the fork waits until no thread is changing the iteration.
+// A forked child can continue the iteration of its parent. So gForkGuard locks the iteration before each fork. After
+// the fork, both processes call this function.
 static void unlockIteration()
 {
     gIteration.lock.unlock();
@@ -35,7 +36,7 @@ static const int gForkGuard = pthread_atfork([] { gIteration.lock.lock(); }, unl
 // An address with HOST_IN_TABLE refers to a table of IP addresses, and each process has its own table. The daemon has
 // sent an address that refers to the daemon's table. So the function adds the IP address to the table of this process,
 // and returns an address that refers to this table.
-static HBA_NAME convertProxyHost(const hba_discovery_info_V3& port)
+static HBA_NAME getProxyHostForThisProcess(const hba_discovery_info_V3& port)
 {
     HBA_NAME host = port.proxyHost;
     const bool isInDaemonTable = host.wwn[1] == HOST_IN_TABLE;
@@ -57,7 +58,7 @@ static void copyPortToRecord(const PushedPort& port, Record* record)
     if (!record)
         return;
     memcpy(record, &port.info, sizeof *record);
-    record->proxyHost = convertProxyHost(port.info);
+    record->proxyHost = getProxyHostForThisProcess(port.info);
 }
 
 // Begins an iteration over the current list, and copies its first port. Returns the number of ports.
@@ -133,9 +134,9 @@ int HBADisc_GetNextSystem(system_discovery_info*)
 
 // ---- Details of a port
 
-// Returns the port with this name, or null if no port has this name. If several ports have the same name, the function
-// returns the current port of the iteration, or else the last port with this name. The returned pointer keeps the list
-// of the port in memory.
+// Returns the port with this name, or null if no port has this name. Normally, a list contains each name only once. If
+// several ports have the same name, the function returns the current port of the iteration, or else the last one with
+// this name. The returned pointer keeps the list of the port in memory.
 static std::shared_ptr<const PushedPort> findPort(HBA_NAME name)
 {
     Iteration& iteration = gIteration;

@@ -49,7 +49,8 @@ static void logPort(const PushedPort& port)
         LogMsg("ReadDiscoveryData:: # of Virtual Functions = %d", port.info.virtualFunctionCount);
 }
 
-bool DiscoveryClient::readNumber(const Descriptor& socket, uint32_t generation, const char* name, uint32_t& number)
+bool DiscoveryClient::readNumber(const Descriptor& socket, uint32_t terminationsBefore, const char* name,
+                                 uint32_t& number)
 {
     LogMsg("ReadDiscoveryData: calling readn on socket %d (%s) (%d bytes).", socket.get(), name, int(sizeof number));
     const int count = readn(socket.get(), &number, sizeof number);
@@ -57,17 +58,19 @@ bool DiscoveryClient::readNumber(const Descriptor& socket, uint32_t generation, 
         LogMsg("ReadDiscoveryData: %s = %d", name, number);
         return true;
     }
-    if (isCurrent(generation))  // otherwise Terminate() has shut down the connection, which is no error
+    // If Terminate() has shut down the connection, this is no error.
+    if (!isTerminatedSince(terminationsBefore))
         LogErr(count < 0 ? errno : 0, "ReadDiscoveryData: readn failed: trying to read %s", name);
     return false;
 }
 
 // Reads a list of ports: a push, or the reply to DISC_REQ_GET_LIST. Returns 0, or -1 after a failure.
-int DiscoveryClient::ReadDiscoveryData(const Descriptor& socket, uint32_t generation, Push& push)
+int DiscoveryClient::ReadDiscoveryData(const Descriptor& socket, uint32_t terminationsBefore, Push& push)
 try {
     uint32_t count;
-    if (!readNumber(socket, generation, "g_cbReason", push.reason) ||
-        !readNumber(socket, generation, "hbaCount", count))
+    // The texts are only names for the log.
+    if (!readNumber(socket, terminationsBefore, "g_cbReason", push.reason) ||
+        !readNumber(socket, terminationsBefore, "hbaCount", count))
         return -1;
     const auto read = [&](PushPiece piece, void* data, size_t size) {
         return readPushPiece(socket, piece, data, size);

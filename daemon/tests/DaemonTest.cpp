@@ -39,15 +39,15 @@ std::optional<Client::Push> Client::receivePush()
     return push;
 }
 
-void requestCycle()
+void requestDiscoveryCycle()
 {
     Client(DISC_REQ_ON_DEMAND).receive<int32_t>();  // the reply says whether a new cycle has started
 }
 
-void requestCycleAndWait()
+void requestDiscoveryCycleAndWait()
 {
     RegisteredClient client;
-    requestCycle();
+    requestDiscoveryCycle();
     while (!(client.receiveReason() & DISC_REASON_FORCED)) {
     }
 }
@@ -110,7 +110,8 @@ int runDaemonWith(std::string argument)
 
 int runDaemonInBackground()
 {
-    return runDaemonWith("");
+    constexpr char NO_ARGUMENT[] = "";  // only "-debug" keeps the daemon in the foreground
+    return runDaemonWith(NO_ARGUMENT);
 }
 
 int runDaemonInForeground()
@@ -129,7 +130,8 @@ static int execDaemon(const char* argument)
 
 int execDaemonInBackground()
 {
-    return execDaemon(nullptr);
+    constexpr char* NO_ARGUMENT = nullptr;  // only "-debug" keeps the daemon in the foreground
+    return execDaemon(NO_ARGUMENT);
 }
 
 int execDaemonInForeground()

@@ -83,9 +83,10 @@ struct RegisteredClient : Client {
 };
 
 // Requests a discovery cycle. This has no effect while a cycle is running.
-void requestCycle();
-// Requests a discovery cycle, and waits until a requested cycle has ended.
-void requestCycleAndWait();
+void requestDiscoveryCycle();
+// Requests a discovery cycle, and waits for its end. If a cycle that another client has requested is already running,
+// the function waits for the end of that cycle.
+void requestDiscoveryCycleAndWait();
 // Requests that discovery reads the targets of a port again.
 void requestTargetUpdate(const HBA_NAME& port);
 

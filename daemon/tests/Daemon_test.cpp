@@ -42,7 +42,7 @@ protected:
     {
         fs::remove(PID_FILE);
         fs::remove(DAEMON_SOCKET);
-        fakediscovery::clearForNextDaemon();
+        fakediscovery::clearPortsHostsAndCalls();
         fakediscovery::ports.resize(2000);  // a push of so many ports does not fit into the buffer of a socket
     }
 
@@ -263,12 +263,12 @@ TEST_F(Daemon, ClosesAllConnectionsWhenItStops)
         pthread_sigmask(SIG_BLOCK, &all, nullptr);
         atexit([] { _exit(1); });
         exit(runDaemonInForeground());
-        return 1;
+        return 1;  // never reached, but the compiler needs the type of the result
     });
     ASSERT_TRUE(daemon.waitUntilServing());
 
-    // Three clients are connected. One of them does not read the push that the daemon is sending. The list has 2000
-    // ports, so a push does not fit into the buffer of a socket.
+    // Three clients are connected. One of them does not read the push that the daemon is sending. The fixture has
+    // created 2000 ports, so a push does not fit into the buffer of a socket.
     RegisteredClient first, second, notReading;
     fakediscovery::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(first.receiveReason(), uint32_t(DISC_REASON_EVERY));

@@ -67,7 +67,7 @@ int copyEntries(const std::vector<Source>& from, Entry* to, uint32_t* count, Pro
 }
 }  // namespace
 
-void clearForNextDaemon()
+void clearPortsHostsAndCalls()
 {
     ports.clear();
     cimHosts.clear();
@@ -138,8 +138,9 @@ void HBADisc_Terminate() {}
 
 int HBADisc_StartDiscoveryCycle()
 {
+    constexpr int CYCLE_STARTED = 1;
     reportCallToTest("StartDiscoveryCycle\n");
-    return 1;
+    return CYCLE_STARTED;
 }
 
 void HBADisc_KillDiscoveryCycle()
@@ -208,7 +209,7 @@ int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info)
     gIterationLock.lock();  // HBADisc_GetNextHbaV3() unlocks it at the end of the iteration
     gIterationPosition = 0;
     *info = ports[0].info;
-    return ports.size();
+    return ports.size();  // the real function also returns the number of ports
 }
 
 int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info)
@@ -261,8 +262,9 @@ int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* tar
 
 int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* list)
 {
-    const PushedPort* found = findPort(port);
+    const PushedPort* found = findPort(port);  // never null, because the daemon only passes ports of this library
     constexpr int FAILED = 1;
+    // Before the call, list->count is the capacity of the list. After the call, it is the number of addresses.
     if (found->addresses.empty() || found->addresses.size() > list->count)
         return FAILED;
     list->count = found->addresses.size();

@@ -26,7 +26,7 @@ constexpr uint32_t TOO_MANY_TARGETS = 1000;
 constexpr int ADD_HOST_RESULT = 0, ADD_CIM_HOST_RESULT = -1, REMOVE_HOST_RESULT = 1;
 
 // Removes all ports, CIM hosts and recorded calls. Call this before each start of a daemon.
-void clearForNextDaemon();
+void clearPortsHostsAndCalls();
 
 // Calls the discovery callback of the daemon, and returns when the callback has returned.
 void triggerCallback(uint32_t reason);

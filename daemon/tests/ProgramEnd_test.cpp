@@ -24,7 +24,7 @@ protected:
         setenv("TSAN_OPTIONS", "halt_on_error=1 report_thread_leaks=0", true);
         m_daemon.emplace(execDaemonInForeground);
         ASSERT_TRUE(m_daemon->waitUntilServing());
-        requestCycleAndWait();
+        requestDiscoveryCycleAndWait();
     }
 
     // Stops the daemon while its discovery calls a function of the driver library, which returns only after
@@ -58,7 +58,7 @@ protected:
 TEST_F(ProgramEnd, WaitsUntilACycleHasFinishedItsCallToTheDriver)
 {
     // The daemon is stopped during a cycle, in a call that takes two seconds. It must wait for the end of this call.
-    EXPECT_GE(measureStopDuringCall(2s, requestCycle), 2s);
+    EXPECT_GE(measureStopDuringCall(2s, requestDiscoveryCycle), 2s);
 
     // The daemon must have released the semaphore of the port. The value of a semaphore that is still held is 0.
     sem_t* semaphore = sem_open("/RizHbaSem_000", 0);
@@ -79,7 +79,8 @@ TEST_F(ProgramEnd, WaitsUntilAnUpdateOfTargetsHasFinishedItsCallToTheDriver)
 TEST_F(ProgramEnd, GivesUpOnAnAdapterThatDoesNotReply)
 {
     // The daemon is stopped during a cycle, in a call to the driver that takes a minute.
-    EXPECT_LT(measureStopDuringCall(60s, requestCycle), 20s) << "the daemon must not wait for the end of this call";
+    EXPECT_LT(measureStopDuringCall(60s, requestDiscoveryCycle), 20s)
+        << "the daemon must not wait for the end of this call";
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ TEST(ProgramLargeHost, ServesOtherClientsIfOneDoesNotRead)
     // After the first cycle, discovery has found all ports.
     RunningDaemon daemon(execDaemonInForeground);
     ASSERT_TRUE(daemon.waitUntilServing());
-    requestCycleAndWait();
+    requestDiscoveryCycleAndWait();
     constexpr size_t PORTS_IN_SCENARIO = 64;
     const auto list = Client(DISC_REQ_GET_LIST).receivePush();
     ASSERT_TRUE(list);

@@ -1,6 +1,4 @@
 // ./test.sh tsan also runs this file, to find data races.
-//
-// "./test.sh" runs this file like all other tests. "./test.sh tsan" also runs it under the thread sanitizer.
 #include "daemon/Pushes.h"
 
 #include <gtest/gtest.h>

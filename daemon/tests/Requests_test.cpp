@@ -28,7 +28,7 @@ protected:
     Requests()
     {
         std::ofstream(DISC_SETTINGS_FILE).flush();  // clears the settings of the previous test
-        fakediscovery::clearForNextDaemon();
+        fakediscovery::clearPortsHostsAndCalls();
     }
 
     // Starts a daemon, and skips the calls that it makes during its start.
@@ -162,7 +162,7 @@ TEST_F(Requests, ClosesConnectionIfListCannotBeRead)
     withTooManyTargets.info.targetCount = fakediscovery::TOO_MANY_TARGETS;
     for (const PushedPort& port : {withoutAddresses, withTooManyTargets}) {
         SCOPED_TRACE(port.info.targetCount ? "too many targets" : "no addresses");
-        fakediscovery::clearForNextDaemon();
+        fakediscovery::clearPortsHostsAndCalls();
         fakediscovery::ports = {port, createPort(2)};
         startDaemon();
 
@@ -317,7 +317,8 @@ TEST_F(Requests, AddsAndRemovesHostsAndRejectsWrongLengths)
 
 TEST_F(Requests, ListsAddsAndRemovesCimHosts)
 {
-    // The list of CIM hosts begins with a reason, which is 0 here, and with the number of hosts.
+    // The list of CIM hosts begins with the reason of the last discovery callback, and with the number of hosts. The
+    // reason is 0, because discovery has not called the callback yet.
     fakediscovery::cimHosts = {{"10.0.0.1", 5988}, {"10.0.0.2", 5989}};  // addresses and TCP ports
     startDaemon();
     const uint32_t reason = 0, count = 2;
@@ -334,13 +335,14 @@ TEST_F(Requests, ListsAddsAndRemovesCimHosts)
     EXPECT_EQ(Client(DISC_REQ_REMOVE_CIM_HOST, host).receive<int32_t>(), fakediscovery::REMOVE_HOST_RESULT);
 }
 
-TEST_F(Requests, StartsCyclesAndDirectedDiscovery)
+TEST_F(Requests, SendsEmptyCimListAndStartsCyclesAndDirectedDiscovery)
 {
     constexpr HBA_NAME KNOWN_PORT = {{0xab}}, UNKNOWN_PORT = {{0xac}};
     fakediscovery::ports = {createPort(KNOWN_PORT.wwn[0])};
     startDaemon();
 
-    // Without CIM hosts, the list consists only of the reason and the number of hosts. Both are 0.
+    // Before the first callback, the reason of the last callback is 0. Without CIM hosts, the list of these hosts
+    // consists only of this reason and the number of hosts, which is 0, too.
     const uint32_t reason = 0, hostCount = 0;
     EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)), bytesOf(reason, hostCount));
 
@@ -380,7 +382,7 @@ TEST_F(Requests, AcceptsOnlyRootAndMembersOfManagementGroups)
 
     // With secure management, members of the management groups are authorized too.
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
-    fakediscovery::clearForNextDaemon();
+    fakediscovery::clearPortsHostsAndCalls();
     startDaemon(runDaemonInBackground);
     EXPECT_TRUE(canUserReadPortList("root"));
     EXPECT_TRUE(canUserReadPortList("member"));

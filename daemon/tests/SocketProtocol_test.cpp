@@ -174,7 +174,8 @@ TEST_F(SocketProtocol, SignalsDoNotInterruptATransfer)
 TEST_F(SocketProtocol, ReadlineStopsAtNewlineOrFullBuffer)
 {
     // readline() returns the length of the line with its newline. The second line is too long for the buffer, so it is
-    // read in two parts. If a part has no newline at its end, the result is the length plus 1. So "abcd" returns 5.
+    // read in two parts. If a part has no newline at its end, the result is the length plus 1, so that the caller can
+    // recognize an incomplete line. So "abcd" returns 5.
     ASSERT_EQ(write(m_remoteEnd.get(), "ab\nabcdefg\n", 11), 11);
     char line[5];
     EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 3);

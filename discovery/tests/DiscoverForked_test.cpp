@@ -6,8 +6,8 @@
 
 using ForkedDiscover = AdapterTest;
 
-// Returns true if discovery has found both ports of this host, and their details can be read. To read them, the
-// function locks the global mutexes of HbaList.h.
+// Returns true if discovery has found both ports of this host, and their details can be read. Reading the details locks
+// the global mutexes of HbaList.h. So in a child that has inherited a locked mutex, the function would wait forever.
 static bool canReadAllPorts(CHbaDiscover& discovery)
 {
     const auto ports = discovery.GetCurrentHbaList();

@@ -71,6 +71,8 @@ TEST(DiscoveryListener, MaskDecidesWhichNotificationsTheCallbackReceives)
          .directed = NO_CALLBACK,
          .everyAndDirected = EVERY | FORCED | CHANGED,
          .all = EVERY | FORCED | CHANGED},
+        // An intermediate update is only sent after a change, so its reason always contains CHANGED. It reaches each
+        // callback whose mask is not 0 (see DISC_REASON_INTERMEDIATE in hbadisc.h).
         {.what = "an intermediate update",
          .notification = INTERMEDIATE_NOTIFICATION,
          .changed = false,

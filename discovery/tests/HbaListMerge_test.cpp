@@ -212,7 +212,8 @@ TEST(HbaListMerge, EntryIsUpdatedFromNewerCopy)
 
 // ---- Lists
 
-static CHbaEntry localPort(uint8_t number, uint32_t linkStatus = HBA_PORTSTATE_ONLINE)
+// Returns a port of the local host. In this test, the local host has the name "here".
+static CHbaEntry createLocalPort(uint8_t number, uint32_t linkStatus = HBA_PORTSTATE_ONLINE)
 {
     CHbaEntry port(portInfo(wwn(number), "here"), LOCAL_PORT);
     port.SetLinkStatus(linkStatus);
@@ -220,7 +221,7 @@ static CHbaEntry localPort(uint8_t number, uint32_t linkStatus = HBA_PORTSTATE_O
 }
 
 // Returns a port of a remote host that was found in band.
-static CHbaEntry inBandPort(uint8_t number, const char* host = "", uint32_t linkStatus = HBA_PORTSTATE_ONLINE)
+static CHbaEntry createInBandPort(uint8_t number, const char* host = "", uint32_t linkStatus = HBA_PORTSTATE_ONLINE)
 {
     CHbaEntry port(portInfo(wwn(number), host), REMOTE_PORT);
     port.SetLinkStatus(linkStatus);
@@ -228,15 +229,15 @@ static CHbaEntry inBandPort(uint8_t number, const char* host = "", uint32_t link
 }
 
 // Returns a port of a remote host that was found only through a proxy.
-static CHbaEntry proxyOnlyPort(uint8_t number, const char* host = "there")
+static CHbaEntry createProxyOnlyPort(uint8_t number, const char* host = "there")
 {
     return CHbaEntry(portInfo(wwn(number), host), PROXY, PROXY_IP);
 }
 
 // Returns a port of a remote host that was found through a proxy and in band.
-static CHbaEntry proxyAndInBandPort(uint8_t number)
+static CHbaEntry createProxyAndInBandPort(uint8_t number)
 {
-    CHbaEntry port = proxyOnlyPort(number);
+    CHbaEntry port = createProxyOnlyPort(number);
     port.SetProxyOnlyAccess(false);
     return port;
 }
@@ -293,10 +294,10 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
     // One port of each kind. Ports 3 and 7 have no host name, and port 4 has a long one. The expected log lines show
     // how such names are logged.
     const std::vector<CHbaEntry> allKinds = {
-        localPort(1),          localPort(2, LINK_STATUS_OVERHEATED),
-        inBandPort(3),         inBandPort(4, "a host with a name of 31 letters"),
-        proxyAndInBandPort(5), proxyOnlyPort(6),
-        proxyOnlyPort(7, ""),
+        createLocalPort(1),          createLocalPort(2, LINK_STATUS_OVERHEATED),
+        createInBandPort(3),         createInBandPort(4, "a host with a name of 31 letters"),
+        createProxyAndInBandPort(5), createProxyOnlyPort(6),
+        createProxyOnlyPort(7, ""),
     };
     const struct {
         const char* situation;
@@ -308,8 +309,8 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
         std::string expectedLog = "";
     } cases[] = {
         {.situation = "new ports",
-         .listed = {inBandPort(2)},
-         .found = {inBandPort(1, "there"), inBandPort(3)},
+         .listed = {createInBandPort(2)},
+         .found = {createInBandPort(1, "there"), createInBandPort(3)},
          .inBand = IN_BAND,
          .final = CYCLE_RUNNING,
          .isChanged = true,
@@ -326,16 +327,16 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
          .isModified = false,
          .expectedList = "1 2 3 4 5 6! 7! "},
         {.situation = "a port that has changed",
-         .listed = {localPort(1)},
-         .found = {localPort(1, HBA_PORTSTATE_LINKDOWN)},
+         .listed = {createLocalPort(1)},
+         .found = {createLocalPort(1, HBA_PORTSTATE_LINKDOWN)},
          .inBand = IN_BAND,
          .final = CYCLE_ENDED,
          .isChanged = true,
          .isModified = false,
          .expectedList = "1 "},
         {.situation = "ports that were only found through a proxy, and are now found in band",
-         .listed = {proxyOnlyPort(5), proxyOnlyPort(6)},
-         .found = {inBandPort(5, "there"), inBandPort(6, "there")},
+         .listed = {createProxyOnlyPort(5), createProxyOnlyPort(6)},
+         .found = {createInBandPort(5, "there"), createInBandPort(6, "there")},
          .inBand = IN_BAND,
          .final = CYCLE_ENDED,
          .isChanged = true,
@@ -382,7 +383,7 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
                         "MergeLists: No longer discovered" + REMOVED},
         // Only overheated adapters of the local host stay in the list.
         {.situation = "an overheated adapter of a remote host",
-         .listed = {inBandPort(3, "", LINK_STATUS_OVERHEATED)},
+         .listed = {createInBandPort(3, "", LINK_STATUS_OVERHEATED)},
          .found = {},
          .inBand = IN_BAND,
          .final = CYCLE_ENDED,
@@ -392,7 +393,7 @@ TEST(HbaListMerge, ListTakesOverResultsOfACycle)
          .expectedLog = "MergeLists: No longer discovered" + REMOVED},
         // From now on, the port can be managed only through its proxy. The merge does not count this as a change.
         {.situation = "a port that can still be managed through a proxy",
-         .listed = {proxyAndInBandPort(5)},
+         .listed = {createProxyAndInBandPort(5)},
          .found = {},
          .inBand = IN_BAND,
          .final = CYCLE_ENDED,
@@ -417,7 +418,7 @@ TEST(HbaListMerge, FinalMergeAddsPortsThatWereRemovedAfterAnIntermediateMerge)
 {
     // A running cycle merges its results into the main list twice. The second merge finds nothing new.
     CHbaList mainList, results;
-    fillList(results, {inBandPort(1), inBandPort(2)});
+    fillList(results, {createInBandPort(1), createInBandPort(2)});
     EXPECT_TRUE(mainList.MergeLists(results, IN_BAND, CYCLE_RUNNING));
     EXPECT_FALSE(mainList.MergeLists(results, IN_BAND, CYCLE_RUNNING)) << "the main list already has all results";
 

@@ -95,10 +95,10 @@ struct Change {
 };
 constexpr bool EQUAL = true, DIFFERENT = false;
 
-TEST(HbaList, TargetsAreEqualIfTheirStateIsEqual)
+TEST(HbaList, TargetComparisonIgnoresIdsAndUnusedData)
 {
-    // Each row changes one property of a copy. The copy must then be different, or still equal its original. The first
-    // table is for Fibre Channel targets.
+    // Each row changes one property of a copy. DIFFERENT means that the copy must then differ from its original,
+    // because discovery reports a change of this property. The first table is for Fibre Channel targets.
     const Change<RM_NodeInfoEntry> fcChanges[] = {
         {"bind type", DIFFERENT, [](auto& target) { target.Type = NODE_BY_WWPN; }},
         {"node state", DIFFERENT, [](auto& target) { target.nodeState = NODE_STATE_FCP; }},
@@ -151,9 +151,10 @@ static CHbaEntry createRemotePort()
     return port;
 }
 
-TEST(HbaList, PortsAreEqualIfTheirStateIsEqual)
+TEST(HbaList, PortComparisonIgnoresSomeProperties)
 {
-    // Each row changes one property of a copy. The copy must then be different, or still equal its original.
+    // Each row changes one property of a copy. DIFFERENT means that the copy must then differ from its original. EQUAL
+    // means that the comparison ignores the property (see CHbaEntry::operator==).
     const Change<CHbaEntry> changes[] = {
         {"local port", DIFFERENT,
          [](auto& port) {
@@ -290,7 +291,7 @@ TEST(HbaList, CopiesEitherAllVirtualFunctionsOrNone)
     EXPECT_EQ(addresses->addresses[2], wwn(3));
 }
 
-TEST(HbaList, NewPortHasDefaultValues)
+TEST(HbaList, NewPortHasDefaultValuesAndTheProxyAddressOfItsHost)
 {
     CHbaEntry port(wwn(1));
     EXPECT_EQ(port.GetTargetBindType(), uint32_t(BIND_AUTOMAP | BIND_TO_WWPN));

@@ -280,7 +280,7 @@ TEST_F(HostFiles, KeepSimultaneousChangesOfOtherThreadsAndProcesses)
     EXPECT_EQ(listedHosts, expectedHosts);
 }
 
-TEST_F(HostFiles, ListHostsWithACimServer)
+TEST_F(HostFiles, CimHostsCanBeFoundByAddressAndReadByDiscovery)
 {
     // A missing file contains no host, and is not created.
     std::filesystem::remove(path(CIM_HOSTS_FILE));

@@ -147,11 +147,11 @@ TEST_F(OobDiscovery, CycleWaitsWhileAnotherProgramRewritesTheHostList)
     EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
 }
 
-TEST_F(OobDiscovery, ForcedCycleListsPortsBeforeAllHostsHaveReplied)
+TEST_F(OobDiscovery, FirstCycleListsPortsBeforeAllHostsHaveReplied)
 {
-    // A running cycle adds the ports that it has found to the list 2 seconds before each report. Reports are due every
-    // 5 seconds, so this happens after 3 seconds. The second host replies only after 7 seconds, so the list must
-    // contain only the ports of the first host then.
+    // Startup() begins the first cycle at once. This cycle adds the ports that it has found to the list 2 seconds
+    // before each report. Reports are due every 5 seconds, so this happens after 3 seconds. The second host replies
+    // only after 7 seconds, so the list must contain only the ports of the first host then.
     second.delayReplies(opcodes::PORT_LIST, 7000);
     owner.intermediateInterval = 5;
     discoverer->Startup(ON_REQUEST);
@@ -198,9 +198,8 @@ TEST_F(OobDiscovery, EndsWithoutWaitingForAHost)
 {
     const auto secondsSince = [](auto start) { return (std::chrono::steady_clock::now() - start) / 1s; };
 
-    // The second host does not reply. The cycle is stopped while it waits for this host, and must not change the list.
-    // waitForRequest() returns when the host has received the request. With WAIT_WITH_LIMIT, KillDiscoveryCycle() waits
-    // at most 5 seconds for the end of the cycle.
+    // The second host does not reply. Startup() begins the first cycle at once. The test stops this cycle while it
+    // waits for the second host. The cycle must not change the list.
     second.carryOutWithoutReply(opcodes::PORT_LIST);
     discoverer->Startup(ONE_HOUR);
     waitForRequest(second);
@@ -216,7 +215,8 @@ TEST_F(OobDiscovery, EndsWithoutWaitingForAHost)
     waitForRequest(second);
     discoverer->Terminate();
     EXPECT_EQ(discoverer->GetDiscoveryState(), 0u);
-    EXPECT_LT(secondsSince(start), 10) << "discovery has waited for the time-out of the request";
+    constexpr int REQUEST_TIMEOUT = 10;  // in seconds; set by Startup()
+    EXPECT_LT(secondsSince(start), REQUEST_TIMEOUT) << "discovery has waited for the time-out of the request";
     second.stop();
     discoverer.reset();  // waits for the workers
 }

@@ -38,17 +38,19 @@ protected:
         return name;
     }
 
-    // With these functions, the agent reports that the adapter is busy (RM_STATUS_ERROR_HBA_BUSY, 0x40). The order is
-    // "refuse OPCODE REASON EXPLANATION VENDOR [POSITION WORD]". For attributes, the library reads the status from
-    // EXPLANATION. For targets, it reads the status from the word at byte 112 of the reply.
-    static constexpr char BUSY[] = " ff 40 40", BUSY_IN_REPLY[] = " 112 40";
+    // These functions let the agent report that the adapter is busy (RM_STATUS_ERROR_HBA_BUSY, 0x40). The order is
+    // "refuse OPCODE REASON EXPLANATION VENDOR [POSITION WORD]" (see simulation/testagent/Orders.h).
+    // For attributes, the library reads the status from EXPLANATION.
+    static constexpr char REASON_AND_CODES[] = " ff 40 40";
+    // For targets, the library reads the status from the word at byte 112 of the reply.
+    static constexpr char POSITION_AND_WORD[] = " 112 40";
     void refuseAttributesAsBusy() const
     {
-        agent.sendOrder(std::string("refuse ") + opcodes::DISCOVERY_ATTRIBUTES + BUSY);
+        agent.sendOrder(std::string("refuse ") + opcodes::DISCOVERY_ATTRIBUTES + REASON_AND_CODES);
     }
     void refuseTargetsAsBusy() const
     {
-        agent.sendOrder(std::string("refuse ") + opcodes::TARGETS + BUSY + BUSY_IN_REPLY);
+        agent.sendOrder(std::string("refuse ") + opcodes::TARGETS + REASON_AND_CODES + POSITION_AND_WORD);
     }
 
     // The next two functions read data of the remote port into the entry `port`.
@@ -115,7 +117,8 @@ TEST_F(RemotePort, ListsThatAreTooSmallAreReadAgain)
     uint32_t count = 3;
     port.GetVPorts(vports.data(), &count);
     ASSERT_EQ(count, 2u);
-    EXPECT_EQ(vports[1].targetCount, 4u) << "the two old targets and the two new ones";
+    EXPECT_EQ(vports[1].targetCount, 4u)
+        << "two old targets and two new ones; all LUNs of a target count as one target";
 
     // For a NIC function, readVPorts() reads the virtual functions instead of virtual ports.
     agent.sendOrder("adapterctl set " + boardNumber() + " virtual-functions 70");

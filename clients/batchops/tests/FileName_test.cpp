@@ -98,8 +98,9 @@ TEST_F(FileNames, EachHostReceivesOneCopyEvenIfItIsAddedLater)
     ASSERT_EQ(RM_SendHBAFileA(lateAgent.host(), REMOTE_PORT, olderFile.c_str(), olderFile.c_str()), RM_STATUS_OK);
     const size_t requestsOfACopy = countFileRequests(lateAgent);
 
-    // Two jobs write the same file at the same time. To ensure this, the callback of each job waits until both jobs
-    // have begun a download.
+    // Two jobs write the same file at the same time. Neither of them may be refused as busy, because they do not
+    // replace each other's file. To ensure that they run at the same time, the callback of each job waits until both
+    // jobs have begun a download.
     const std::string file = writeFirmwareFile(folder, FIRST_VERSION);
     Batch remoteJob(BOE_JOB_FIRMWARE, file), localJob(BOE_JOB_FIRMWARE, file);
     remoteJob.addPort("other", REMOTE_PORT, agent.host());

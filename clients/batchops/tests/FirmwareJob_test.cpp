@@ -41,8 +41,9 @@ std::string formatDownloadResult(RM_STATUS status)
         formatZeros(23);  // the other words of the header
     const std::string reserved = formatZeros(1);
     const std::string testAndState = formatWord(RM_DIAG_TEST_DOWNLOAD) + formatWord(RM_DIAG_STATE_COMPLETE);
-    const std::string cyclesTimeAndStatus = formatZeros(4), errorCounts = formatZeros(5);
-    return acceptHeader + reserved + testAndState + cyclesTimeAndStatus + formatWord(status) + errorCounts;
+    const std::string cyclesTimeAndTestStatus = formatZeros(4), errorCounts = formatZeros(5);
+    const std::string downloadStatus = formatWord(status);  // in the field AddlErrInfo
+    return acceptHeader + reserved + testAndState + cyclesTimeAndTestStatus + downloadStatus + errorCounts;
 }
 
 // The host of `agent` has the ports REMOTE_PORT and OTHER_ADAPTER.
@@ -78,7 +79,8 @@ TEST_F(FirmwareJob, ReportsTheResultOfEachHostAndUpdatesAllPortsThatItCan)
     batch.addPort("down", PORT_OF_SILENT_HOST, agent.host(UNUSED_TCP_PORT));
     batch.runToEnd();
 
-    // The job must report the result of each host, and update the ports of "mixed" and of the local host.
+    // The job must report the result of each host, and update the ports of "mixed" and of the local host. It sorts the
+    // ports of a host by their names, so REMOTE_PORT comes before OTHER_ADAPTER.
     EXPECT_THAT(batch.formatHostEvents("mixed"),
                 ElementsAre(COPY_START, COPY_SUCCESS, FWDL_START, FWDL_SUCCESS, FWDL_START, WRONG_FILE));
     EXPECT_THAT(batch.formatHostEvents("rebooting"),
@@ -124,7 +126,9 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
     ASSERT_EQ(RM_ImportHBAFileA(olderFile.c_str()), RM_STATUS_OK);
     ASSERT_EQ(RM_SendHBAFileA(agent.host(), REMOTE_PORT, olderFile.c_str(), olderFile.c_str()), RM_STATUS_OK);
 
-    // The file of this job does not exist. The job must fail, and must not write the older file.
+    // The file of this job does not exist. The job must fail, and must not write the older file. For the remote host,
+    // it reports a failed copy, and then skips the host. The local host needs no copy, so the job reports the failure
+    // for its port.
     Batch jobWithoutFile(BOE_JOB_FIRMWARE, folder.path("elsewhere/new.grp"));
     jobWithoutFile.addPort(BOE_LOCAL_HOST, localPort);
     jobWithoutFile.addPort("other", REMOTE_PORT, agent.host());
@@ -173,7 +177,7 @@ TEST_F(FirmwareJob, NeverWritesAnOlderFileOfTheSameName)
     EXPECT_EQ(readFirmwareVersion(LOCAL_HOST, localPort), NEW_VERSION);
 }
 
-TEST_F(FirmwareJob, CancelWaitsForTheRunningDownload)
+TEST_F(FirmwareJob, CancelWaitsForTheRunningDownloadAndCloseEndsAWaitingCall)
 {
     // BOE_CancelBatchJob() must not interrupt a running download, but must prevent all further downloads.
     Batch batch(BOE_JOB_FIRMWARE, writeNewFirmwareFile());

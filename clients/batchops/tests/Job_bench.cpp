@@ -19,13 +19,13 @@ static double readHeapMegabytes()
     return double(smallBlocks + largeBlocks) / MEGABYTE;
 }
 
-// Adds hosts to the job. Each host has the given number of ports. All hosts have the same address, so one agent serves
-// them.
-static void addHosts(const Batch& batch, int64_t hosts, uint8_t ports, HBA_NAME address)
+// Adds hosts to the job. Each host has the given number of ports. All hosts have the same address (an HBA_NAME, see
+// RmHost.h), so one agent serves them. Therefore they also have the same ports.
+static void addHosts(const Batch& batch, int64_t hosts, uint8_t ports, HBA_NAME hostAddress)
 {
     for (int64_t host = 0; host < hosts; ++host)
         for (uint8_t port = 0; port < ports; ++port)
-            batch.addPort("host " + std::to_string(host), {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, port}}, address);
+            batch.addPort("host " + std::to_string(host), {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, port}}, hostAddress);
 }
 
 // Measures a job with 60 hosts. All hosts are names of the same agent, which rejects each download after a delay. If
@@ -116,13 +116,15 @@ BENCHMARK(measureCopies)
 // Measures 1000 jobs in succession, and whether they leave memory or threads behind.
 static void measureManyJobs(benchmark::State& state)
 {
+    constexpr int HOSTS = 20, PORTS_PER_HOST = 2;
+    constexpr HBA_NAME NO_ADDRESS = {};  // the parameter file is empty, so the hosts need not exist
     const TestFolder folder;
     const std::string file = folder.write("none.dpv", sim::image::createDpvFile({}));
     int jobs = 0;
     for (auto _ : state) {
         {
             Batch batch(BOE_JOB_DRIVER_PARAMS, file);
-            addHosts(batch, 20, 2, {});
+            addHosts(batch, HOSTS, PORTS_PER_HOST, NO_ADDRESS);
             batch.runToEnd();
         }
         if (++jobs == 10 || jobs == 1000) {

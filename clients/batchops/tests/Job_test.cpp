@@ -71,7 +71,7 @@ TEST_F(Jobs, ProcessFifteenHostsAtATimeAndEachPortOnce)
     EXPECT_EQ(batch.events().back().reason, BOE_CB_JOB_DONE);
 }
 
-TEST_F(Jobs, ContinueAfterAPauseButNotAfterACancel)
+TEST_F(Jobs, ContinueAfterAPauseButNotAfterACancelAndHaveSuccessiveIds)
 {
     Batch batch(BOE_JOB_DRIVER_PARAMS, file);
     // A job cannot start before it has a port.

@@ -45,9 +45,9 @@ protected:
 
 TEST_F(ParamsJob, SetsAllEntriesOnEachHost)
 {
-    // The file has 130 entries. Most of them are parameters that the driver does not have. Such entries are no failure,
-    // because one file can contain parameters for several driver versions. Entry 64 has an invalid value, and the last
-    // entry is valid.
+    // The number of entries has no limit. So the file has 130 entries, and only two of them matter: entry 64 has an
+    // invalid value, and the last entry is valid. All other entries are parameters that the driver does not have. Such
+    // entries are no failure, because one file can contain parameters for several driver versions.
     constexpr size_t ENTRIES = 130, INVALID_ENTRY = 64;
     constexpr size_t REPORTED_ENTRY_SIZE = 32;  // of the field in which the callback receives an entry
     // The zeros make the entry longer than the field in which the callback receives it. The value 999 is above the

@@ -107,7 +107,7 @@ static void measureLinkChange(benchmark::State& state)
         HBADisc_StartDiscoveryCycle();
         changes.acquire();
     }
-    HBAList_TerminateEnum();
+    HBAList_TerminateEnum();  // also ends the discovery client, even if the cached list was not used
     RM_ExitLib();
 }
 BENCHMARK(measureLinkChange)

@@ -128,8 +128,8 @@ TEST_F(Changes, AreReportedWithTheirTypes)
     }
     EXPECT_THAT(runCyclesAndTakeEvents(NO_EVENTS), IsEmpty()) << "without a change, there must be no events";
 
-    // A directed update is requested for the first port. The callback must receive the end of this update. If this
-    // event does not arrive within 30 seconds, the request is repeated, up to ten times.
+    // A directed update is requested for the first port. The callback must receive the end of this update. On a busy
+    // machine, this can take long. So after 30 seconds, the test requests the update again, up to ten times.
     for (int attempt = 0; attempt < 10 && !mainListener.count(HBALIST_DIRECTED_DONE); ++attempt) {
         EXPECT_EQ(HBAList_DirectedDiscoveryUpdate(firstLocalPort, ALL_ITEMS), REQUEST_SENT);
         mainListener.waitFor(HBALIST_DIRECTED_DONE, 1, 30s);
@@ -221,6 +221,8 @@ TEST_F(Changes, OlderCallbacksReceiveOnlyPortsThatTheirRecordsCanDescribe)
     const auto allPorts = mainListener.ports();
 
     // A callback of version 1 receives neither converged ports nor ports of hosts with an IPv6 address.
+    // HBAList_EnumHbas() adds the ports on another thread. runCycle() returns after a whole discovery cycle, so the
+    // callback has then received all ports that it can receive.
     Listener callbackV1, callbackV3, callbackV5;
     HBAList_EnumHbas(Listener::callback, &callbackV1);
     runCycle(callbackV1);
@@ -233,7 +235,8 @@ TEST_F(Changes, OlderCallbacksReceiveOnlyPortsThatTheirRecordsCanDescribe)
     EXPECT_THAT(callbackV3.ports(), SizeIs(LOCAL_PORTS + REMOTE_PORTS));
     EXPECT_EQ(callbackV3.ports().at(ISCSI_FUNCTION).alias, "Host five");
 
-    // A callback of version 5 receives all ports, even without a discovery cycle.
+    // A callback of version 5 receives all ports. No port can be left out here, so the test only waits until all of
+    // them have arrived.
     HBAList_EnumHbasV5(Listener::callback, &callbackV5);
     EXPECT_TRUE(callbackV5.waitFor(HBALIST_ADDED, allPorts.size())) << "some ports are missing";
     HBAList_TerminateEnum();

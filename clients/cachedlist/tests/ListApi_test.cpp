@@ -12,7 +12,8 @@ using ListLife = ListTest;
 
 TEST_F(ListLife, ContinuesWithTheNextDaemon)
 {
-    // Both ports have the same number of targets. The daemon ends, and then the first port gets another target.
+    // Both ports have the same number of targets. The daemon ends, and then the port of board 0 gets another target,
+    // which has one disk.
     startAndCheckPortCount(PORTS);
     const HBA_NAME firstPort = wwpnOf(port(DIREZOV_G5, 0)), secondPort = wwpnOf(port(DIREZOV_G5, 1));
     const auto countTargets = [&](const HBA_NAME& port) { return mainListener.ports().at(port).targets.size(); };
@@ -45,6 +46,8 @@ TEST_F(ListLife, CallsNoCallbackAfterItsEnd)
     // The test starts and ends the list 30 times, while another thread causes changes without a pause. Each listener is
     // destroyed after the end of the list. If the list called the callback of a destroyed listener, the sanitizers
     // would report this.
+    //
+    // Before that, the list is started once, so that the daemon is already running and has found the ports.
     startAndCheckPortCount(PORTS);
     std::atomic<bool> isTestDone = false;
     std::thread changes([&] {

@@ -49,7 +49,8 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
     })) << "the child still has ports after HBADisc_Terminate()";
 
     // The second child continues the iteration of its parent, and lists the inherited ports 2 and 3. Then it starts the
-    // client itself, and receives a new list with port 4.
+    // client itself. As soon as the child has registered with the daemon, the thread below pushes a new list with port
+    // 4 to the child and to the parent.
     std::thread pushAfterSecondRegistration([&] {
         EXPECT_TRUE(daemon.waitForRegistrations(2));
         daemon.setPorts({portBytes(4)});
@@ -67,8 +68,8 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
     })) << "the child has lost the inherited list, or cannot start the client";
     pushAfterSecondRegistration.join();
 
-    // The parent is not affected by its children: it continues its iteration. When its callback returns, the parent
-    // also receives the new list with port 4.
+    // The parent is not affected by its children: it continues its iteration. When the test lets the slow callback
+    // continue, this callback records the old ports 2 and 3. Then the parent receives the new list with port 4.
     EXPECT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
     callbackMayReturn.count_down();
     std::vector<int> reportedPorts;
@@ -107,8 +108,8 @@ TEST_F(ForkedClient, ChildGetsCallbacksWithoutStartIfParentHadStarted)
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     HBADisc_PauseDiscovery();
 
-    // After the child has registered, the daemon pushes the old list, and then a changed list. The client counts the
-    // first push as the reply to HBADisc_Startup(), so it reports this push as FORCED.
+    // After the child has registered, the daemon pushes the old list, and then a changed list. The client reports the
+    // first push after a start as FORCED, even if nothing has changed. libportscan does the same with the first cycle.
     std::thread pushes([&] {
         EXPECT_TRUE(daemon.waitForRegistrations(1));
         daemon.push(CYCLE_WITHOUT_CHANGE);

@@ -63,17 +63,19 @@ TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
         {ALL_BUT_EVERY, DIRECTED_UPDATE, EVERY | CHANGED | DIRECTED, FORCED | CHANGED | DIRECTED},
 
         // A push is ignored if it reports no change and completes no request. This is so even if the mask contains
-        // EVERY.
+        // EVERY. If the callback is called, its reason contains EVERY, too.
         {EVERY, NO_REQUEST, EVERY, NO_CALLBACK},
         {EVERY, NO_REQUEST, EVERY | CHANGED, EVERY | CHANGED},
         {EVERY, CYCLE, EVERY | FORCED, EVERY | FORCED},
         {EVERY, CYCLE, EVERY | FORCED | CHANGED, EVERY | FORCED | CHANGED},
 
+        // A callback that wants only FORCED receives only the ends of its own requests.
         {FORCED, NO_REQUEST, EVERY | CHANGED, NO_CALLBACK},
         {FORCED, CYCLE, EVERY | CHANGED, NO_CALLBACK},
         {FORCED, CYCLE, EVERY | FORCED, FORCED},
         {FORCED, CYCLE, EVERY | FORCED | CHANGED, FORCED | CHANGED},
 
+        // A callback that wants only CHANGED receives only changes.
         {CHANGED, NO_REQUEST, EVERY | CHANGED, CHANGED},
         {CHANGED, CYCLE, EVERY | FORCED, NO_CALLBACK},
         {CHANGED, CYCLE, EVERY | FORCED | CHANGED, CHANGED},
@@ -86,6 +88,7 @@ TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
         // The next push counts as the reply to a request, even if it does not belong to a directed update.
         {DIRECTED, DIRECTED_UPDATE, EVERY, EVERY},
 
+        // With EVERY in the mask, the end of a request is also reported as FORCED. Without a request, it is not.
         {EVERY | DIRECTED, NO_REQUEST, EVERY | CHANGED | DIRECTED, EVERY | CHANGED | DIRECTED},
         {EVERY | DIRECTED, DIRECTED_UPDATE, EVERY | DIRECTED, EVERY | FORCED | DIRECTED},
 
@@ -175,6 +178,9 @@ TEST_F(ClientThread, PushWithoutRequestChangesListOnlyIfPortsHaveChanged)
 TEST_F(ClientThread, RegistersAgainAfterEndOfDaemon)
 {
     // Each list contains a different port, so that the number of the port shows which list the client has received.
+    //
+    // The client treats the first push of each daemon as the reply to a request, and reports it as FORCED. So it uses
+    // the list of a new daemon even if this daemon reports no change.
     std::optional<ScriptedDaemon> daemon;
     daemon.emplace(std::vector{portBytes(1)});
     restartClient(*daemon, DISC_REASON_FORCED | DISC_REASON_CHANGED);
@@ -195,8 +201,8 @@ TEST_F(ClientThread, RegistersAgainAfterEndOfDaemon)
     daemon->push(CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {3}}}));
 
-    // Since then, the program has not requested another cycle. But the client counts the first push of each new daemon
-    // as the reply to a request. So it must also report the first push of a third daemon as FORCED.
+    // Since then, the program has not requested another cycle. The first push of a third daemon must be reported as
+    // FORCED nevertheless.
     daemon.emplace(std::vector{portBytes(4)});
     ASSERT_TRUE(daemon->waitForRegistrations(1));
     daemon->push(CYCLE_WITHOUT_CHANGE);
@@ -240,8 +246,9 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
         isCallbackHeld.notify_all();
         ASSERT_TRUE(daemon->waitForRegistrations(1));
 
-        // The client counts the first push of each new daemon as the reply to a request, and reports it as FORCED. It
-        // does so even if the program has not sent a request. After a directed update, it must also report DIRECTED.
+        // The client treats the first push of each new daemon as the reply to a request, so that it uses the new list
+        // even if the daemon reports no change. It reports this push as FORCED, even if the program has not sent a
+        // request. After a directed update, it must also report DIRECTED.
         daemon->push(REQUESTED_CYCLE_WITHOUT_CHANGE);
         const uint32_t expectedReason =
             request == DIRECTED_UPDATE ? DISC_REASON_FORCED | DISC_REASON_DIRECTED : DISC_REASON_FORCED;
@@ -274,8 +281,8 @@ TEST_F(ClientThread, ReportsPushThatWasMissedBeforeRegistration)
     // A new daemon has another list, and has already ended its first cycle.
     daemon.emplace(std::vector{portBytes(3)}, REQUESTED_CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {3}}}));
-    // This is the first push since HBADisc_Startup(). The client counts it as the reply to this call, and so reports
-    // FORCED, although the daemon has run a scheduled cycle.
+    // This is the first push since HBADisc_Startup(). The client reports the first push after a start as FORCED,
+    // although the daemon has run a scheduled cycle. libportscan does the same with the first cycle.
     daemon->push(CYCLE_WITHOUT_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_FORCED, .ports = {3}}}))
         << "the first push must count as the reply to HBADisc_Startup()";
@@ -382,8 +389,9 @@ TEST_F(ClientThread, IncompletePushChangesNothing)
 
 TEST_F(ClientThread, CanBeStartedAgainAfterEnd)
 {
-    // In each round, the client counts the first push as the reply to HBADisc_Startup(). So the reason of the callback
-    // contains DISC_REASON_FORCED. It also contains DISC_REASON_EVERY, because the mask of the callback does.
+    // In each round, the client reports the first push after the start as FORCED, even if no cycle was requested.
+    // libportscan does the same with the first cycle. The reason also contains DISC_REASON_EVERY, because the mask of
+    // the callback does.
     constexpr uint32_t EXPECTED_REASON = DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED;
     ScriptedDaemon daemon({portBytes(1)});
     for (int round = 0; round < 5; ++round) {
@@ -447,8 +455,8 @@ TEST_F(ClientThread, HasAtMost64Registrations)
     // same callback.
     constexpr int MAX_REGISTRATIONS = 64;
     ScriptedDaemon daemon;
-    // The client ignores a callback with this mask, and does not register it with the daemon. So this callback does not
-    // count.
+    // The client library never reports intermediate events. So it ignores a callback that wants only these, and does
+    // not register it with the daemon. This callback does not count.
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_INTERMEDIATE, &m_callbacks);
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
     for (int i = 0; i < MAX_REGISTRATIONS + 1; ++i)

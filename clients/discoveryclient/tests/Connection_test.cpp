@@ -318,7 +318,9 @@ TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
     Descriptor testSocket(socket(AF_UNIX, SOCK_STREAM, 0));
     while (connect(testSocket.get(), reinterpret_cast<const sockaddr*>(&address), length) != 0)
         usleep(1000);
-    testSocket.reset();  // closed, because the daemon serves only one connection at a time
+    // Close this connection, because the daemon serves only one connection at a time. It has carried no request, so the
+    // daemon does not count it.
+    testSocket.reset();
 
     // The start script fails, so the client cannot start a daemon of its own. All its requests must fail.
     writeStartScript("exit 1\n");

@@ -72,6 +72,8 @@ public:
         const Clock::time_point limit = Clock::now() + 5s;
         uint32_t adapterCalls = 0;
         for (;;) {
+            // Note the time of the last call to an adapter, for timeSinceLastAdapterCall(). This process is not
+            // notified of such calls, so it must check their number again and again.
             if (const uint32_t newAdapterCalls = sim::callCount(ALL_BOARDS); newAdapterCalls != adapterCalls) {
                 adapterCalls = newAdapterCalls;
                 m_lastAdapterCall = Clock::now();

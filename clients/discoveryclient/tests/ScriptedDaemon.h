@@ -38,7 +38,7 @@ inline std::string nameBytes(uint8_t number)
     return std::string("\x10\x00\x00\x00\xC9\x01\x02", 7) + char(number);
 }
 
-// Returns the record of a target with this device name.
+// Returns the record of a target as the daemon sends it: the bytes of an RM_NodeInfoEntry with this device name.
 inline std::string targetBytes(const std::string& deviceName)
 {
     constexpr size_t RECORD_SIZE = 568, DEVICE_NAME = 4;

@@ -57,11 +57,14 @@ TEST_F(Callbacks, ReportEachCycleAndWhetherItFoundChanges)
 
 TEST_F(Callbacks, ReportWhetherARequestedPortHasChanged)
 {
-    // The driver also uses the ports for NVMe (frfc_enable_fc4_type=3). RM_GetLocalHBAInfoV4() reports this, but the
-    // attributes do not contain it. Reading the attributes again must not count as a change.
+    // An update must not report a change if the port is the same, but its data come from different sources. There are
+    // two such cases:
+    // - The driver also uses the local ports for NVMe (frfc_enable_fc4_type=3). RM_GetLocalHBAInfoV4() reports this,
+    //   but the attributes do not contain it.
+    // - The agent of the remote host behaves like an older one, which does not support the request for the attributes
+    //   (reason 1: unknown command). The attributes that it reports instead do not contain the link status.
     ASSERT_TRUE(replaceFile("/etc/modprobe.d/riz-frfc.conf", "options frfc frfc_enable_fc4_type=3\n"));
     sim::reloadDriver();
-    // The agent behaves like an older one, to which the request for the attributes is an unknown command (reason 1).
     agent.sendOrder(std::string("refuse ") + opcodes::DISCOVERY_ATTRIBUTES + " 1 0 0");
     startAndFindPorts();
 

@@ -73,6 +73,7 @@ TEST_F(Ports, OfLocalAndRemoteHostsAreListed)
     EXPECT_STREQ(host->hostName, ports[0].info.hostName);
     EXPECT_EQ(host->localHost, 1u);
     ASSERT_EQ(host->hbaCount, 2u);
+    // The record of a port in hbas is shorter. It has the same fields as the beginning of hba_discovery_info_V3.
     EXPECT_EQ(memcmp(&host->hbas[1], &ports[1], sizeof(hba_discovery_info)), 0)
         << "the second port of the local host differs from the port in the list";
     EXPECT_EQ(HBADisc_GetNextSystem(host), NEXT_HOST_FOUND);
@@ -80,10 +81,13 @@ TEST_F(Ports, OfLocalAndRemoteHostsAreListed)
     EXPECT_EQ(HBADisc_GetNextSystem(host), END_OF_ITERATION) << "there is no third host";
 }
 
-TEST_F(Ports, HaveTargetsAndVirtualPorts)
+TEST_F(Ports, DetailsAreReadFromACopyOfTheList)
 {
-    // HBADisc_GetTargetMappings() and similar functions return the number of entries that did not fit into the buffer.
-    // `count` is the capacity before the call, and the number of copied entries after it.
+    // The functions for the details of a port, such as HBADisc_GetTargetMappings(), read a copy of the list. Each
+    // iteration makes a new copy.
+    //
+    // These functions return the number of entries that did not fit into the buffer. `count` is the capacity before the
+    // call, and the number of copied entries after it.
     constexpr int ALL_COPIED = 0, ONE_LEFT = 1;
     constexpr int ADDRESSES_COPIED = 0, UNKNOWN_PORT = 2;  // results of HBADisc_GetVirtualFunctionAddrs()
     constexpr uint32_t CAPACITY = 4;

@@ -112,7 +112,7 @@ TEST_F(Termination, NoCallbackComesAfterwards)
 TEST_F(Termination, WaitsForARunningCallback)
 {
     // The callback takes 10 seconds. Discovery is ended while the callback is running. The clock of the simulated host
-    // runs 10 times as fast as a real clock.
+    // runs 10 times as fast as a real clock, so the test takes only about one second.
     static std::atomic<bool> callbackEntered, callbackReturned;
     const auto slowCallback = [](uint32_t, void*) {
         callbackEntered = true;

@@ -32,7 +32,7 @@ std::string formatStatuses(const std::vector<RM_STATUS>& statuses)
 }
 
 // Adds the call to Api::calls, and returns its next status from Api::callStatuses.
-static RM_STATUS recordCall(const char* call)
+static RM_STATUS recordCallAndGetStatus(const char* call)
 {
     api.calls.push_back(call);
     if (api.duringCall)
@@ -51,7 +51,7 @@ static RM_STATUS fillList(const char* call, List* list, const std::vector<Entry>
 {
     const uint32_t capacity = loadLe<uint32_t>(list);
     api.capacities.push_back(capacity);
-    const RM_STATUS status = recordCall(call);
+    const RM_STATUS status = recordCallAndGetStatus(call);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_BUFFER_TOO_SMALL)
         return status;
     storeLe(list, uint32_t(entries.size()) + api.surplusCount);  // the surplus is 0, unless a test needs a wrong count
@@ -65,7 +65,7 @@ static RM_STATUS fillList(const char* call, List* list, const std::vector<Entry>
 static RM_STATUS fillAttributeBlock(const char* call, RM_AttributeBlock* block, uint32_t* size,
                                     const std::map<uint16_t, Api::Value>& attributes)
 {
-    const RM_STATUS status = recordCall(call);
+    const RM_STATUS status = recordCallAndGetStatus(call);
     AttributeWriter writer(block, *size);
     for (const auto& [tag, value] : attributes) {
         if (const auto* number = std::get_if<uint32_t>(&value))
@@ -95,12 +95,12 @@ RM_STATUS RM_GetAdapterType(uint32_t, char* model)
 RM_STATUS RM_GetDriverType(HBA_NAME, HBA_NAME, uint32_t* type)
 {
     *type = api.driverType;
-    return recordCall("GetDriverType");
+    return recordCallAndGetStatus("GetDriverType");
 }
 RM_STATUS RM_GetBindingSupport(HBA_NAME, HBA_NAME, int, int32_t* support)
 {
     *support = BIND_TO_WWNN;
-    return recordCall("GetBindingSupport");
+    return recordCallAndGetStatus("GetBindingSupport");
 }
 RM_STATUS RM_GetAllNodeInfo(HBA_NAME, HBA_NAME, RM_NodeInfo* list)
 {
@@ -116,7 +116,7 @@ RM_STATUS RM_iSCSI_GetInitiatorProperties(HBA_NAME, HBA_NAME, _RM_ISCSI_INITIATO
     copyText(properties->InitiatoriScsiName, "iqn.initiator");
     copyText(properties->InitiatorAlias, "alias");
     copyText(properties->DefaultiScsiName, "iqn.default");
-    return recordCall("iSCSI_GetInitiatorProperties");
+    return recordCallAndGetStatus("iSCSI_GetInitiatorProperties");
 }
 RM_STATUS RM_VPList(HBA_NAME, HBA_NAME, RM_VPORT_LIST* list)
 {
@@ -135,7 +135,8 @@ RM_STATUS RM_GetVirtualFunctionList(HBA_NAME, HBA_NAME, RM_VF_LIST* list)
 
 RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
-    if (const RM_STATUS failed = api.getHostStatus ? api.getHostStatus(host.wwn[7]) : RM_STATUS_OK)
+    constexpr size_t LAST_BYTE_OF_IP = 7;  // bytes 4 to 7 of a host address are its IPv4 address
+    if (const RM_STATUS failed = api.getHostStatus ? api.getHostStatus(host.wwn[LAST_BYTE_OF_IP]) : RM_STATUS_OK)
         return failed;
     // If the list is too small, this call reports RM_STATUS_ERROR_BUFFER_TOO_SMALL, unlike the other calls.
     const RM_STATUS status = fillList("GetAllNodeAddr", list, api.ports);
@@ -161,13 +162,14 @@ RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* in
 }
 
 // The next three functions always fail, because these tests have no hosts with a CIM server.
+static constexpr RM_STATUS NO_CIM_HOST = RM_STATUS_ERROR;
 RM_STATUS RM_GetCimHostEntry(const char*, CIMCredentials*)
 {
-    return RM_STATUS_ERROR;
+    return NO_CIM_HOST;
 }
 RM_STATUS RM_HandleCimHostEntry(const CIMCredentials*, uint32_t)
 {
-    return RM_STATUS_ERROR;
+    return NO_CIM_HOST;
 }
 RM_STATUS RM_RemoteCimHostAddrV2(const char*, uint16_t, RM_IP_INFO*)
 {
@@ -231,7 +233,7 @@ RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
     if (capacity < *count)
         return RM_STATUS_ERROR_MORE_DATA;
     std::ranges::copy(std::views::keys(api.localPorts), boards);
-    return recordCall("GetAllLocalHBAInstances");
+    return recordCallAndGetStatus("GetAllLocalHBAInstances");
 }
 RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* request, HBA_info_v4* info)
 {
@@ -240,7 +242,7 @@ RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* request, HBA_info_v4* info)
     request->portState = uint8_t(port.link);  // byte 0 of the link status; byte 1 is the state of the physical port
     request->physicalState = uint8_t(port.link >> 8);
     request->overheated = port.overheated;
-    return recordCall("GetLocalHBAInfoV4");
+    return recordCallAndGetStatus("GetLocalHBAInfoV4");
 }
 RM_STATUS RM_IsDovovePort(const uint8_t port[8])
 {

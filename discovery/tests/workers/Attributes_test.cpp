@@ -18,8 +18,8 @@ enum MissingAttribute : RM_STATUS {
 
 TEST_F(WorkerTest, ReadsAttributesOfFcPort)
 {
-    // The host reports the attributes that WorkerTest.h defines, such as MAKER and "SN1", and the attributes below. The
-    // entry `port` contains data of an earlier reading, which must not remain.
+    // The host reports the attributes that WorkerTest.h defines, such as MAKER and VPD_MODEL, and the attributes below.
+    // The entry `port` contains data of an earlier reading, which must not remain.
     constexpr uint32_t EXTENDED_SUPPORT = 2;  // the port supports the extended attributes
     HBA_info_v4& info = port.GetHbaInfo();
     info.adapterType = ADAPTER_TYPE_LOCAL;
@@ -32,7 +32,7 @@ TEST_F(WorkerTest, ReadsAttributesOfFcPort)
     EXPECT_EQ(port.GetKey(), PORT);
     EXPECT_EQ(port.GetHostName(), "alpha");
     EXPECT_STREQ(info.manufacturer, MAKER);
-    EXPECT_STREQ(info.modelDescription, "model in the VPD");
+    EXPECT_STREQ(info.modelDescription, VPD_MODEL);
     EXPECT_STREQ(info.serialNumber, "SN1");
     EXPECT_STREQ(info.vpdPortNumber, "2");
     EXPECT_STREQ(info.adapterId, "slot 4");
@@ -59,7 +59,7 @@ TEST_F(WorkerTest, ReadsAttributesOfFcPort)
     EXPECT_EQ(info.pciFunction, UNKNOWN_LOCATION);
     EXPECT_EQ(info.pciBus, UNKNOWN_LOCATION);
     EXPECT_EQ(info.fabricName, HBA_NAME{});
-    EXPECT_STREQ(info.modelDescription, "other model text");
+    EXPECT_STREQ(info.modelDescription, OTHER_MODEL);
     EXPECT_EQ(info.adapterType, FAMILY | ADAPTER_TYPE_TARGET_MODE);
     EXPECT_EQ(port.GetLinkStatus(), 0u);
 
@@ -72,6 +72,9 @@ TEST_F(WorkerTest, ReadsAttributesOfFcPort)
 TEST_F(WorkerTest, RecognizesTheTypeOfAFunction)
 {
     // Functions of converged adapters also report the state of their physical port, in the second byte.
+    //
+    // The host reports two texts for the model. For Fibre Channel functions, discovery prefers VPD_MODEL. For network
+    // functions, it always uses OTHER_MODEL.
     constexpr uint32_t ONLINE = HBA_PORTSTATE_ONLINE, PHYSICAL_STATE = 6;
     constexpr uint32_t BOTH_STATES = PHYSICAL_STATE << 8 | ONLINE;
     constexpr uint32_t UNDEFINED_TYPES[] = {5, 8};  // these numbers have no meaning, so they set no flag
@@ -100,7 +103,7 @@ TEST_F(WorkerTest, RecognizesTheTypeOfAFunction)
         EXPECT_EQ(info.functionFlags, row.expectedFlags);
         EXPECT_EQ(port.GetLinkStatus(), row.expectedLink);
         EXPECT_EQ(info.wwnn, row.isNetworkFunction ? macAddress : NODE_NAME);
-        EXPECT_STREQ(info.modelDescription, row.isNetworkFunction ? "other model text" : "model in the VPD");
+        EXPECT_STREQ(info.modelDescription, row.isNetworkFunction ? OTHER_MODEL : VPD_MODEL);
         EXPECT_EQ(info.physicalPort, row.expectedFlags & FUNCTION_CNA ? PHYSICAL_PORT : 0);
     }
 

@@ -217,7 +217,7 @@ TEST_F(Hosts, TargetsOfVirtualPortsAreSkippedAfterThreeTimeouts)
     }
 }
 
-TEST_F(Hosts, OverheatedPortsAndPortsInTargetModeAreListed)
+TEST_F(Hosts, PortsWithoutTargetsOrLinkStateAreListed)
 {
     // A port of an overheated adapter must be listed, although the host reports the overheating as a failure.
     api.ports = {PORT};
@@ -237,7 +237,8 @@ TEST_F(Hosts, OverheatedPortsAndPortsInTargetModeAreListed)
     EXPECT_EQ(api.countCalls("VPList"), 0);
 
     // Older hosts report the link state only with the port attributes. If these cannot be read, the state is 0. After
-    // NOT_RESPONDING, BUSY and FAILED, discovery tries to read them five times.
+    // NOT_RESPONDING, BUSY and FAILED, discovery tries to read them five times. PhysicalPortState has no effect,
+    // because the port does not belong to a converged adapter.
     constexpr uint32_t UNKNOWN_LINK = 0;
     api.attributes.erase(PortState);
     api.portAttributes = {{PortState, uint32_t(HBA_PORTSTATE_LINKDOWN)}, {PhysicalPortState, 3u}};
@@ -311,7 +312,8 @@ TEST_F(Hosts, CanBeAddedToTheHostList)
     writeHostList("10.1.2.4 # no line end");
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.3"), OOB_HOST_INVALID) << "out-of-band discovery is not running";
 
-    // A new line contains the name that the host reports. A host must not be able to add a second line by its name.
+    // Both hosts can be added. A new line contains the address as the caller has passed it, and the name that the host
+    // reports. By default, this is "alpha" (see the fixture). A host must not be able to add a second line by its name.
     runNextCycle();
     EXPECT_EQ(discoverer.AddOOBHost(" 10.1.2.3:23334"), OOB_HOST_ADDED);
     api.serverAttributes[ServerHostName] = "beta\n10.6.6.6 # evil";

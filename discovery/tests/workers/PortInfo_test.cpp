@@ -234,8 +234,9 @@ TEST_F(PortInfo, LiteCycleDetectsNewAndLostStorage)
     api.nodes.push_back(createStorage(2));
     EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
 
-    // These targets are no storage, so they do not count: the first one is no FCP target, and the second one is a port
-    // of one of our own adapters.
+    // Two more targets appear, but they are no storage, so they do not count. fcTarget() does not set NODE_STATE_FCP,
+    // so the first one is no FCP target. createTarget() gets a name that begins with 0x10, like the names of adapter
+    // ports in these tests. So the second one is a port of one of our own adapters.
     api.nodes.push_back(fcTarget(wwn(3, 0x50)));
     api.nodes.push_back(createTarget(wwn(4)));
     EXPECT_EQ(runLiteCycle(), NO_CHANGE);
@@ -396,8 +397,9 @@ TEST_F(PortInfo, TargetsAreReadAgainInEachOfThreeLiteCycles)
 
 TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
 {
-    // The port has one target and two virtual ports. Each row reads these data in a different way, and lets one call
-    // fail. The following lite cycles must read the missing data.
+    // The port has one target and two virtual ports. Each row reads the port in its own way: readInFullCycle and
+    // readAsNewPort read everything, readTargets and readVPorts only a part. One call fails in each row. The following
+    // lite cycles must read the missing data.
     api.nodes = {createStorage(1, READY)};
     api.vports = {{wwn(11), wwn(21)}, {wwn(12), wwn(22)}};
     api.vportTargets = {{.PortWWN = wwn(1, 0x50)}};
@@ -454,7 +456,8 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.situation);
 
-        // Without a failure, nothing has to be read again.
+        // Without a failure, nothing has to be read again. The first reading and the lite cycles after it complete the
+        // port. The second reading shows that a complete port causes no further reading.
         row.read();
         runLiteCyclesUntilNothingIsRead();
         EXPECT_TRUE(isPortComplete()) << "targets or virtual ports are missing, although no call has failed";
@@ -496,8 +499,9 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
 
 TEST_F(PortInfo, WorkersReadPortsThatALiteCycleHasCollected)
 {
-    // No worker has read the two ports yet. A lite cycle collects them, and workers then read the only target of each
-    // port. NO_CHANGE means that no full cycle must follow: a new port does not need one.
+    // The host has two ports: the fixture has added the first one, and the test adds the second one. No worker has read
+    // them yet. A lite cycle collects them, and workers then read the only target of each port. NO_CHANGE means that no
+    // full cycle must follow: a new port does not need one.
     addLocalPort(1, SECOND_PORT);
     api.nodes = {createTarget(wwn(9))};
     EXPECT_EQ(runLiteCycle(), NO_CHANGE);

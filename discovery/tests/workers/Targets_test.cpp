@@ -69,10 +69,10 @@ TEST_F(Targets, ContainOnlyFcpTargetsThatTheHostReports)
     EXPECT_EQ(listTargets(), std::vector<int>());
 }
 
-TEST_F(Targets, SurviveBusyPortAndFailedCalls)
+TEST_F(Targets, StayOnlyIfTheFailureIsTemporary)
 {
-    // GetAllNodeInfo is called up to five times while the port is busy or its host does not reply. The old target stays
-    // in the entry only while the port is busy.
+    // GetAllNodeInfo is called up to five times while the port is busy, its link is not available, or its host does not
+    // reply. The old target stays in the entry only after BUSY and UNAVAILABLE, because these failures are temporary.
     const struct {
         RM_STATUS status;
         int expectedCalls;
@@ -141,7 +141,7 @@ TEST_F(Targets, AreReadAgainIfTheListIsTooSmall)
     }
 }
 
-TEST_F(Targets, WrongCountsAreLimitedToTheList)
+TEST_F(Targets, CountsThatNoListCanHoldAreNotTrusted)
 {
     // The host has one target, but announces more targets than a list can contain. Such a wrong count is not used.
     api.nodes = createTargets(1);

@@ -111,7 +111,8 @@ TEST_F(VirtualPorts, StayIfTheyCannotBeRead)
 TEST_F(VirtualPorts, VirtualFunctionsAreReadOnlyForNicFunctions)
 {
     // The host reports the virtual functions 0 to 69. The entry `port` already contains function 0, which the host also
-    // reports, and function 200, which the host does not report.
+    // reports, and function 200, which the host does not report. Function 200 must stay, because the reading only adds
+    // functions. Discovery removes the old functions earlier, at the beginning of a full cycle.
     const auto functionAddress = [](uint8_t number) { return wwn(number, 2); };
     for (uint8_t i = 0; i < 70; ++i)
         api.virtualFunctions.push_back(functionAddress(i));

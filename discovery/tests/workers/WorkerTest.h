@@ -24,8 +24,8 @@ protected:
                           {FabricName, FABRIC_NAME},
                           {NodeWWN, NODE_NAME},
                           {VpdPortNumber, "2"},
-                          {VpdModelName, "model in the VPD"},
-                          {Model, "other model text"},
+                          {VpdModelName, VPD_MODEL},
+                          {Model, OTHER_MODEL},
                           {PortState, 0x102u /* only the lowest byte counts */},
                           {CnaHbaAttr559, PHYSICAL_PORT},
                           {PhysicalPortState, 0x10006u /* only the lowest byte counts */}};
@@ -36,6 +36,8 @@ protected:
     RM_STATUS readPortAttributes() { return GetRemotePortAttr(&port, &worker); }
 
     static constexpr char MAKER[] = "Dovove";
+    // The texts of two attributes that can describe the model of the adapter: VpdModelName and Model.
+    static constexpr char VPD_MODEL[] = "model in the VPD", OTHER_MODEL[] = "other model text";
     static constexpr uint16_t FAMILY = 0xE300;
     static constexpr uint32_t PCI_FUNCTION = 3, PCI_BUS = 7, PHYSICAL_PORT = 5;
     static constexpr HBA_NAME NODE_NAME = wwn(8), FABRIC_NAME = wwn(9);

@@ -73,7 +73,8 @@ TEST_F(Worker, AddsNewPortsToTheResults)
 
 TEST_F(Worker, UpdatesPortsThatAreInTheResults)
 {
-    // The results already contain the port. Its old target count is right, but it has no virtual ports yet.
+    // The results already contain the port, but without virtual ports. The entry says that the port had one target
+    // before, and the worker finds one target. So only the virtual ports are a change.
     port.SetHbaInfoValid(true);
     ports->AddEntry(port);
     port.SetOldTargetCount(1);

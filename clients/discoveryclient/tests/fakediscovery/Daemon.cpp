@@ -16,7 +16,7 @@ int main(int argumentCount, char** arguments)
 {
     if (const char* delay = getenv("DELAY"))
         sleep(atoi(delay));
-    fakediscovery::clearForNextDaemon();
+    fakediscovery::clearPortsHostsAndCalls();
     fakediscovery::ports.resize(1);
     fakediscovery::ports[0].info.info.wwpn.wwn[7] = uint8_t(atoi(arguments[1]));
     std::thread([] {
