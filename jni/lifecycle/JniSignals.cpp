@@ -26,8 +26,8 @@ struct ReceivedSignal {
 std::atomic<int> signalPipe{-1};  // the write end of the pipe; -1 if there is no pipe
 std::atomic<pid_t> process;       // the process that has installed the handlers
 
-// Handles SIGINT and SIGTERM. This function only writes the signal to the pipe. Then handleSignals() reads the signal
-// in its own thread, cleans up, and ends the process.
+// Handles SIGINT and SIGTERM. This function only writes the signal to the pipe. handleSignals() reads the signal in its
+// own thread. It unloads the library and ends the process, unless the front end has set gIgnoreSignals.
 void cleanUpAndExit(int signal)
 {
     // A forked child also runs this handler if it receives a signal before it has started its own program. The child
@@ -40,6 +40,7 @@ void cleanUpAndExit(int signal)
         return;
     }
     const int savedErrno = errno;
+    // An ignored signal is also written, because handleSignals() prints a trace for it.
     const ReceivedSignal received{signal, gIgnoreSignals != 0};
     [[maybe_unused]] const ssize_t written = write(signalPipe, &received, sizeof received);
     errno = savedErrno;

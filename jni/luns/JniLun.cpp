@@ -232,15 +232,17 @@ static RM_STATUS GetVpLunAttributes(Java& java, const TargetPath& path, jobject 
     return passLunDescriptionToJava(java, path, readDescriptionFromLun, info);
 }
 
+// The last argument has no effect. It is only part of the signature that Java declares.
 jint Java_RmApiJni_JniGetLunAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject target, jobject info,
-                                       jboolean)
+                                       jboolean /*unused*/)
 {
     return runNative(
         env, [&](Java& java) { return GetLunAttributes(java, readTargetPath(java, host, port, target), info); });
 }
 
+// The last argument has no effect. It is only part of the signature that Java declares.
 jint Java_RmApiJni_JniGetVpLunAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject virtualPort,
-                                         jobject target, jobject info, jboolean)
+                                         jobject target, jobject info, jboolean /*unused*/)
 {
     // The traces do not distinguish this native from JniGetLunAttributes, which describes a LUN of a physical port.
     return runNative(env, {.trace = "JniGetLunAttributes"}, [&](Java& java) {

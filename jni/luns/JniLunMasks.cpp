@@ -79,8 +79,11 @@ jint Java_RmApiJni_JniGetLunMaskList(JNIEnv* env, jobject, jobject host, jobject
                      [&](Java& java) { return GetLunMaskList(java, readTargetPath(java, host, port, target), list); });
 }
 
-// Reads whether all LUNs of a target, or all LUNs behind a port, are masked. `result` receives 0 if they are masked,
-// and another number if they are not masked.
+// Reads the "unmask override" of a target (level 1) or of a port (all other levels). `result` receives 0 if all LUNs of
+// the target, or all LUNs behind the port, are masked together. Otherwise it receives another number.
+//
+// A remote host has two lists of masks, and an unmask override for each list. `selector` is a MaskSelector, and chooses
+// one of the two lists.
 jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject target,
                                            jint level, jint selector, jobject result)
 {

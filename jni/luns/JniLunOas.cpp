@@ -17,13 +17,13 @@ static HBA_NAME getInitiator(const TargetPath& path)
 
 // ---- Reading
 
-static OasSettings::Setting getEntrySetting(const RM_OAS_LUN_ENTRY& entry)
+static OasSettings::Setting getStateAndPriority(const RM_OAS_LUN_ENTRY& entry)
 {
     constexpr uint8_t NO_PRIORITY = 0;  // this version of the list contains no levels of priority
     return {entry.state, NO_PRIORITY};
 }
 
-static OasSettings::Setting getEntrySetting(const RM_OAS_LUN_ENTRY_V2& entry)
+static OasSettings::Setting getStateAndPriority(const RM_OAS_LUN_ENTRY_V2& entry)
 {
     return {entry.state, entry.priority};
 }
@@ -37,7 +37,7 @@ void OasSettings::storeSettings(const FetchedList& list)
     // unknown.
     m_settings.emplace();
     for (const auto& entry : list.entries)
-        m_settings->emplace(loadLe<FcpLun>(entry.fcpLun), getEntrySetting(entry));
+        m_settings->emplace(loadLe<FcpLun>(entry.fcpLun), getStateAndPriority(entry));
 }
 
 OasSettings::OasSettings(const TargetPath& path)
@@ -45,10 +45,11 @@ OasSettings::OasSettings(const TargetPath& path)
     if (!supportsFeature(path.host, path.port, FEATURE_OAS_SUPPORTED))
         return;
     const HBA_NAME initiator = getInitiator(path);
-    // Both lists are read with a single call, and so without retry codes. The settings of LUNs that do not fit into the
-    // buffer are missing.
+    // Drivers with FEATURE_QUORVAL_SUPPORTED report a level of priority for each LUN. Older drivers have another list,
+    // which contains only the states.
     //
-    // Drivers with this feature have several levels of priority. Older drivers have only one.
+    // Without retry codes, fetchList() reads a list with one call. If the target has more LUNs than fit into the
+    // buffer, the settings of the remaining LUNs are missing.
     if (supportsFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED)) {
         // This list begins with its version, and its count follows. The list of older drivers begins with the count.
         constexpr FetchOptions OPTIONS = {.firstCapacity = LUN_DETAILS_CAPACITY,

@@ -43,7 +43,7 @@ std::vector<FcpLun> TargetPath::readLuns() const
                                       .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL},
                                       .maxEntries = INT32_MAX};
     // The first call can fail because the list does not fit into the buffer. The reply then still begins with the
-    // required size. So only a failure of the second call ends the native.
+    // required size, and the call is repeated with a larger buffer. Any other failure ends the native.
     bool isSecondCall = false;
     const auto reply = fetchEntries<uint8_t>(OPTIONS, [&](uint8_t* buffer, uint32_t* size) -> RM_STATUS {
         const RM_STATUS status = sendScsiCommand<RM_ScsiReportLUNs, RM_VpScsiReportLUNs>(*this, buffer, int32_t(*size));

@@ -83,8 +83,10 @@ static void updateNvmeBootDevice(EFI_NVME_BOOT_DEVICE& present, const EFI_NVME_B
     memset(present.UUID, 0, sizeof present.UUID);
 }
 
-// Writes the EFI boot settings, including the NVMe devices from which the port can boot.
-jint Java_RmApiJni_JniSetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject params, jint)
+// Writes the EFI boot settings, including the NVMe devices from which the port can boot. The last argument is the kind
+// of boot settings. It has no effect, because this native always writes EFI settings.
+jint Java_RmApiJni_JniSetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject params,
+                                      jint /*kind*/)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsReader reader(java, params);

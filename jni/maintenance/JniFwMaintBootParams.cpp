@@ -96,10 +96,11 @@ void BootParamsFiller::setBootParam(const GetHolder& getHolder, const RM_BOOT_PA
     });
 }
 
-// Stores the settings in the rows `first` to `end` - 1 of SETTINGS.
-void BootParamsFiller::fillSettingsOfRows(BootRecord& record, size_t first, size_t end) const
+// Copies settings from the record to the Java object. These are the settings in the rows `firstRow` to `endRow` - 1 of
+// the table SETTINGS.
+void BootParamsFiller::storeSettingsInJava(BootRecord& record, size_t firstRow, size_t endRow) const
 {
-    for (size_t i = first; i < end; ++i)
+    for (size_t i = firstRow; i < endRow; ++i)
         if (const RM_BOOT_PARAM* entry = findBootParam(record, i))
             setBootParam(m_getHolders[i], *entry, SETTINGS[i].type == BOOLEAN);
 }
@@ -107,7 +108,7 @@ void BootParamsFiller::fillSettingsOfRows(BootRecord& record, size_t first, size
 void BootParamsFiller::fillCommonBootSettings(BootRecord record) const
 {
     constexpr size_t FIRST_ROW = 0;
-    fillSettingsOfRows(record, FIRST_ROW, COMMON_SETTING_COUNT);
+    storeSettingsInJava(record, FIRST_ROW, COMMON_SETTING_COUNT);
     if (record.isOfKnownKind())  // an adapter has no settings of an unknown kind
         m_setConfigured(m_params, record.isConfigured());
 }
@@ -115,12 +116,12 @@ void BootParamsFiller::fillCommonBootSettings(BootRecord record) const
 void BootParamsFiller::fillKindSpecificSettings(BootRecord record) const
 {
     // The front end always shows 256 as the default of the setting MaxLunsPerTarget, whatever the adapter reports. Only
-    // EFI has this setting. If the record has another kind, fillSettingsOfRows() does not read the member `efi`.
+    // EFI has this setting. If the record has another kind, storeSettingsInJava() does not read the member `efi`.
     constexpr int32_t DEFAULT_MAX_LUNS = 256;
     record.efi.MaxLunsPerTarget.Default = DEFAULT_MAX_LUNS;
     if (!record.isConfigured())
         record.efi.MaxLunsPerTarget.Value = DEFAULT_MAX_LUNS;
-    fillSettingsOfRows(record, COMMON_SETTING_COUNT, std::size(SETTINGS));
+    storeSettingsInJava(record, COMMON_SETTING_COUNT, std::size(SETTINGS));
 }
 
 void BootParamsFiller::fillBootDevices(size_t count, Callback<void(jobject, size_t)> fill) const
@@ -154,8 +155,10 @@ BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m
     deviceType.checkFrontEndVersionByMethod<ByteArray(jboolean)>("getEightByteLun");
 }
 
-// Reads the address of a boot target. The LUN has 32 bits in Java, and up to 64 bits in the record. A
-// negative number remains negative.
+// Reads the address of a boot target. A Java object of a device contains two addresses: the address that the front end
+// has read from the port, and the address that the user has entered. ENTERED_VALUE selects the second address.
+//
+// The LUN has 32 bits in Java, and up to 64 bits in the record. A negative number remains negative.
 template <typename Device>
 void BootParamsReader::readAddress(jobject device, Device& to) const
 {

@@ -47,7 +47,7 @@ public:
     void fillDevice(jobject device, const RM_BOOT_DEVICE_EFI& from) const;
 
 private:
-    void fillSettingsOfRows(BootRecord& record, size_t first, size_t end) const;
+    void storeSettingsInJava(BootRecord& record, size_t firstRow, size_t endRow) const;
 
     Java& m_java;
     const jobject m_params;

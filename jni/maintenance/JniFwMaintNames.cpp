@@ -14,7 +14,7 @@ struct PortNames {
 // The names of a port. There are four kinds of names. If a kind has not been read, its names contain only zeros.
 struct Names {
     PortNames current, pending, nonVolatile, factory;
-    PortNames lastRead;  // the names of the kind that has been read last
+    PortNames lastRead;  // the names that were read last; if Java has requested only one kind, these are its names
     uint32_t capability = 0;
     RM_STATUS lastStatus = RM_STATUS_OK;  // the status of the last API call, even if this was RM_GetWWNCapability()
 };
@@ -22,7 +22,7 @@ struct Names {
 }  // namespace
 
 // Reads the names of one kind, or of all kinds. If the names cannot be read, the native ends with the status of the
-// failed call. A failure of RM_GetWWNCapability() does not end the native.
+// failed call.
 static Names readNames(const PortAddress& address, jint which)
 {
     Names names;
@@ -34,8 +34,9 @@ static Names readNames(const PortAddress& address, jint which)
         names.lastRead = to;
     };
     readKind(WWN_READ_CURRENT, names.current);
-    // The native returns the status of its last call. So it returns this status only if it reads no further names
-    // below, for example if Java has requested only the current names.
+    // This call reads whether the port supports volatile names. Its failure does not end the native, because the names
+    // can be read without it. But if the native reads no further names below, for example because Java has requested
+    // only the current names, this status is its result.
     names.lastStatus = RM_GetWWNCapability(address.host, address.port, &names.capability);
     readKind(WWN_READ_PENDING, names.pending);
     readKind(WWN_READ_NON_VOLATILE, names.nonVolatile);
@@ -58,7 +59,8 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
         if (which != ALL_KINDS && (which < WWN_READ_NON_VOLATILE || which > WWN_READ_PENDING))
             return RM_STATUS_ERROR_WWN_NOT_SUPPORTED;
 
-        // If only one kind has been read, Java receives the names of this kind for all kinds.
+        // The Java method has parameters for the names of all kinds. If Java has requested only one kind, these
+        // parameters all receive the names of this kind.
         const auto selectNames = [&](const PortNames& namesOfKind) {
             return which == ALL_KINDS ? namesOfKind : names.lastRead;
         };
@@ -81,8 +83,10 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
     });
 }
 
+// Changes the WWPN and the WWNN of a port. `changeKind` is a value of RM_WwnChangeKind, and can also contain the flag
+// WWN_UNCHECKED. `info` receives the new status of the names, an RM_WWN_STATUS.
 jint Java_RmApiJni_JniChangeWWN(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject wwpnArg,
-                                jobject wwnnArg, jobject info, jint kind, jboolean isNewThread)
+                                jobject wwnnArg, jobject info, jint changeKind, jboolean isNewThread)
 {
     return runNative(env, {.isNewThread = isNewThread, .delaysProcessEnd = true}, [&](Java& java) {
         java.lookUpClass("WWNMgmtInfo").checkFrontEndVersionByConstructor();
@@ -91,7 +95,7 @@ jint Java_RmApiJni_JniChangeWWN(JNIEnv* env, jobject, jobject hostArg, jobject p
         const HBA_NAME wwpn = java.readWwn(wwpnArg), wwnn = java.readWwn(wwnnArg);
         java.requireNotNull(info);  // the native must not change the names if it cannot store their new status
         RM_WWN_STATUS wwnStatus = RM_WWN_STATUS_NONE;
-        const RM_STATUS status = RM_ChangeWWN(host, port, wwpn, wwnn, uint32_t(kind), &wwnStatus);
+        const RM_STATUS status = RM_ChangeWWN(host, port, wwpn, wwnn, uint32_t(changeKind), &wwnStatus);
         setWwnStatus(info, wwnStatus);
         return status;
     });

@@ -28,13 +28,14 @@ void FailureAction::endNative(RM_STATUS status) const
 
 namespace {
 
+// The host and the device that the front end has selected. All natives share this selection.
 struct SharedSelection : Selection {
     std::mutex lock;  // guards the selection
 };
 
 // The object is never destroyed, because Java threads can still use it after the static objects of this
 // library have been destroyed.
-SharedSelection& getSharedSelection()
+SharedSelection& getSelectedHostAndDevice()
 {
     static auto& selection = *new SharedSelection;
     return selection;
@@ -44,18 +45,18 @@ SharedSelection& getSharedSelection()
 
 RendlowDriver::RendlowDriver(const HBA_NAME& port) : m_port(port)
 {
-    const std::lock_guard lock(getSharedSelection().lock);
+    const std::lock_guard lock(getSelectedHostAndDevice().lock);
     // This native works with a copy of the selection. So it keeps its host and device, even if another thread changes
     // the selection.
-    m_selection = getSharedSelection();
+    m_selection = getSelectedHostAndDevice();
 }
 
 RendlowDriver::RendlowDriver(const PortAddress& address) : m_port(address.port)
 {
-    const std::lock_guard lock(getSharedSelection().lock);
+    const std::lock_guard lock(getSelectedHostAndDevice().lock);
     // Select the host for this native and for later natives.
-    getSharedSelection().gProxyAddr = address.host;
-    m_selection = getSharedSelection();
+    getSelectedHostAndDevice().gProxyAddr = address.host;
+    m_selection = getSelectedHostAndDevice();
 }
 
 // Stores the device twice: in the copy of this native, and in the shared selection, which later natives use.
@@ -63,9 +64,9 @@ void RendlowDriver::selectDevice(const mplIdentifier& device)
 {
     m_selection.gValidationId = device;
     m_selection.gValidationIdString = mpFormatDevId(device);
-    const std::lock_guard lock(getSharedSelection().lock);
-    getSharedSelection().gValidationIdString = m_selection.gValidationIdString;
-    getSharedSelection().gValidationId = device;
+    const std::lock_guard lock(getSelectedHostAndDevice().lock);
+    getSelectedHostAndDevice().gValidationIdString = m_selection.gValidationIdString;
+    getSelectedHostAndDevice().gValidationId = device;
 }
 
 void RendlowDriver::selectDeviceByText(const std::string& text)
@@ -76,8 +77,8 @@ void RendlowDriver::selectDeviceByText(const std::string& text)
     if (text.size() >= MIN_PATH_LENGTH && text.size() <= MAX_PATH_LENGTH)
         return;
     m_selection.gValidationIdString = text;
-    const std::lock_guard lock(getSharedSelection().lock);
-    getSharedSelection().gValidationIdString = text;
+    const std::lock_guard lock(getSelectedHostAndDevice().lock);
+    getSelectedHostAndDevice().gValidationIdString = text;
 }
 
 // ---- Reading
@@ -132,7 +133,8 @@ static auto fetchPathList(const mplIdentifier& owner, uint32_t capacity, const c
                                });
 }
 
-// Like fetchPathList(), but copies the paths from the list of the driver.
+// Like fetchPathList(), but returns only the status and a copy of the paths. `owner` is the route or the device to
+// which the paths belong, or mplNullIdentifier.
 static PathsResult readPaths(const mplIdentifier& owner, uint32_t capacity, const char* noMemoryMessage,
                              Callback<RM_STATUS(mplPathList*)> read)
 {
@@ -167,7 +169,7 @@ Routes RendlowDriver::readRoutesOrFail(const FailureAction& onCountFailure, cons
                                        const FailureAction& onNoRoutes) const
 {
     std::optional<Routes> routes = readRoutes(onCountFailure, onListFailure);
-    if (!routes)
+    if (!routes)  // both calls have succeeded, but the driver has no routes
         onNoRoutes.endNative();
     return std::move(*routes);
 }
@@ -197,11 +199,12 @@ Paths RendlowDriver::readFreePaths() const
     return requireSuccessfulRead(readPaths(mplNullIdentifier, capacity, NO_MESSAGE, read), RETURN_ERROR);
 }
 
-PathsResult RendlowDriver::readExportedPaths(FirstBuffer firstBuffer, uint32_t maxCount) const
+PathsResult RendlowDriver::readExportedPaths(FirstCall firstCall, uint32_t maxCount) const
 {
     const auto read = [&](mplPathList* list) { return call(RM_mplGetExportedPaths, list); };
     // The first call only finds out the number of paths. So it may fail because its buffer is too small.
-    const auto firstRead = fetchPathList(mplNullIdentifier, firstBuffer, NO_MESSAGE, read);
+    const uint32_t firstCapacity = firstCall == COUNT_WITH_EMPTY_BUFFER ? 0 : 1;
+    const auto firstRead = fetchPathList(mplNullIdentifier, firstCapacity, NO_MESSAGE, read);
     const uint32_t count = firstRead.list->pathCount;
     const bool isCounted = firstRead.status == RM_STATUS_OK || firstRead.status == BUFFER_TOO_SMALL;
     if (!isCounted || count > maxCount)

@@ -158,7 +158,7 @@ public:
     }
 
     const mplIdentifier& selectedDevice() const { return m_selection.gValidationId; }
-    const std::string& key() const { return m_selection.gValidationIdString; }  // the text of the selected device
+    const std::string& selectedDeviceText() const { return m_selection.gValidationIdString; }
     void selectDevice(const mplIdentifier& device);
     // Selects a device by its text. The front end can also pass the text of a path, which has 47 to 50 characters. Such
     // a text does not identify a device. So the device that was selected before remains selected.
@@ -180,11 +180,13 @@ public:
     Paths readValidPaths(const mplRouteEntry& route, const FailureAction& onFailure = {}) const;
     Paths readFreePaths() const;
     // Reads all exported paths with two calls, because the driver has no function that only counts them. The first call
-    // finds out the number of paths. Its buffer can be empty, or have space for one path: the result is the same, and a
-    // new native can use either buffer. If there are more than `maxCount` paths, the function makes no second call. It
-    // then returns the status of the first call, and no paths.
-    enum FirstBuffer : uint32_t { FIRST_BUFFER_IS_EMPTY = 0, FIRST_BUFFER_HOLDS_ONE_PATH = 1 };
-    PathsResult readExportedPaths(FirstBuffer firstBuffer, uint32_t maxCount = UINT32_MAX) const;
+    // finds out the number of paths, and the second call reads them. If there are more than `maxCount` paths, the
+    // function makes no second call. It then returns the status of the first call, and no paths.
+    //
+    // The buffer of the first call can be empty, or have space for one path. Both give the same result. Natives only
+    // differ in the requests that they send to the remote host.
+    enum FirstCall : uint32_t { COUNT_WITH_EMPTY_BUFFER = 0, COUNT_WITH_BUFFER_FOR_ONE_PATH = 1 };
+    PathsResult readExportedPaths(FirstCall firstCall, uint32_t maxCount = UINT32_MAX) const;
 
     // These functions count and read the exported or the free paths to a device. `count` is the result of countPaths().
     enum DevicePaths : int32_t { EXPORTED = 0, FREE = 1 };

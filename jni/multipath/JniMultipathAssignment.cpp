@@ -64,8 +64,10 @@ try {
 }
 
 // Checks that the target of a path is bound to its WWPN. Otherwise the number of the target in `text` could later
-// belong to another target. Returns RM_STATUS_OK, or the code that the native must return. `pathIndex` only determines
-// the code for a target without a binding (see NOT_BOUND).
+// belong to another target. Returns RM_STATUS_OK, or the code that the native must return.
+//
+// `pathIndex` is the position of the path if a native receives several paths. For a target without a binding, the front
+// end distinguishes the first three positions by their codes (see NOT_BOUND).
 static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string_view text, int pathIndex)
 {
     constexpr uint32_t MAX_ADAPTER = 128, MAX_TARGET = 1024;
@@ -79,7 +81,7 @@ static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string
     if (RM_GetBindingSupport(driver.host(), port, BINDINGS_CURRENT, &support) != RM_STATUS_OK ||
         !(support & BIND_TO_WWPN))
         return WWPN_BINDINGS_NOT_SUPPORTED;
-    // The second and the third path have codes of their own. All other paths have the code NOT_BOUND.
+    // The second path has the code 141, and the third path 142. All other paths have the code NOT_BOUND (140).
     const bool hasOwnCode = pathIndex == 1 || pathIndex == 2;
     const jint notBoundStatus = NOT_BOUND + (hasOwnCode ? pathIndex : 0);
     return checkBindingToWwpn(driver.host(), port, target, notBoundStatus);
@@ -88,7 +90,7 @@ static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string
 // Ends the native if the target of the path is not bound to its WWPN. `operation` appears in the message.
 static void requireBindingToWwpn(const RendlowDriver& driver, const std::string& path, const char* operation)
 {
-    constexpr int FIRST_PATH = 0;  // for a target without a binding, this index selects the code NOT_BOUND
+    constexpr int FIRST_PATH = 0;  // the natives of this file receive only one path
     if (const jint failure = verifyPathPersistentBinding(driver, path, FIRST_PATH)) {
         jniPrint("\n%s: Error: bad status back from verifyPathPersistentBinding = %x.\n", operation, failure);
         throw JavaFailure{failure};
@@ -139,6 +141,8 @@ try {
     return {};
 }
 
+// `paths` are the paths that the native wanted to move: from a route to the operating system (which means to export
+// them), or in the other direction. `primaryOfNewRoute` is null unless the native wanted to create a route.
 void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
                                 const mplPathEntry* primaryOfNewRoute)
 {
@@ -181,8 +185,9 @@ static RM_STATUS createRoute(const RendlowDriver& driver, Paths paths, size_t fi
     return failed;
 }
 
-// Creates a route to the selected device. The route combines exported paths, and the given path becomes its primary
-// path. If `bindingsToCheck` is 0, the native does not check the binding of this path.
+// Creates a route to the selected device. The route combines all exported paths to this device, but at most
+// MPL_MAX_PATHS. The path that Java passes becomes the primary path. If `bindingsToCheck` is 0, the native does not
+// check the binding of this path.
 jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint bindingsToCheck, jbyteArray pathArg,
                                     jint pathLength)
 {
@@ -202,12 +207,14 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
         const uint32_t count = driver.countPaths(driver.selectedDevice(), RendlowDriver::EXPORTED, ON_COUNT_FAILURE);
         Paths paths = driver.readDevicePaths(driver.selectedDevice(), RendlowDriver::EXPORTED, count, ON_LIST_FAILURE);
         mpFilterPathList(paths);  // removes invalid paths
+        // Java can also pass only the beginning of a path's text.
         const mplPathEntry* first = findPathByPrefix(paths, text);
         if (!first) {
             jniPrint("\nCreateRoute: Error: path %s not available for this target.\n", text.c_str());
             return RM_STATUS_ERROR;
         }
-        // A new route can only be created from free paths. So import the exported paths first, which makes them free.
+        // The route gets all of these paths, up to the limit of createRoute(). But a route can only be created from
+        // free paths. So import the exported paths first, which makes them free.
         const PathMove delaysProcessEnd;
         if (const RM_STATUS failed = driver.call(RM_mplImportPaths, PathList(driver.selectedDevice(), paths))) {
             exportPathsAfterFailedMove(driver, driver.selectedDevice(), paths, first);
@@ -238,8 +245,7 @@ static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
     for (const mplRouteEntry& route : driver.readRoutesOrFail()) {
         Paths paths = driver.readRoutePaths(route).paths;
         mpFilterPathList(paths);  // removes invalid paths
-        // driver.key() is the text of the selected device.
-        if (paths.empty() || mpFormatDevId(paths[0].validationId) != driver.key())
+        if (paths.empty() || mpFormatDevId(paths[0].validationId) != driver.selectedDeviceText())
             continue;
         if (paths.size() == MPL_MAX_PATHS)
             break;
@@ -249,7 +255,8 @@ static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
 }
 
 // Imports an exported path: the operating system then no longer uses the path, and the path is free. Returns the list
-// with which RM_mplAddPathListToRoute() adds this path to the route. Returns nothing if the path could not be imported.
+// with which RM_mplAddPathListToRoute() adds this path to the route, or nothing if the path could not be imported. Both
+// the list and its path contain the identifier of the route's device.
 static std::optional<PathList> importPathToAdd(const RendlowDriver& driver, const ExtendableRoute& route,
                                                mplPathEntry path)
 {
@@ -260,12 +267,13 @@ static std::optional<PathList> importPathToAdd(const RendlowDriver& driver, cons
 }
 
 // Finds a free path. Returns the list with which RM_mplAddPathListToRoute() adds this path to the route, or nothing if
-// there is no such path. The list names the route to which it belongs. (The list of importPathToAdd() names the device
-// instead.)
+// there is no such path. This list begins with the identifier of the route, as the documentation of
+// RM_mplAddPathListToRoute() requires. The list of importPathToAdd() begins with the identifier of the route's device
+// instead.
 static std::optional<PathList> findFreePathToAdd(const RendlowDriver& driver, const ExtendableRoute& route,
                                                  const std::string& text, decltype(findPath)* find)
 {
-    constexpr size_t MAX_LENGTH = 63;  // the texts of formatFcPath() and formatScsiPath() are always shorter
+    constexpr size_t MAX_LENGTH = 63;  // longer than the text of any path that a driver normally reports
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::FREE, RETURN_CALL_STATUS);
     if (count == 0)
         return std::nullopt;
@@ -278,14 +286,16 @@ static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRou
 {
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::EXPORTED, RETURN_CALL_STATUS);
     Paths exported = driver.readDevicePaths(route.device, RendlowDriver::EXPORTED, count, RETURN_ERROR);
-    // `text` can be the beginning of a path's text: the native then adds the first free path whose text begins like
-    // this. But "...:lun:1" is the complete text of a path, and also the beginning of "...:lun:12". So if a path has
-    // exactly this text, the native must not add another path.
+    // Java can pass only the beginning of a path's text. The native then adds the first free path whose text begins
+    // like this. But if a path has exactly this text, the native must not add another path. For example, "...:lun:1" is
+    // the text of one path, and the beginning of "...:lun:12", the text of another path.
     const bool isCompleteText = findPath(exported, text) || findPath(route.paths, text);
     mpFilterPathList(exported);  // removes invalid paths
     const mplPathEntry* const exportedPath = findPath(exported, text);
     const PathMove delaysProcessEnd;
     std::optional<PathList> pathToAdd = exportedPath ? importPathToAdd(driver, route, *exportedPath) : std::nullopt;
+    // The path can also be free. This is even possible after a failed import, if only the reply to the request was
+    // lost.
     if (!pathToAdd)
         pathToAdd = findFreePathToAdd(driver, route, text, isCompleteText ? findPath : findPathByPrefix);
     if (!pathToAdd)

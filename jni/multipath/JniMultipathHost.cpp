@@ -45,17 +45,19 @@ jint Java_RmApiJni_JniMpGetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray p
             count > MPL_MAX_CFG_PARAMS)
             return RM_STATUS_ERROR;
         const auto interval = findParameter({parameters, count}, "hbeat-interval");
-        const auto failures = findParameter({parameters, count}, "hbeat-fail");
-        if (!interval || !failures)
+        const auto maxFailures = findParameter({parameters, count}, "hbeat-fail");
+        if (!interval || !maxFailures)
             return RM_STATUS_ERROR;
-        setIntervals(holder, *interval, *failures);
+        setIntervals(holder, *interval, *maxFailures);
         return RM_STATUS_OK;
     });
 }
 
-jint Java_RmApiJni_JniMpSetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray port, jint interval, jint failures)
+// Sets the interval of the heartbeat, and how many heartbeats may fail.
+jint Java_RmApiJni_JniMpSetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray port, jint interval, jint maxFailures)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
-        return RendlowDriver(java.readWwnBytes(port)).call(RM_mplSetCfgParam, uint32_t(interval), uint32_t(failures));
+        return RendlowDriver(java.readWwnBytes(port))
+            .call(RM_mplSetCfgParam, uint32_t(interval), uint32_t(maxFailures));
     });
 }

@@ -74,7 +74,8 @@ void mpFilterPathList(Paths& paths)
     std::erase_if(paths, [](const mplPathEntry& path) { return !(path.pathFlags & MPL_PATH_VALID); });
 }
 
-// An identifier can also have a text that is longer than MAX_PATH_TEXT_LENGTH. Such a path is never found.
+// The texts of normal paths have at most 50 characters. Only an identifier of another type can have a text that is
+// longer than MAX_PATH_TEXT_LENGTH. This function does not find such paths.
 const mplPathEntry* findPath(const Paths& paths, std::string_view text)
 {
     return text.size() <= MAX_PATH_TEXT_LENGTH ? findByText(paths, &mplPathEntry::pathId, text) : nullptr;

@@ -26,6 +26,8 @@ static std::optional<mplIdentifier> findDeviceInRoutes(const RendlowDriver& driv
         const auto [failed, paths] = driver.readRoutePaths(route, NO_PATH_MEMORY_MESSAGE);
         if (failed)
             continue;
+        // All paths of a route lead to the same device. A route without paths has only its own identifier of the
+        // device.
         if (mpFormatDevId(route.routeId) == text)
             return paths.empty() ? route.validationId : paths[0].validationId;
         if (const auto device = findDeviceOfPath(paths, text))
@@ -38,10 +40,11 @@ static std::optional<mplIdentifier> findDeviceInRoutes(const RendlowDriver& driv
 // Returns 0, or 1 if there is no such path or route.
 int GetValidationId(const RendlowDriver& driver, std::string_view text, mplIdentifier* device, PathSource source)
 try {
+    // The other value of `source` is AMONG_EXPORTED_PATHS.
     const auto foundDevice =
         source == IN_ROUTES
             ? findDeviceInRoutes(driver, text)
-            : findDeviceOfPath(driver.readExportedPaths(RendlowDriver::FIRST_BUFFER_IS_EMPTY).paths, text);
+            : findDeviceOfPath(driver.readExportedPaths(RendlowDriver::COUNT_WITH_EMPTY_BUFFER).paths, text);
     if (!foundDevice)
         return 1;
     *device = *foundDevice;

@@ -39,7 +39,7 @@ jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
         const Routes routes = driver.readRoutesOrFail();
-        const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
+        const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.selectedDeviceText());
         if (!route) {
             jniPrint("\nerror back from retrieveRouteIdIndex.");
             return RM_STATUS_ERROR;
@@ -47,14 +47,15 @@ jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
         const Paths paths =
             driver.readValidPaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"
                                                       "\nnumber of paths for this route = 0.\n"});
-        // The message of findPathOrFail() shall name the route. But this native does not receive the text of the route,
-        // so the message contains the text of the path instead.
-        const std::string& routeText = text;
+        // The last argument of findPathOrFail() only appears in its message. It stands for the text of the route, but
+        // this native receives only the text of the path.
+        const mplPathEntry path = findPathOrFail(paths, text, text);
+        const mplPathStatus status = readPathStatus(driver, path);
         // The multipath driver defines what the four counters and the other five values mean.
-        const auto [size, item, state, counters, values] =
-            readPathStatus(driver, findPathOrFail(paths, text, routeText));
-        setStatus(holder, state, counters[0], counters[1], counters[2], counters[3], values[0], values[1], values[2],
-                  values[3], values[4]);
+        const auto& counters = status.counters;
+        const auto& values = status.values;
+        setStatus(holder, status.state, counters[0], counters[1], counters[2], counters[3], values[0], values[1],
+                  values[2], values[3], values[4]);
         return RM_STATUS_OK;
     });
 }
@@ -86,7 +87,7 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
         // The front end can also pass the text of a path here. Then the device that was selected before remains
         // selected.
         driver.selectDeviceByText(deviceText);
-        const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
+        const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.selectedDeviceText());
         if (!route) {
             jniPrint("\nError: back from retrieveRouteIdIndex; status = %d.\n", RM_STATUS_ERROR);
             return RM_STATUS_ERROR;
@@ -123,7 +124,7 @@ jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyte
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_KEY_LENGTH);
 
         const Routes routes = driver.readRoutesOrFail();
-        const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
+        const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.selectedDeviceText());
         if (!route) {
             jniPrint(" error getting path info for path  %s.\n", text.c_str());
             return RM_STATUS_ERROR;
@@ -197,7 +198,8 @@ jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) -> jint {
         const RendlowDriver driver(java.readWwnBytes(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
-        auto [failed, paths] = driver.readExportedPaths(RendlowDriver::FIRST_BUFFER_HOLDS_ONE_PATH, MAX_DRIVER_ENTRIES);
+        auto [failed, paths] =
+            driver.readExportedPaths(RendlowDriver::COUNT_WITH_BUFFER_FOR_ONE_PATH, MAX_DRIVER_ENTRIES);
         if (failed)
             return failed;
         mpFilterPathList(paths);  // removes invalid paths

@@ -22,8 +22,10 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
         if (!failed && paths.empty())  // the route had no paths left, so there is nothing to export
             return driver.call(RM_mplDeleteRoute, &route->routeId);
         mpFilterPathList(paths);  // removes invalid paths
+        // The list is also empty if the paths could not be read.
         if (paths.empty())
             return RM_STATUS_ERROR;
+        const mplIdentifier& device = paths[0].validationId;  // all paths of a route lead to the same device
         const PathList list(mplNullIdentifier, paths);
         const PathMove delaysProcessEnd;
         RM_STATUS status = driver.call(RM_mplDeleteRoute, &route->routeId);
@@ -32,7 +34,7 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
         else
             jniPrint("\nError: back from RM_mplDeleteRoute; status = %d.\n", status);
         if (status != RM_STATUS_OK)
-            exportPathsAfterFailedMove(driver, paths[0].validationId, paths);
+            exportPathsAfterFailedMove(driver, device, paths);
         return status;
     });
 }
@@ -49,7 +51,7 @@ static mplRouteControl readRouteControl(const RendlowDriver& driver, const mplRo
     return control;
 }
 
-jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jbyteArray keyArg, jint keyLength,
+jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jbyteArray deviceArg, jint deviceLength,
                                       jobject holder)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
@@ -58,12 +60,12 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         const auto setControl = java.method<void(String, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint)>(
             RESULT_CLASS, "SetTargetMpRouteCntrl");
         RendlowDriver driver(java.readWwnBytes(port));
-        const std::string key = readTextArgument(java, keyArg, keyLength, MAX_KEY_LENGTH);
+        const std::string deviceText = readTextArgument(java, deviceArg, deviceLength, MAX_KEY_LENGTH);
         java.requireNotNull(holder);
 
         const Routes routes = driver.readRoutesOrFail();
-        driver.selectDeviceByText(key);
-        const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
+        driver.selectDeviceByText(deviceText);
+        const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.selectedDeviceText());
         if (!route)
             ON_ROUTE_FAILURE.endNative();
         const mplRouteControl control = readRouteControl(driver, *route, ON_ROUTE_FAILURE);
@@ -119,9 +121,11 @@ static void changeToPathSet(mplRouteControl& control, const Paths& paths, jint s
     control.set.pathCount = uint32_t(paths.size());
 }
 
-// Changes the type of the control record, and fills the member that this type uses.
-static void changeControlType(mplRouteControl& control, const RendlowDriver& driver, const mplRouteEntry& route,
-                              jint type, jint slot)
+// Changes the type of a route's control record, which says how the route uses its paths. With the type
+// MPL_CONTROL_ONE_PATH, the record contains a primary path. With the type MPL_CONTROL_PATH_SET, it contains a set of
+// eight slots, and each used slot contains a path. `slot` is the index of a slot (see changeToPathSet()).
+static void changeRouteControlType(mplRouteControl& control, const RendlowDriver& driver, const mplRouteEntry& route,
+                                   jint type, jint slot)
 {
     constexpr FailureAction ON_PATHS_FAILURE = {.message = "\nError: back from RM_mplGetPathList; status = %d.\n",
                                                 .noMemoryMessage = NO_PATH_MEMORY_MESSAGE};
@@ -155,7 +159,7 @@ jint Java_RmApiJni_JniMpSetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         mplRouteControl control =
             readRouteControl(driver, *route, {.message = "\nError: back from RM_mplGetPathControl; status = %d.\n"});
         if (setting == CONTROL_TYPE)
-            changeControlType(control, driver, *route, value, slot);
+            changeRouteControlType(control, driver, *route, value, slot);
         else
             changeRouteOption(control, setting, value);
         return driver.call(RM_mplSetRouteControl, &route->routeId, &control);

@@ -23,7 +23,7 @@ using SetUnroutedPaths = void(jint, jint, String, jint, String);
 static UnroutedPaths readUnroutedPaths(const RendlowDriver& driver)
 {
     UnroutedPaths unrouted{driver.readFreePaths(),
-                           driver.readExportedPaths(RendlowDriver::FIRST_BUFFER_HOLDS_ONE_PATH).paths};
+                           driver.readExportedPaths(RendlowDriver::COUNT_WITH_BUFFER_FOR_ONE_PATH).paths};
     mpFilterPathList(unrouted.exported);  // removes invalid paths
     return unrouted;
 }
@@ -68,20 +68,21 @@ jint Java_RmApiJni_JniGetHostMpConfig(JNIEnv* env, jobject, jbyteArray host, jby
 
 namespace {
 
-// The texts that Java receives for a device without a route. The front end shows a device in two views, and each view
-// expects different texts.
+// The texts that Java receives for a device without a route. Two natives show a device: JniGetMpRouteConfig and
+// JniGetTargetMpRouteInfo. The front end expects different texts from them.
 struct ViewStyle {
     const char* nameWithoutRoutesOnHost;  // instead of nameWithoutRoute, if the host has no routes at all
     const char* nameWithoutRoute;
     const char* pathsWithoutRoute;
     bool ignoresUdevException;  // if setUdevName() throws an exception, the native continues
 };
-constexpr ViewStyle BY_KEY = {
+constexpr ViewStyle STYLE_OF_ROUTE_CONFIG = {
     .nameWithoutRoutesOnHost = "  ", .nameWithoutRoute = ",", .pathsWithoutRoute = "  ", .ignoresUdevException = true};
-constexpr ViewStyle BY_TARGET = {
+constexpr ViewStyle STYLE_OF_TARGET_ROUTE_INFO = {
     .nameWithoutRoutesOnHost = "  ", .nameWithoutRoute = "  ", .pathsWithoutRoute = "", .ignoresUdevException = false};
 
-// Passes the routes and paths of a device to a Java object of the class RendlowTemplate.
+// Passes the routes and paths of a device to a Java object of the class RendlowTemplate. `style` belongs to the native
+// that shows the device.
 class DeviceView {
 public:
     DeviceView(Java& java, jobject holder, const ViewStyle& style) : m_java(java), m_holder(holder), m_style(style)
@@ -99,7 +100,9 @@ public:
         passRouteToJava(driver, platform);
         UnroutedPaths unrouted = readUnroutedPaths(driver);
         for (Paths* paths : {&unrouted.free, &unrouted.exported})
-            std::erase_if(*paths, [&](const auto& path) { return mpFormatDevId(path.validationId) != driver.key(); });
+            std::erase_if(*paths, [&](const auto& path) {
+                return mpFormatDevId(path.validationId) != driver.selectedDeviceText();
+            });
         passUnroutedPathsToJava(m_setUnroutedPaths, m_holder, platform, unrouted);
     }
 
@@ -118,7 +121,7 @@ private:
         if (!routes)
             return set(m_style.nameWithoutRoutesOnHost, 0, m_style.pathsWithoutRoute, 0);
         mpFilterRouteList(*routes);  // removes invalid routes
-        const mplRouteEntry* route = findRoute(*routes, BY_DEVICE, driver.key());
+        const mplRouteEntry* route = findRoute(*routes, BY_DEVICE, driver.selectedDeviceText());
         if (!route)
             return set(m_style.nameWithoutRoute, 0, m_style.pathsWithoutRoute, 0);
 
@@ -129,7 +132,7 @@ private:
 
     void passUdevNameToJava(const std::string& name) const
     {
-        // After an exception of this Java method, only one of the two views still receives the other values.
+        // After an exception of this Java method, only JniGetMpRouteConfig continues, and passes the other values.
         const auto set = [&] { m_setUdevName(m_holder, name.empty() ? NOTHING : name); };
         if (m_style.ignoresUdevException)
             m_java.tryCallingJava(set);
@@ -156,17 +159,18 @@ private:
 
 }  // namespace
 
-// Selects a device. Lists the paths of its route, and its other paths.
-jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jbyteArray keyArg, jint keyLength,
+// Selects the device with this text. Lists the paths of its route, and its other paths. If Java passes the text of a
+// path instead, the native shows the device that is already selected.
+jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jbyteArray deviceArg, jint deviceLength,
                                        jobject holder)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
-        const DeviceView view(java, holder, BY_KEY);
+        const DeviceView view(java, holder, STYLE_OF_ROUTE_CONFIG);
         RendlowDriver driver(java.readWwnBytes(port));
-        const std::string key = readTextArgument(java, keyArg, keyLength, MAX_KEY_LENGTH);
+        const std::string deviceText = readTextArgument(java, deviceArg, deviceLength, MAX_KEY_LENGTH);
 
         const int32_t platform = driver.readPlatformType(RETURN_NOT_SUPPORTED);
-        driver.selectDeviceByText(key);
+        driver.selectDeviceByText(deviceText);
         view.show(driver, platform);
         return RM_STATUS_OK;
     });
@@ -187,12 +191,14 @@ static std::string formatPath(const RendlowDriver& driver, int32_t platform, con
 }
 
 // Selects the device to which a path leads. Lists the paths of its route, and its other paths. With the flag
-// `onlySelectHost`, the native selects only the host, and returns RM_STATUS_ERROR.
+// `onlySelectHost`, the native ends as soon as it has selected the host. It then returns RM_STATUS_ERROR, because it
+// has not selected a device.
 jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host, jbyteArray port, jbyteArray targetArg,
-                                           jint targetNumber, jint lun, jint, jobject holder, jboolean onlySelectHost)
+                                           jint targetNumber, jint lun, jint /*unused*/, jobject holder,
+                                           jboolean onlySelectHost)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        const DeviceView view(java, holder, BY_TARGET);
+        const DeviceView view(java, holder, STYLE_OF_TARGET_ROUTE_INFO);
         const HBA_NAME target = java.readWwnBytes(targetArg);
         RendlowDriver driver(java.readAddress(host, port));
         if (onlySelectHost)
@@ -224,7 +230,7 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_LENGTH);
         java.requireNotNull(holder);
 
-        const Paths exported = driver.readExportedPaths(RendlowDriver::FIRST_BUFFER_IS_EMPTY).paths;
+        const Paths exported = driver.readExportedPaths(RendlowDriver::COUNT_WITH_EMPTY_BUFFER).paths;
         if (exported.empty())
             return RM_STATUS_ERROR;
         const mplPathEntry* path = findByText(exported, &mplPathEntry::pathId, text);
@@ -235,7 +241,7 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
         driver.selectDevice(path->validationId);
         Routes routes = driver.readRoutes().value_or(Routes());
         mpFilterRouteList(routes);  // removes invalid routes
-        setIndication(holder, jint(findRoute(routes, BY_DEVICE, driver.key()) != nullptr));
+        setIndication(holder, jint(findRoute(routes, BY_DEVICE, driver.selectedDeviceText()) != nullptr));
         return RM_STATUS_OK;
     });
 }

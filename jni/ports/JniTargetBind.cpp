@@ -6,51 +6,52 @@
 #include "jni/support/JniSupport.h"
 #include "jni/support/JniSupportFetch.h"
 
-// ---- Methods of binding
+// ---- Binding options: how a port can recognise a bound target, and whether it binds targets automatically
 
-// The binding methods, in the order in which Java receives them. `getter` is the method of the Java class
-// BindingCapability that returns whether it contains the binding method.
+// The binding options, in the order in which Java receives them. `getter` is the method of the Java class
+// BindingCapability that returns whether the option is set.
 constexpr struct {
     RM_BindingSupport bit;
     const char* getter;
-} BINDING_METHODS[] = {
+} BINDING_OPTIONS[] = {
     {BIND_TO_WWPN, "canBindToWwpn"},        {BIND_TO_WWNN, "canBindToWwnn"},          {BIND_TO_D_ID, "canBindToDid"},
     {BIND_AUTOMAP, "isAutomappingEnabled"}, {BIND_CONFIGURED, "isBindingConfigured"},
 };
 
-// Reads a set of binding methods with `readMethods`, and passes it to the Java object `holder`.
+// Reads the binding options of a port with `readOptions`, and passes them to the Java object `holder`. `Word` is the
+// integer type that `readOptions` uses for the bits of RM_BindingSupport.
 template <typename Word>
-static RM_STATUS reportBindingMethods(Java& java, jobject hostArg, jobject portArg, jobject holder,
-                                      Callback<RM_STATUS(HBA_NAME host, HBA_NAME port, Word* methods)> readMethods)
+static RM_STATUS passBindingOptionsToJava(Java& java, jobject hostArg, jobject portArg, jobject holder,
+                                          Callback<RM_STATUS(HBA_NAME host, HBA_NAME port, Word* options)> readOptions)
 {
-    const auto setMethods = java.method<void(jboolean, jboolean, jboolean, jboolean, jboolean)>("BindingCapability",
+    const auto setOptions = java.method<void(jboolean, jboolean, jboolean, jboolean, jboolean)>("BindingCapability",
                                                                                                 "SetBindingCapability");
     const auto [host, port] = java.readAddress(hostArg, portArg);
-    Word methods = 0;
-    const RM_STATUS status = readMethods(host, port, &methods);
-    const auto hasMethod = [&](size_t index) { return (methods & BINDING_METHODS[index].bit) != 0; };
+    Word options = 0;
+    const RM_STATUS status = readOptions(host, port, &options);
+    const auto isSet = [&](size_t index) { return (options & BINDING_OPTIONS[index].bit) != 0; };
     if (status == RM_STATUS_OK)
-        setMethods(holder, hasMethod(0), hasMethod(1), hasMethod(2), hasMethod(3), hasMethod(4));
+        setOptions(holder, isSet(0), isSet(1), isSet(2), isSet(3), isSet(4));
     return status;
 }
 
-// Reads which methods the port supports to bind its targets.
+// Reads which binding options the port supports.
 jint Java_RmApiJni_JniGetBindingCapability(JNIEnv* env, jobject, jobject host, jobject port, jobject holder)
 {
     return runNative(env, [&](Java& java) {
-        return reportBindingMethods<uint32_t>(java, host, port, holder, RM_GetBindingCapability);
+        return passBindingOptionsToJava<uint32_t>(java, host, port, holder, RM_GetBindingCapability);
     });
 }
 
-// Reads which methods the port uses to bind its targets. `source` selects the current or the configured methods.
+// Reads which binding options the port uses. `source` selects the current or the configured options.
 jint Java_RmApiJni_JniGetBindingSupport(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint source,
                                         jobject holder)
 {
     return runNative(env, [&](Java& java) {
-        return reportBindingMethods<int32_t>(java, hostArg, portArg, holder,
-                                             [&](HBA_NAME host, HBA_NAME port, int32_t* methods) {
-                                                 return RM_GetBindingSupport(host, port, source, methods);
-                                             });
+        return passBindingOptionsToJava<int32_t>(java, hostArg, portArg, holder,
+                                                 [&](HBA_NAME host, HBA_NAME port, int32_t* options) {
+                                                     return RM_GetBindingSupport(host, port, source, options);
+                                                 });
     });
 }
 
@@ -58,11 +59,11 @@ jint Java_RmApiJni_JniSetBindingSupport(JNIEnv* env, jobject, jobject hostArg, j
 {
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        uint32_t methods = 0;
-        for (const auto& method : BINDING_METHODS)
-            if (java.method<jboolean()>("BindingCapability", method.getter)(wanted))
-                methods |= method.bit;
-        return RM_SetBindingSupport(host, port, methods);
+        uint32_t options = 0;
+        for (const auto& option : BINDING_OPTIONS)
+            if (java.method<jboolean()>("BindingCapability", option.getter)(wanted))
+                options |= option.bit;
+        return RM_SetBindingSupport(host, port, options);
     });
 }
 
@@ -141,6 +142,7 @@ static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobje
         // meaning of the others is not known.
         const auto bit = [&](int number) { return (state->flags >> number & 1) != 0; };
         const jobject target = newTarget();
+        // The front end expects BRIDGE_EXCEPTION if the VM cannot create this text.
         const jobject device =
             java.runStep({.code = BRIDGE_EXCEPTION}, [&] { return java.make<String>(entry.OSDeviceName); });
         setTarget(target, entry.wwnn, entry.wwpn, entry.pathID, entry.targetID, entry.lun, entry.d_id, entry.FcpLun,
@@ -257,7 +259,9 @@ jint Java_RmApiJni_JniSetPersistentBinding(JNIEnv* env, jobject, jobject hostArg
         type.checkFrontEndVersionByMethod<void(jint)>("setStatus");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         SingleBindingList binding(readBinding(type, target));
-        isNodeExist(target);  // the result is not used, but an exception ends the native before the change
+        // Only lets Java refuse the change: if isNodeExist() throws an exception, the native ends before it changes the
+        // bindings. The result is not used.
+        isNodeExist(target);
 
         if (const RM_STATUS failed = RM_SetPersistentBinding(host, port, BIND_STORED, binding.list()))
             return failed;

@@ -11,9 +11,10 @@
 
 using VMHostInfo = Object<"VMHostInfo">;
 
-// Returns the text in a field of type wchar_t. The field contains a text of type char (see the top of this file).
+// Returns the text in a field of type wchar_t. The text consists of single bytes, because hosts send it in this form,
+// and the management library does not convert it.
 template <size_t N>
-static std::string_view getText(const wchar_t (&field)[N])
+static std::string_view getCharText(const wchar_t (&field)[N])
 {
     const char* bytes = reinterpret_cast<const char*>(field);
     return {bytes, strnlen(bytes, sizeof field)};
@@ -47,7 +48,9 @@ jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobje
         const auto newInfo =
             java.lookUpClass("VMHostInfo").constructor<String, String, String, Object<"java/lang/Long">>();
         const auto newLong = java.lookUpClass("java/lang/Long").constructor<jlong>();
-        std::optional<Method<void(VMHostInfo)>> setInfo;  // remains empty if the class of `holder` has no such method
+        // In Java, `holder` can be null or any object. If it has no method setVMHostInfo(), `setInfo` remains empty.
+        // The native then only checks that the host can be read.
+        std::optional<Method<void(VMHostInfo)>> setInfo;
         if (holder)
             java.runCatchingFailure([&] { setInfo = java.getClass(holder).method<void(VMHostInfo)>("setVMHostInfo"); });
 
@@ -56,8 +59,8 @@ jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobje
         RM_VM_HOST_INFO record{};
         const RM_STATUS status = RM_VMGetHostInfo(host, port, &record);
         if (status == RM_STATUS_OK && setInfo)
-            (*setInfo)(holder, newInfo(getText(record.texts[0]), getText(record.texts[1]), getText(record.texts[2]),
-                                       newLong(jlong(record.number))));
+            (*setInfo)(holder, newInfo(getCharText(record.texts[0]), getCharText(record.texts[1]),
+                                       getCharText(record.texts[2]), newLong(jlong(record.number))));
         return status;
     });
 }
@@ -74,7 +77,8 @@ jint Java_RmApiJni_JniGetVMachineList(JNIEnv* env, jobject, jobject hostArg, job
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto machines = fetchList(&RM_VM_LIST::entries, createFetchOptions(FIRST_CAPACITY),
                                         [&](RM_VM_LIST* buffer) { return RM_ListVM(host, port, buffer); });
-        list.fill(machines.entries, [&](const RM_VM_ID& machine) { return java.make<String>(getText(machine.text)); });
+        list.fill(machines.entries,
+                  [&](const RM_VM_ID& machine) { return java.make<String>(getCharText(machine.text)); });
         return machines.status;
     });
 }
@@ -98,8 +102,8 @@ jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, job
         // If this setter throws an exception, the Java code that has called the native must receive the exception.
         constexpr jobject NO_HOST_INFO = nullptr;  // only JniGetVMHostInfo() reads the description of the host
         if (status == RM_STATUS_OK)
-            setInfo.callAndPropagateException(info, record.number, NO_HOST_INFO, getText(record.name), record.memory,
-                                              record.state, getText(record.guestOs));
+            setInfo.callAndPropagateException(info, record.number, NO_HOST_INFO, getCharText(record.name),
+                                              record.memory, record.state, getCharText(record.guestOs));
         return status;
     });
 }
@@ -138,6 +142,7 @@ jint Java_RmApiJni_JniGetVPortListFromVM(JNIEnv* env, jobject, jobject hostArg, 
         list.fill(ports.entries, [&](const RM_VPORT_ENTRY& entry) -> jobject {
             if (entry.wwpn == HBA_NAME{})  // an unused entry
                 return nullptr;
+            // A name is null if the VM could not create its object. The port is listed even without this name.
             const jobject wwpn = GetWWNJObject(java, entry.wwpn), wwnn = GetWWNJObject(java, entry.wwnn);
             const jobject info = newInfo();
             setHost(info, hostArg);

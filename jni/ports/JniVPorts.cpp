@@ -62,15 +62,15 @@ jint Java_RmApiJni_JniGetVportCount(JNIEnv* env, jobject, jobject hostArg, jobje
 jint Java_RmApiJni_JniGetVportInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject virtualPort,
                                    jobject info)
 {
-    constexpr uint8_t FIRST_FLAG = 0x1;  // the driver defines what this flag means
     // The front end expects BRIDGE_EXCEPTION from this native even if only the VM could not create an object.
     return runNative(env, {.noObjectCode = BRIDGE_EXCEPTION}, [&](Java& java) {
         const auto setInfo = java.method<void(jint, String, jboolean)>("VportInfo", "SetVportInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION};
         const RM_STATUS status = RM_VPGetAttributes(host, port, java.readWwn(virtualPort), &record);
+        const bool hasLowestFlag = (record.flags & 0x1) != 0;  // the meaning of this flag is not documented
         if (status == RM_STATUS_OK)
-            setInfo(info, record.fcId, record.name, (record.flags & FIRST_FLAG) != 0);
+            setInfo(info, record.fcId, record.name, hasLowestFlag);
         return status;
     });
 }
@@ -113,10 +113,12 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
         // After this failure, the virtual port exists, but has not logged in to the fabric.
         if (status == RM_STATUS_ERROR_VPORT_FAILED)
             removeVirtualPortUnlessFabricIsReady(address, record);
+        // `record` now contains the names of the new virtual port.
         if (status == RM_STATUS_OK)
             java.setWwn(wwnn, record.wwnn);
         if (status == RM_STATUS_OK && hasGeneratedNames)
             java.setWwn(wwpn, record.wwpn);
+        // After a failure, the checklist shows which condition is not met.
         std::apply([&](auto... areMet) { setResult(info, wwpn, wwnn, areMet...); },
                    createReadinessChecklist(record.readiness));
         return status;

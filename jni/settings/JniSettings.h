@@ -22,8 +22,8 @@ RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const Key
 // Restarts the management services and the discovery daemon. Returns the exit status of the script that starts the
 // discovery daemon, or -1 if this script could not run.
 int restartServices();
-// Restarts only the management services.
-void restartManagementServices();
+// Restarts only the management services, and not the discovery daemon.
+void restartServicesExceptDiscovery();
 // Sets whether the system starts a service when it boots. Does not start or stop the service now.
 void setServiceEnabled(const char* unit, bool isEnabled);
 

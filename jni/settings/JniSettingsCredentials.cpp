@@ -35,7 +35,8 @@ static void setDefaultCredentials(CIMCredentials& credentials)
     copyText(credentials.nameSpace, "root/dovove");
 }
 
-// Reads the stored credentials for CIM hosts. ("PCIM" in the name means the same as "CIM".)
+// Reads the stored credentials for CIM hosts. ("PCIM" in the name means the same as "CIM".) Always returns
+// RM_STATUS_OK, because each value that is not stored has a default.
 RM_STATUS readPCIMCredentials(CIMCredentials* credentials)
 {
     jniTrace(" JNI: readPCIMCredentials()\n");

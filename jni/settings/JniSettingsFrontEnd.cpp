@@ -62,7 +62,8 @@ std::string readOptionValue(const Option& option, const char* defaultValue)
     return getKeyValue(OPTIONS_SETTINGS_FILE, option.key, value, sizeof value) == RM_STATUS_OK ? value : defaultValue;
 }
 
-// Reads a number such as "0.25". OPTIONS_SETTINGS_FILE contains numbers with a decimal point. So this function uses
+// Reads the position of the splitter, which divides the window of the front end into two parts. The position is a
+// number such as "0.25". OPTIONS_SETTINGS_FILE contains numbers with a decimal point. So this function uses
 // from_chars(): functions such as atof() expect a decimal comma if the language of the user has one.
 double readSplitterPosition()
 {
@@ -90,7 +91,8 @@ std::string formatOptionValue(jint number)
     return std::to_string(number);
 }
 
-// The Java methods that return the options of one type
+// The Java methods that return the options of one type: the switches (jboolean), the numbers of the window (jint), or
+// the position of the splitter (jdouble)
 template <typename Type>
 class OptionGetters {
 public:
@@ -100,7 +102,8 @@ public:
             m_getters.emplace_back(option, type.method<Type()>(option.getter));
     }
 
-    std::string formatLines(jobject object) const
+    // Reads the options from the Java object. Returns their lines for OPTIONS_SETTINGS_FILE.
+    std::string formatOptionLines(jobject object) const
     {
         std::string lines;
         for (const auto& [option, get] : m_getters)
@@ -144,9 +147,9 @@ jint Java_RmApiJni_JniSetRMOptions(JNIEnv* env, jobject, jobject options)
         const OptionGetters<jint> window(type, WINDOW);
         const OptionGetters<jdouble> splitter(type, SPLITTER);
 
-        std::string content = switches.formatLines(options);
-        content += window.formatLines(options);
-        content += splitter.formatLines(options);
+        std::string content = switches.formatOptionLines(options);
+        content += window.formatOptionLines(options);
+        content += splitter.formatOptionLines(options);
         const RM_STATUS status = replaceFileContent(OPTIONS_SETTINGS_FILE, content);
         if (status == RM_STATUS_OK)
             java.traceNativeName(" NOT DONE");  // the text is wrong, but the traces have always contained it

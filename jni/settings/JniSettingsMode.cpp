@@ -234,7 +234,7 @@ void updateServices(const ManagementSettings& before, const ManagementSettings& 
     if (after.port != before.port)
         restartServices();  // also restarts the discovery daemon, which reads the port only when it starts
     else if (after != before)
-        restartManagementServices();
+        restartServicesExceptDiscovery();
     if (before.mode == WITHOUT_DAEMONS)
         setServiceEnabled(AGENT, true);
 }
@@ -264,7 +264,8 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
     // Restart the services even if the access of the groups could not be changed. The new settings are already stored.
     // So if the user tries again, the native finds no difference, and does not restart the services.
     updateServices(before, after);
-    // A system without management groups is only a failure if the access of the groups had to change.
+    // If the mode was SECURED before and remains SECURED, updateGroupAccessToSettings() also fails on a system without
+    // management groups. This failure does not matter, because the access of the groups did not have to change.
     const bool isFailureRelevant = changesGroupAccess || failed != RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
     if (failed && isFailureRelevant)
         return failed;

@@ -13,6 +13,7 @@ static int runScript(const char* installDirectory, std::vector<std::string> argu
     return runTrustedScript(arguments);
 }
 
+// Restarts the management services and the discovery daemon. Failures of the first two scripts are not reported.
 int restartServices()
 {
     // With "-g", the first script also stops the discovery daemon. The last script starts this daemon again.
@@ -21,12 +22,12 @@ int restartServices()
     return runScript(DIREZE_INSTALL_DIR, {"start_tvxdiscovery.sh"});
 }
 
-void restartManagementServices()
+void restartServicesExceptDiscovery()
 {
     char directory[256] = "";
     RM_GetAppInstallDirA(directory, sizeof directory);
     // With "-w", the scripts do not stop or start the discovery daemon. This daemon needs a restart only if the TCP
-    // port of the agents has changed, and then the native calls restartServices().
+    // port of the agents has changed. JniSetManagementMode then calls restartServices() instead.
     runScript(directory, {"stop_vorevuzad.sh", "-w"});
     runScript(directory, {"start_vorevuzad.sh", "-w"});
 }

@@ -40,7 +40,7 @@ void jniPrint(const char* format, ...)
     va_end(arguments);
 }
 
-// Prints bytes in hexadecimal, such as "0a ff 00 ".
+// Prints bytes in hexadecimal, such as "0a ff 00 ", and flushes all output streams. Always returns 0.
 int dumpmem(const void* data, size_t length)
 {
     for (const uint8_t byte : std::span(static_cast<const uint8_t*>(data), length))
@@ -67,7 +67,7 @@ struct BlockerState {
 
 // The object is never destroyed, because Java threads can still use it after the static objects of this
 // library have been destroyed.
-BlockerState& getBlockerState()
+BlockerState& getTerminationBlockerState()
 {
     static auto& state = *new BlockerState;
     return state;
@@ -77,24 +77,24 @@ BlockerState& getBlockerState()
 
 TerminationBlocker::TerminationBlocker()
 {
-    std::unique_lock lock(getBlockerState().lock);
+    std::unique_lock lock(getTerminationBlockerState().lock);
     // If the process is already ending, this thread waits until the process has ended, and the native does not begin.
-    getBlockerState().changed.wait(lock, [] { return !getBlockerState().isProcessEnding; });
-    ++getBlockerState().blockerCount;
+    getTerminationBlockerState().changed.wait(lock, [] { return !getTerminationBlockerState().isProcessEnding; });
+    ++getTerminationBlockerState().blockerCount;
 }
 
 TerminationBlocker::~TerminationBlocker()
 {
-    std::lock_guard lock(getBlockerState().lock);
-    --getBlockerState().blockerCount;
-    getBlockerState().changed.notify_all();
+    std::lock_guard lock(getTerminationBlockerState().lock);
+    --getTerminationBlockerState().blockerCount;
+    getTerminationBlockerState().changed.notify_all();
 }
 
 void TerminationBlocker::waitForAllBlockers()
 {
-    std::unique_lock lock(getBlockerState().lock);
-    getBlockerState().isProcessEnding = true;
-    getBlockerState().changed.wait(lock, [] { return getBlockerState().blockerCount == 0; });
+    std::unique_lock lock(getTerminationBlockerState().lock);
+    getTerminationBlockerState().isProcessEnding = true;
+    getTerminationBlockerState().changed.wait(lock, [] { return getTerminationBlockerState().blockerCount == 0; });
 }
 
 // ---- Running the body of a native
@@ -102,10 +102,11 @@ void TerminationBlocker::waitForAllBlockers()
 // Runs the body of a native. Returns RM_STATUS_OK, or the code of the failure that has ended the body.
 static jint runNativeBody(JNIEnv* env, const NativeOptions& options, const char* name, Callback<void(Java&)> body)
 try {
-    constexpr jint LOCAL_REFERENCES = 256;
+    constexpr jint LOCAL_REFERENCES = 256;  // a native can use this many Java objects at the same time
     if (options.trace) {
-        // `name` is a complete name, such as "Java_RmApiJni_JniNewThread". If `options.trace` is not empty, it contains
-        // another name, but without the prefix.
+        // Normally, options.trace is empty, and the trace shows `name`, such as "Java_RmApiJni_JniNewThread". The
+        // traces of some natives have always shown another name. Then options.trace is this name without the prefix
+        // "Java_RmApiJni_".
         const bool hasOtherName = *options.trace;
         jniTrace(" JNI: %s%s()\n", hasOtherName ? "Java_RmApiJni_" : name, options.trace);
     }

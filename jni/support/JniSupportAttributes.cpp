@@ -75,6 +75,9 @@ static JavaValue computeValue(const AttributeRow& row, const AttributeValues& va
     return Argument<String>(texts.emplace_front(row.computeText(values)));
 }
 
+// Calls the Java method. Each row describes one argument of the method. Its value comes from the attribute block, or is
+// calculated from the block. Rows of the kind GIVEN are the exception: the native itself passes their values in
+// `given`.
 void AttributeSetter::operator()(jobject object, const AttributeValues& values, JavaValues given) const
 {
     std::forward_list<std::string> texts;

@@ -254,6 +254,7 @@ void Java::setWwn(jobject wwn, HBA_NAME name)
     Method<void(ByteArray)>(lookUpNameMembers(JavaValue::WWN).set)(wwn, name);
 }
 
+// `address` contains the 6 bytes of the MAC address, followed by two zero bytes (see readMac()).
 void Java::setMac(jobject mac, HBA_NAME address)
 {
     Method<void(ByteArray)>(lookUpNameMembers(JavaValue::MAC).set)(mac, address);
@@ -327,7 +328,7 @@ const JavaList& Java::lookUpListMembers()
     JavaList& list = m_cachedMembers.list;
     if (!list.m_java) {
         const JavaClass type = lookUpClass("java/util/ArrayList");
-        type.checkFrontEndVersionByConstructor();
+        type.checkFrontEndVersionByConstructor();  // natives create no lists, but must fail without this constructor
         list.m_size = type.lookUpMember("size", SIGNATURE_OF<jint()>);
         list.m_get = type.lookUpMember("get", SIGNATURE_OF<Element(jint)>);
         list.m_insert = type.lookUpMember("add", SIGNATURE_OF<void(jint, Element)>);

@@ -71,8 +71,9 @@ protected:
         return isupper(parameter.type[0]) || parameter.type == "byte[]";
     }
 
-    // Returns a port of this host if the parameter is a port. For other parameters, returns an empty object of the
-    // right type, or zero.
+    // Returns an argument for this parameter. Of the parameters with the type Wwn, Mac or byte[], those with the name
+    // "port" receive a port of this host, and all others receive LOCAL_HOST, which consists of zeros. Other parameters
+    // receive an empty object of the right type, or zero.
     static Java createArgument(const Parameter& parameter)
     {
         if (parameter.type == "Wwn" || parameter.type == "Mac" || parameter.type == "byte[]")

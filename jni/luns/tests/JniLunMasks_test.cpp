@@ -97,8 +97,7 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     selectRemotePort({"set 0 lun-0-maskable 0"});
 
     // Mask LUN 1 at once, without storing the mask. readMasks() returns a character for each of the six LUNs: "m" if
-    // the LUN is masked, and otherwise "-". (IN_EFFECT and STORED select the list that is changed. SELECT_IN_EFFECT and
-    // SELECT_STORED select the list that is read.)
+    // the LUN is masked, and otherwise "-".
     EXPECT_EQ(setMask(IN_EFFECT, ONE_LUN, 1, MASK), RM_STATUS_OK);
     EXPECT_EQ(readMasks(SELECT_IN_EFFECT), "-m----");
     EXPECT_EQ(readMasks(SELECT_STORED), "------");
@@ -113,8 +112,11 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     EXPECT_EQ(readMasks(SELECT_STORED), "mm-mmm");
     EXPECT_EQ(readMaskOfTarget(SELECT_STORED), MASKED);
     EXPECT_EQ(readMaskOfTarget(SELECT_IN_EFFECT), NOT_MASKED);
-    constexpr int LEVEL_0 = 0, LEVEL_2 = 2;  // both levels mean the whole port
-    EXPECT_EQ(readMaskOfPort(LEVEL_0, SELECT_STORED), NOT_MASKED);
+
+    // The native that reads the mask of a whole port has level numbers of its own: 1 means the target, and any other
+    // number means the port. So this test can read the mask of the port with 0 and with 2.
+    constexpr int PORT_LEVEL = 0, OTHER_PORT_LEVEL = 2;
+    EXPECT_EQ(readMaskOfPort(PORT_LEVEL, SELECT_STORED), NOT_MASKED);
 
     // Another native reads only the masks of given LUNs. Call it for a masked LUN, and for a LUN that does not exist.
     const Java maskedLun = createObject("LunInfo").set("fcpLun", luns[5]["fcpLun"]);
@@ -138,7 +140,7 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     EXPECT_EQ(setMask(STORED, ONE_LUN, UNKNOWN_LUN, MASK), RM_STATUS_ERROR_PARAM_VALUE);
 
     EXPECT_EQ(setMask(STORED, WHOLE_PORT, ANY_LUN, MASK), RM_STATUS_OK);
-    EXPECT_EQ(readMaskOfPort(LEVEL_2, SELECT_STORED), MASKED);
+    EXPECT_EQ(readMaskOfPort(OTHER_PORT_LEVEL, SELECT_STORED), MASKED);
 
     // The agent refuses a change. The native must report this.
     agent->refuse(opcodes::SET_LUN_MASK, RM_STATUS_ERROR_TARGET_NOT_FOUND);

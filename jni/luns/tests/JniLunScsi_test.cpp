@@ -148,15 +148,18 @@ TEST_F(Luns, FailsForLocalLunWithoutInquiryData)
     EXPECT_EQ(readLunAttributes(lun), RM_STATUS_ERROR);
 }
 
-TEST_F(Luns, SomeFailuresPreventList)
+TEST_F(Luns, SomeRefusedRequestsPreventLunList)
 {
     constexpr int OFF = 0, UNKNOWN = 2;  // OAS states of a LUN
     constexpr size_t LUNS_OF_TARGET = 6;
     selectRemotePort();
 
-    // To list the LUNs, the native also reads their masks, their priorities, and settings of the port. The agent
-    // refuses one of these requests. A refusal contains a vendor code and an explanation, which only matters for the
-    // request for attributes. `status` is what the native must return.
+    // To list the LUNs, the native also reads their masks, their priorities, and settings of the port. In each row, the
+    // agent refuses one of these requests. The native can list the LUNs without their priorities, and also without
+    // their masks if the agent gives no special reason. After any other refusal, it must return `status` and no LUNs.
+    //
+    // A refusal contains two numbers: a vendor code and an explanation. The library uses the explanation only for the
+    // attributes of the adapter.
     const struct {
         const char* title;
         const char* opcode;

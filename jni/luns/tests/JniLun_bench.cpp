@@ -63,8 +63,9 @@ void listLuns(benchmark::State& state)
 }
 BENCHMARK(listLuns)->Arg(100)->Arg(2000);
 
-// Makes the same calls to the management API as the native, with buffers of the same size.
-void callManagementApiDirectly(benchmark::State& state)
+// Makes the same calls to the management API as JniGetLunList, the native that listLuns() measures. The buffers have
+// the same sizes.
+void listLunsWithoutNative(benchmark::State& state)
 {
     constexpr int LUNS_IN_FIRST_BUFFER = 256, INQUIRY_SIZE = 255;
     constexpr uint32_t ATTRIBUTE_BLOCK_SIZE = 4096, MAX_PARAMETERS = 256;
@@ -80,6 +81,7 @@ void callManagementApiDirectly(benchmark::State& state)
             RM_ScsiReportLUNs(lunTarget.host, lunTarget.port, lunTarget.target, luns.data(), int32_t(luns.size() * 8),
                               sense, sizeof sense);
         RM_GetHBAAttributes(lunTarget.host, lunTarget.port, reinterpret_cast<RM_AttributeBlock*>(buffer.data()), &size);
+        // The native also reports the priority of each LUN (OAS).
         if (RM_GetHBAFeature(lunTarget.host, lunTarget.port, FEATURE_OAS_SUPPORTED, &value) == RM_STATUS_OK &&
             value == 1) {
             RM_GetHBAFeature(lunTarget.host, lunTarget.port, FEATURE_QUORVAL_SUPPORTED, &value);
@@ -87,6 +89,7 @@ void callManagementApiDirectly(benchmark::State& state)
             RM_GetOASLunList(lunTarget.host, lunTarget.port, lunTarget.port, lunTarget.target, OAS_CURRENT,
                              reinterpret_cast<RM_OAS_LUN_LIST*>(buffer.data()));
         }
+        // The type of the driver and its parameters say which LUN is the highest that the native may list.
         RM_GetDriverType(lunTarget.host, lunTarget.port, &value);
         RM_GetDriverParams(lunTarget.host, lunTarget.port, reinterpret_cast<RM_DriverParam*>(buffer.data()), &count);
         for (const uint64_t lun : std::span(luns).subspan(1))
@@ -95,10 +98,11 @@ void callManagementApiDirectly(benchmark::State& state)
                 state.SkipWithError("the call failed");
     }
 }
-BENCHMARK(callManagementApiDirectly)->Arg(100)->Arg(2000);
+BENCHMARK(listLunsWithoutNative)->Arg(100)->Arg(2000);
 
-// Makes the same calls to Java as the native: it reads three names, and then creates and fills an object for each LUN.
-void callJavaDirectly(benchmark::State& state)
+// Makes the same calls to Java as JniGetLunList, the native that listLuns() measures: it reads three names, and then
+// creates and fills an object for each LUN.
+void fillJavaListWithoutNative(benchmark::State& state)
 {
     constexpr jint LOCAL_REFERENCES = 8;
     constexpr jint NAMES = 3, NAME_SIZE = 8;  // the names of host, port and target have eight bytes each
@@ -132,6 +136,6 @@ void callJavaDirectly(benchmark::State& state)
         env->PopLocalFrame(nullptr);
     }
 }
-BENCHMARK(callJavaDirectly)->Arg(100)->Arg(2000);
+BENCHMARK(fillJavaListWithoutNative)->Arg(100)->Arg(2000);
 
 }  // namespace

@@ -72,7 +72,7 @@ TEST_P(LunsOfBothHosts, ListsAndDescribesEachTypeOfLun)
     // List the LUNs of the virtual port. The third LUN is a changer, which this list reports as a disk.
     const Java virtualPortLuns = readVirtualPortLunList(VIRTUAL_PORT_TARGET);
     ASSERT_THAT(collectNumbers(virtualPortLuns, "lunType"), ElementsAre(DISK, TAPE, DISK, CONTROLLER));
-    EXPECT_EQ(virtualPortLuns[1].lastArguments("setMasked"), nullptr);
+    EXPECT_EQ(virtualPortLuns[1].lastArguments("setMasked"), nullptr) << "the native reads no masks for a virtual port";
 
     // Read the description of a LUN of the virtual port, which has 4,000,000,000 blocks.
     EXPECT_EQ(readVirtualPortLun(VIRTUAL_PORT_TARGET, virtualPortLuns[0]), RM_STATUS_OK);
@@ -111,8 +111,9 @@ TEST_P(LunsOfBothHosts, ListsMoreLunsThanFirstBufferHolds)
 
 TEST_P(LunsOfBothHosts, DriverLimitsLunsOfPortButNotOfVirtualPort)
 {
-    // With the setting port-parameter, the driver has its parameter max-luns also for a single port. The default value
-    // of max-luns is 255, so this is the highest LUN that the native may list for the port. The target has 300 LUNs.
+    // The driver parameter max-luns says which LUN is the highest that the native may list for a port. Its default
+    // value is 255, and the target has 300 LUNs. The native reads only the parameters of the port. So the test makes
+    // max-luns a parameter of the port, because it normally is a global parameter.
     constexpr int LUNS_FROM_0_TO_255 = 256, ALL_LUNS = 300;
     selectPort(isLocal(), {ADD_VIRTUAL_PORT, "set 0 port-parameter max-luns"});
     EXPECT_EQ(readLunList(largeTarget).size(), LUNS_FROM_0_TO_255);

@@ -157,7 +157,7 @@ TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
     }
 }
 
-TEST_F(Boot, DoesNotAccessAdapterForUnknownKind)
+TEST_F(Boot, UnknownKindOfBootSettingsCausesNoAdapterAccess)
 {
     // The read succeeds. Java receives zeros for the settings that all kinds have, such as the link speed. It receives
     // no values for other settings.

@@ -102,20 +102,20 @@ TEST_F(Chip, SetsAndReadsParameters)
 
 TEST_F(Chip, WritesAndReadsPriorityGroups)
 {
+    // The simulated chip uses two groups. setGroups() configures three new groups, but the chip does not use them yet.
     ASSERT_EQ(setGroups(BANDWIDTHS), RM_STATUS_OK);
     EXPECT_EQ(setGroups({50, 30, 30, 0, 0, 0, 0, 0}), RM_STATUS_ERROR_INVALID_ARG) << "the sum must be 100 percent";
 
-    // Java receives the number of groups that the chip supports, whether both ends of the link agree, the number of
-    // current groups, and the number of new groups. Then it receives seven arrays of RM_ETS_PG_INFO. setGroups() has
-    // only changed the number of new groups and the last two arrays.
+    // Java receives four numbers: how many groups the chip supports, whether both ends of the link agree, how many
+    // groups are in use, and how many are configured. Then it receives seven arrays of RM_ETS_PG_INFO.
     EXPECT_EQ(readGroups().lastArguments("SetFcoePgGetInfo"),
-              (JavaList{8, 1, 2, 3,                                             // both ends agree; 2 current groups
+              (JavaList{8, 1, 2, 3,                                             // both ends agree; 2 groups are in use
                         Bytes{0x10, 0x11, 0x12, 0x13, 0x14, 0x15, 0x16, 0x17},  // one value for each priority
-                        Bytes{1, 2, 0, 0, 0, 0, 0, 0},                          // `fixed`: these bytes never change
-                        Bytes{2, 3, 3, 0, 0, 0, 0, 0},                          // `fixed2`: these bytes never change
-                        Bytes{0x18, 0xE7, 0, 0, 0, 0, 0, 0},                    // current groups: a bit for a priority
+                        Bytes{1, 2, 0, 0, 0, 0, 0, 0},                          // `fixed`: the same for each chip
+                        Bytes{2, 3, 3, 0, 0, 0, 0, 0},                          // `fixed2`: the same for each chip
+                        Bytes{0x18, 0xE7, 0, 0, 0, 0, 0, 0},                    // groups in use: a bit for a priority
                         Bytes{60, 40, 0, 0, 0, 0, 0, 0},                        // their bandwidth in percent
-                        BIT_MAPS, BANDWIDTHS}));                                // the new groups
+                        BIT_MAPS, BANDWIDTHS}));                                // the configured groups
 }
 
 TEST_F(Chip, WritesAndReadsFipInBothLayouts)

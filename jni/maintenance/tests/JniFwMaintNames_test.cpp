@@ -141,20 +141,18 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
     EXPECT_THAT(request, testing::HasSubstr(formatHex(OTHER_WWPN) + formatHex(OTHER_WWNN)));
     EXPECT_THAT(request, testing::HasSubstr("80000001")) << "this is CHANGE_KIND in hexadecimal digits";
 
-    // Read the names of one kind. Most values that Java receives result from the status in the reply of the agent.
+    // Read the names of one kind. The reply of the agent contains the names and an RM_WWN_STATUS (`state.status`). The
+    // other values of `state` follow from this status.
     const struct {
         const char* title;
         int which;
-        char status;  // a value of RM_WWN_STATUS as a digit
         NameState state;
     } rows[] = {
         {"current names, which are volatile",
          WWN_READ_CURRENT,
-         '3',
          {.isCurrentVolatile = true, .supportsVolatileNames = true, .status = RM_WWN_STATUS_CURRENT_VOLATILE}},
         {"pending names, which are volatile",
          WWN_READ_PENDING,
-         '7',
          {.isChangePending = true,
           .isPendingVolatile = true,
           .needsDriverRestart = true,
@@ -162,29 +160,27 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
           .status = RM_WWN_STATUS_VOLATILE_AFTER_RESTART}},
         {"pending names, which are not volatile",
          WWN_READ_PENDING,
-         '8',
          {.isChangePending = true,
           .needsDriverRestart = true,
           .supportsVolatileNames = false,
           .status = RM_WWN_STATUS_NON_VOLATILE_AFTER_RESTART}},
         {"factory names, for which the status of a pending change has no meaning",
          WWN_READ_FACTORY,
-         '7',
          {.supportsVolatileNames = false, .status = RM_WWN_STATUS_VOLATILE_AFTER_RESTART}},
     };
     const NamePair agentNames{OTHER_WWPN, OTHER_WWNN};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        // The agent refuses to report whether the port supports volatile names. So Java only receives that the port
-        // supports them if its current names are volatile.
+        // The agent refuses to report whether the port supports volatile names. So the native can only conclude this
+        // from the status: a port whose current names are volatile supports them.
         //
         // The reply with the names consists of an unused word, the status, the WWPN and the WWNN.
         constexpr char UNUSED_WORD[] = "000000c9";
         agent.replyNormally();
         agent.refuse(opcodes::CAN_CHANGE_NAMES, RM_STATUS_ERROR_HBA_BUSY);
-        agent.sendOrder(formatAcceptOrder(opcodes::PORT_NAMES, UNUSED_WORD + std::string("0000000") + row.status +
-                                                                   formatHex(agentNames.first) +
-                                                                   formatHex(agentNames.second)));
+        agent.sendOrder(
+            formatAcceptOrder(opcodes::PORT_NAMES, UNUSED_WORD + ("0000000" + std::to_string(row.state.status)) +
+                                                       formatHex(agentNames.first) + formatHex(agentNames.second)));
 
         // The native returns the status of its last request. If it only reads the current names, this
         // is the refused request.

@@ -296,8 +296,9 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
     EXPECT_EQ(createRouteWithNative(13), RM_STATUS_ERROR);
     EXPECT_EQ(describePaths(), "exported 0 1 2 3 4 5 6 7 8 9 10 11");
 
-    // Path 9 becomes the first path of the new route, and takes the place of path 0. The paths 1 to 7 follow, because a
-    // route has at most eight paths. The other paths become free.
+    // The native creates a route from all exported paths of the selected disk. Path 9 is requested as the first path,
+    // so it changes places with path 0. But a route has at most eight paths: these are now the paths 9 and 1 to 7. The
+    // other paths become free.
     constexpr int FIRST_PATH = 9;
     ASSERT_EQ(createRouteWithNative(FIRST_PATH), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 9, route 1 2 3 4 5 6 7");
@@ -456,7 +457,9 @@ TEST_F(Changes, OptionsOfRouteCanBeChangedAndRead)
 
 TEST_F(Changes, NewControlTypeReplacesWholeRecord)
 {
-    // The control record of a route contains either one primary path, or a set of paths.
+    // The control record of a route says how the route uses its paths. It contains either one primary path, or a set of
+    // eight slots. A slot can contain a path. In this test, setControl() changes the control type, which says what the
+    // record contains.
 
     // createPayrollRoute() creates a route with the paths 0, 1 and 2, and exports the paths 3 and 4. The old record has
     // a primary path. It also contains some bytes at places that a set of paths does not use.
@@ -468,8 +471,8 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     oldControl.set.reserved = oldControl.set.slots[0].reserved = OLD_BYTE;
     ASSERT_EQ(RM_mplSetRouteControl(host, PORT, &readRouteNames().back(), &oldControl), RM_STATUS_OK);
 
-    // The new record has a set with the two paths of the route, 1 and 2, and no old bytes. The slot argument is not
-    // used for a new set.
+    // Change the type from a primary path to a set. The new record has a set with the two paths of the route, 1 and 2,
+    // and no old bytes. The slot argument has no effect, because the record had no set before.
     constexpr int INVALID_SLOT = 99;
     const mplIdentifier& sharedDisk = allPaths[0].validationId;
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, INVALID_SLOT), RM_STATUS_OK);
@@ -488,7 +491,8 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     constexpr int HAS_NO_PRIMARY_PATH = 6;
     EXPECT_EQ(makePrimary("payroll", 2), HAS_NO_PRIMARY_PATH);
 
-    // If the route already has a set, the native only marks one of its eight slots as used. The last slot is slot 7.
+    // The record already contains a set now. If the same type is set again, the native only marks the given slot as
+    // used, even if the slot contains no path. The last of the eight slots is slot 7.
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, 8), RM_STATUS_ERROR);
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, -1), RM_STATUS_ERROR);
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, 7), RM_STATUS_OK);
@@ -507,7 +511,8 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
 
 TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
 {
-    // The new route "payroll" contains the paths 0, 1 and 2.
+    // The new route "payroll" contains the paths 0, 1 and 2 to the shared disk. createPayrollRoute() also selects this
+    // disk.
     prepareHost();
     createPayrollRoute();
 
@@ -528,7 +533,9 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
         {STATE, true, {ENABLED, 0, 0, 0, 0}},
     };
     const Java view = createObject("RendlowTemplate");
-    const std::string keepSelectedDisk = formatPath(1);  // with the text of a path, the native selects no other disk
+    // JniMpSetPathStatus() first selects the disk with the given text. But if it receives the text of a path instead,
+    // the shared disk remains selected.
+    const std::string keepSelectedDisk = formatPath(1);
     for (const auto& step : steps) {
         SCOPED_TRACE(testing::Message() << "item " << step.item << " changes to " << step.value);
         EXPECT_EQ(setPathStatus(keepSelectedDisk, 1, step.item, step.value), RM_STATUS_OK);
@@ -612,7 +619,8 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
     agent->replyNormally();
     EXPECT_EQ(describePaths(), "exported 0 1") << "none of these attempts may create a route";
 
-    // Target 0 is bound to its WWPN. So its paths can be used.
+    // Target 0 is bound to its WWPN. So its paths can be used. The new route contains both exported paths to the
+    // selected disk, 0 and 1. Then path 2 is added, which is free.
     EXPECT_EQ(createRouteWithNative(1, BINDINGS_TO_CHECK), RM_STATUS_OK);
     EXPECT_EQ(addPath(2), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 1, route 0 2");
@@ -669,6 +677,8 @@ TEST_F(Changes, NoPathIsLostIfRequestFails)
     exportPaths({3});
     ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
 
+    // testWithEachCallFailing() calls the native, and lets the agent refuse one of its requests each time.
+    // listChanges() defines what the native must then return, and where the paths must be.
     sim::AgentCalls requests(*agent, "refuse", "ff 0 4d");  // reason, explanation, and the status REFUSED (0x4d)
     for (const Change& change : listChanges()) {
         SCOPED_TRACE(change.title);

@@ -16,9 +16,8 @@ class LostReplies : public MultipathTest {
 protected:
     LostReplies() : MultipathTest("jni-multipath-lost=10.164.0.2") {}
 
-    // Creates a route for the selected disk. Its first path is path 4. The route also contains the other exported paths
-    // of this disk, up to eight paths in all.
-    Java createRouteWithPath4() const
+    // Creates a route from all exported paths of the selected disk, but from at most eight. Its first path is path 4.
+    Java createRouteFromExportedPaths() const
     {
         constexpr int BINDINGS_TO_CHECK = 1;  // has no effect for this type of driver
         return callNative("JniMpCreateRoute", {PORT, BINDINGS_TO_CHECK, formatPath(4)});
@@ -40,14 +39,14 @@ TEST_F(LostReplies, PathsAreExportedAgainIfRouteWasNotCreated)
     Numbers pathsOfSharedDisk(PATHS_OF_SHARED_DISK);
     std::iota(pathsOfSharedDisk.begin(), pathsOfSharedDisk.end(), 0);  // the paths 0 to 11
     exportPaths(pathsOfSharedDisk);
-    ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);  // any of these paths selects the shared disk
+    ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);  // the native creates a route for the selected disk
 
     // The agent refuses to create the route. All paths must be exported again, even after RM_STATUS_ERROR, which is
     // also the status of a lost reply.
     for (const RM_STATUS refusal : {RM_STATUS_ERROR_TARGET_MODE, RM_STATUS_ERROR}) {
         SCOPED_TRACE(testing::Message() << "refused with status " << refusal);
         agent->refuse(opcodes::CREATE_ROUTE, refusal);
-        EXPECT_EQ(createRouteWithPath4(), refusal);
+        EXPECT_EQ(createRouteFromExportedPaths(), refusal);
         EXPECT_EQ(countExportedPaths(), PATHS_OF_SHARED_DISK);
     }
 
@@ -56,7 +55,7 @@ TEST_F(LostReplies, PathsAreExportedAgainIfRouteWasNotCreated)
     constexpr size_t MAX_PATHS_OF_ROUTE = 8;
     agent->replyNormallyTo(opcodes::CREATE_ROUTE);
     agent->carryOutWithoutReply(opcodes::CREATE_ROUTE);
-    EXPECT_EQ(createRouteWithPath4(), RM_STATUS_ERROR);
+    EXPECT_EQ(createRouteFromExportedPaths(), RM_STATUS_ERROR);
     EXPECT_EQ(countExportedPaths(), 0u);
     const mplIdentifier newRoute = allPaths[4].pathId;  // a route has the identifier of its first path
     EXPECT_EQ(readPathsOfRoute(newRoute).size(), MAX_PATHS_OF_ROUTE);
@@ -66,7 +65,7 @@ TEST_F(LostReplies, PathsAreExportedAgainIfRouteWasNotCreated)
     makeAllPathsFree();
     exportPaths(pathsOfSharedDisk);
     setReply(opcodes::CREATE_ROUTE, "");
-    EXPECT_EQ(createRouteWithPath4(), RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(createRouteFromExportedPaths(), RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(countExportedPaths(), PATHS_OF_SHARED_DISK);
 }
 
@@ -76,9 +75,11 @@ TEST_F(LostReplies, PathsAreExportedAgainIfTheirImportFailed)
     exportPaths({3, 4});
     ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
 
-    // The agent imports both paths for the new route, but its reply is lost.
+    // The native wants to create a route from both exported paths. First it imports them, which takes them away from
+    // the operating system. The agent carries this out, but its reply is lost. So the native must export both paths
+    // again.
     agent->carryOutWithoutReply(opcodes::IMPORT_PATHS);
-    EXPECT_EQ(createRouteWithPath4(), RM_STATUS_ERROR);
+    EXPECT_EQ(createRouteFromExportedPaths(), RM_STATUS_ERROR);
     EXPECT_EQ(countExportedPaths(), 2u);
 
     // The agent imports path 4 for an existing route, but its reply is lost again. Then the agent refuses to add this
@@ -105,7 +106,7 @@ TEST_F(LostReplies, PathsStayInRouteIfRepeatedRequestIsRefused)
     const int offset = 0, count = 1, reserved = 0;
     const std::string exportedCount = bytesOf(count);
     const std::string exportedList = bytesOf(offset, mplIdentifier(path.validationId), count, reserved, path);
-    ASSERT_EQ(createRouteWithPath4(), RM_STATUS_OK);
+    ASSERT_EQ(createRouteFromExportedPaths(), RM_STATUS_OK);
 
     // From now on, the agent sends the replies that were prepared above, as if the route did not exist yet. Only the
     // request that creates the route reaches the driver.
@@ -114,7 +115,7 @@ TEST_F(LostReplies, PathsStayInRouteIfRepeatedRequestIsRefused)
     setReply(opcodes::EXPORTED_PATHS_OF_DEVICE, exportedList);
     setReply(opcodes::IMPORT_PATHS, bytesOf(success));
     forgetReceivedRequests();
-    EXPECT_EQ(createRouteWithPath4(), RM_STATUS_ERROR_DUPLICATE);
+    EXPECT_EQ(createRouteFromExportedPaths(), RM_STATUS_ERROR_DUPLICATE);
     EXPECT_TRUE(hasReceivedRequest(opcodes::CREATE_ROUTE)) << "the native must try to create the route";
     EXPECT_FALSE(hasReceivedRequest(opcodes::EXPORT_PATHS)) << "the paths must stay in the route";
 }

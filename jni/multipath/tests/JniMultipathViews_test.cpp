@@ -97,13 +97,15 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
               (JavaList{type, PATH_COUNT, formatAllPaths(), 0, " "}));
     EXPECT_EQ(selectDiskOfPath(13), UNKNOWN_DEVICE);
 
-    // Some paths are exported, but the host has no route. An invalid path is shown if it is free, as path 27 is, but
-    // not if it is exported, as path 6 is. For a disk without a route, Java receives blanks or an empty text in place
-    // of the names. formatPathInfo() receives the free paths to a disk, and then the exported paths.
+    // Some paths are exported, but the host has no route. Two natives show a disk, and the front end expects different
+    // texts from them if the disk has no route (see formatRouteInfo()).
+    //
+    // Two paths are invalid. Path 27 is shown, because it is free. Path 6 is not shown, because it is exported.
     exportPaths({5, 6, 7, 13});
     markPathAsInvalid(6);
     markPathAsInvalid(27);
-    const JavaList pathsOfSecondDisk = formatPathInfo(type, {27}, {13});
+    const Numbers freePaths = {27}, exportedPaths = {13};
+    const JavaList pathsOfSecondDisk = formatPathInfo(type, freePaths, exportedPaths);
     Java view = viewDiskOfPath(13);
     EXPECT_EQ(view.lastArguments("SetMpRouteInfo"), formatRouteInfo(type, "  ", 0, ""));
     EXPECT_EQ(view.lastArguments("SetMpRoutePathInfo"), pathsOfSecondDisk);
@@ -163,7 +165,7 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
         }
 }
 
-TEST_F(Views, TextWithLengthOfPathKeepsSelectedDevice)
+TEST_F(Views, TextOfPathKeepsOrChangesSelectedDevice)
 {
     // The front end sometimes passes the text of a path to JniGetMpRouteConfig(), in place of the identifier
     // of a disk. The native recognises such a text by its length, 47 to 50 characters, and shows the disk
@@ -184,7 +186,8 @@ TEST_F(Views, TextWithLengthOfPathKeepsSelectedDevice)
         EXPECT_EQ(viewDisk(formatPath(0))["routeName"], expectedRoute);
     }
 
-    // JniMpIsPathTargetARouteTarget() selects the disk of an exported path, and reports whether this disk has a route.
+    // Another native, JniMpIsPathTargetARouteTarget(), does not keep the selected disk if it receives the text of an
+    // exported path. It selects the disk of this path, and reports whether the disk has a route.
     const Java view = createObject("RendlowTemplate");
     const auto selectDiskOfExportedPath = [&](int number) {
         return callNative("JniMpIsPathTargetARouteTarget", {PORT, formatPath(number), view});
@@ -293,7 +296,7 @@ TEST_F(Views, FormatsEachTypeOfIdentifier)
     }
 }
 
-TEST_F(Views, EachFailureHasItsStatus)
+TEST_F(Views, RefusedRequestsAndInvalidArgumentsHaveExpectedStatus)
 {
     constexpr int OK = RM_STATUS_OK, ERROR = RM_STATUS_ERROR, NO_DRIVER = RM_STATUS_ERROR_NOT_SUPPORTED;
     prepareHost(SCSI_ADDRESSES);
@@ -316,13 +319,19 @@ TEST_F(Views, EachFailureHasItsStatus)
         std::string title, refusedOpcode;
         JavaList expectedResults;
     } rows[] = {
+        // The first three natives need the type of the driver.
         {"type of the driver", opcodes::MULTIPATH_DRIVER_KIND, {NO_DRIVER, NO_DRIVER, NO_DRIVER, OK}},
+        // The text of a path contains the number of the adapter. Only the second native formats such a text.
         {"number of the adapter", opcodes::DEVICE_INSTANCE, {OK, UNKNOWN_DEVICE, OK, OK}},
+        // All four natives read the routes.
         {"number of routes", opcodes::ROUTE_COUNT, {ERROR, UNKNOWN_DEVICE, ERROR, ERROR}},
         {"routes", opcodes::ROUTES, {ERROR, UNKNOWN_DEVICE, ERROR, ERROR}},
+        // Only the two natives that show a disk read the paths of its route.
         {"paths of a route", opcodes::PATHS_OF_ROUTE, {OK, UNKNOWN_DEVICE, ERROR, OK}},
+        // The first three natives show the free paths.
         {"number of free paths", opcodes::FREE_PATH_COUNT, {ERROR, ERROR, ERROR, OK}},
         {"free paths", opcodes::FREE_PATHS, {ERROR, ERROR, ERROR, OK}},
+        // The first three natives then show no exported paths. But the last native searches for its path among them.
         {"exported paths", opcodes::EXPORTED_PATHS, {OK, OK, OK, ERROR}},
     };
     for (const auto& row : rows) {
@@ -369,7 +378,7 @@ TEST_F(Views, EachFailureHasItsStatus)
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
 }
 
-TEST_F(Views, LocalPortCausesNoRequestButSelectsHost)
+TEST_F(Views, NativesSelectTheirHostEvenIfPortIsLocal)
 {
     // Natives for the multipath driver do not support local ports. But most natives with a host argument select this
     // host, even if they fail. Later natives use the selected host.
@@ -377,15 +386,16 @@ TEST_F(Views, LocalPortCausesNoRequestButSelectsHost)
     const sim::Port& localPort = port(DIREZOV_G5);
     const HBA_NAME localName = wwpnOf(localPort);
     const Java view = createObject("RendlowTemplate");
-    ASSERT_EQ(callNative("JniGetMpHostEnabled", {LOCAL_HOST, PORT}), 0);
+    ASSERT_EQ(callNative("JniGetMpHostEnabled", {LOCAL_HOST, PORT}), 0);  // selects this host
     agent->replyNormally();
 
-    // The local host is selected. JniGetMpAdapterNumber() receives the remote host as its argument, but does not select
-    // it. So the next native still works on the local host, and fails.
+    // JniGetMpAdapterNumber() is the exception: it receives the remote host as its argument, but does not select it. So
+    // this host is still selected. The next native uses the selected host, and fails.
     EXPECT_EQ(callNative("JniGetMpAdapterNumber", {host, localName}), localPort->board);
     EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_ERROR);
 
-    // These natives select the remote host, but receive the WWPN of a local port.
+    // These natives fail, because they receive the WWPN of a local port. But the first one has already selected the
+    // remote host.
     constexpr int TARGET_NUMBER = 0, LUN = 1, UNUSED = 0;
     EXPECT_EQ(callNative("JniGetHostMpConfig", {host, localName, view}), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(callNative("JniGetTargetMpRouteInfo",
@@ -396,8 +406,8 @@ TEST_F(Views, LocalPortCausesNoRequestButSelectsHost)
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
     EXPECT_EQ(view["platformType"], nullptr) << "the failed natives must not change the Java object";
 
-    // These natives have selected the remote host. So the next native reads its settings through one of its own ports.
-    // The names of the two ports differ only in the last byte.
+    // The remote host is selected now. So the next native can read the settings of this host through one of the host's
+    // own ports. The names of its two ports differ only in the last byte.
     constexpr size_t LAST_BYTE = 7;
     HBA_NAME secondPort = PORT;
     secondPort.wwn[LAST_BYTE] = 1;

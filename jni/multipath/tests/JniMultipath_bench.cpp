@@ -71,8 +71,9 @@ void readRouteToLastDevice(benchmark::State& state)
 }
 BENCHMARK(readRouteToLastDevice)->UseRealTime();
 
-// Sends the same requests as the native that readRouteToLastDevice() calls.
-void requestLastDeviceDirectly(benchmark::State& state)
+// Sends the same requests as JniGetTargetMpRouteInfo, the native that readRouteToLastDevice() measures. This native
+// reads the routes twice: first it searches them for the device, and then it shows the route to this device.
+void readRouteToLastDeviceWithoutNative(benchmark::State& state)
 {
     const HBA_NAME host = prepareHost(MAX_ROUTES);
     const auto routes = makeEntryList(&mplRouteList::routeCount, MAX_ROUTES);
@@ -100,6 +101,6 @@ void requestLastDeviceDirectly(benchmark::State& state)
         return status | readPaths(RM_mplGetExportedPaths, {}, MAX_ROUTES);
     });
 }
-BENCHMARK(requestLastDeviceDirectly)->UseRealTime();
+BENCHMARK(readRouteToLastDeviceWithoutNative)->UseRealTime();
 
 }  // namespace

@@ -51,7 +51,7 @@ protected:
 
 }  // namespace
 
-TEST_F(PortSettings, OtherTextsThanEnabledSwitchFirmwareParameterOff)
+TEST_F(PortSettings, OnlyTextEnabledSwitchesFirmwareParameterOn)
 {
     // The topology is the only parameter whose value is a number. All other parameters are switches: the text
     // "Enabled", in upper or lower case, switches them on. Any other text switches them off.

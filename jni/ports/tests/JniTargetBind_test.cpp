@@ -149,7 +149,8 @@ TEST_F(Bindings, RefusesInvalidNameOnlyIfBindingUsesIt)
     EXPECT_EQ(bind(createBinding(NODE_BY_WWNN).set("portWwnString", "none"), STORE_ONLY), RM_STATUS_OK);
     EXPECT_EQ(readStoredBindings()[0]["nodeWwn"], WWNN);
 
-    // The characters between the bytes of a name are ignored, and so is any text after the name.
+    // Between two bytes of a name, the native skips exactly one character, even if this is a digit such as the "a" in
+    // "20a01". It also ignores any text after the eighth byte.
     constexpr char VALID_NAME[] = "20a01 AA-bb.cc/dd:ee:ffc0, node 7";
     constexpr int OTHER_TARGET_NUMBER = 10;  // the first binding already uses TARGET_NUMBER
     EXPECT_EQ(bind(createBinding(NODE_BY_WWPN, OTHER_TARGET_NUMBER).set("portWwnString", VALID_NAME), STORE_ONLY),

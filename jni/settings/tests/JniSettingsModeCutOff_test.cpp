@@ -10,8 +10,9 @@
 
 using ModeCutOff = ManagementMode;
 
-// The access lists say what the members of the management groups can do. The note is a file by which
-// programs of root find out that the groups can write the settings.
+// In the mode SECURED, access lists let the members of the management groups write the settings files. As long as they
+// can do this, a file must exist that this test calls the note. It contains copies of some settings. The programs of
+// this system that run as root use these copies, because the members cannot change them (see common/SettingsNote.h).
 TEST_F(ModeCutOff, RepeatedCallCompletesInterruptedChange)
 {
     const auto readAccessLists = [] {

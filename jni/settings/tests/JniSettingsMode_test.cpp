@@ -65,7 +65,7 @@ TEST_F(ManagementMode, ServicesRestartEvenIfSignalArrivesDuringChange)
     EXPECT_EQ(takeStartedScripts(), RESTART);
 }
 
-TEST_F(ManagementMode, OtherSettingsAreStoredAndRestartServices)
+TEST_F(ManagementMode, SettingsBesidesModeAreStoredAndRestartServices)
 {
     // Change the settings that do not belong to the mode, one after the other. Each change must restart the services.
     const Java mode = createMode(MANAGED);
@@ -79,7 +79,7 @@ TEST_F(ManagementMode, OtherSettingsAreStoredAndRestartServices)
     }
     constexpr bool READ_ONLY = true, NOT_MODIFIABLE = false, EXCLUDED = true;
     EXPECT_EQ(readMode(), Java(JavaList{MANAGED, READ_ONLY, NOT_MODIFIABLE, AGENT_PORT, "10.81.0.8", EXCLUDED}));
-    EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "ClientOperationMode"), "locked");
+    EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "ClientOperationMode"), "locked") << "this means NOT_MODIFIABLE";
 
     // In the mode MANAGING, a host has no address of a management host, and cannot be excluded. So the native accepts a
     // null in place of the address.
@@ -144,7 +144,7 @@ TEST_F(ManagementMode, UnknownModeNumberLeavesModeUnchanged)
     EXPECT_EQ(takeStartedScripts(), "");
 }
 
-TEST_F(ManagementMode, OtherSettingsCanChangeWithoutManagementGroups)
+TEST_F(ManagementMode, SettingsBesidesModeCanChangeWithoutManagementGroups)
 {
     for (const Mode mode : {SECURED, LOCAL}) {
         SCOPED_TRACE(mode == SECURED ? "SECURED" : "LOCAL");

@@ -91,7 +91,7 @@ protected:
 
 }  // namespace
 
-TEST_F(FrontEndSettings, OptionsHaveDefaultsUntilAllAreStored)
+TEST_F(FrontEndSettings, MissingOrEmptyFileOfOptionsIsFilledWithDefaults)
 {
     constexpr int UNKNOWN = -1;  // the front end has not stored the position and the size of its window yet
     constexpr mode_t ACCESS_RIGHTS = 0777;
@@ -118,7 +118,8 @@ TEST_F(FrontEndSettings, OptionsHaveDefaultsUntilAllAreStored)
     EXPECT_EQ(file.st_gid, GROUP);
     EXPECT_EQ(file.st_mode & ACCESS_RIGHTS, 0640u);
 
-    // A switch that is missing in the file is off, and so is a switch with a value in upper case.
+    // A file that already contains options is not filled with defaults. A switch that is missing in such a file is off,
+    // and so is a switch with a value in upper case.
     replaceFile(OPTIONS_SETTINGS_FILE, "Other:1\nToolTips:TRUE\n");
     EXPECT_EQ(readOptions(),
               Java(JavaList{false, false, false, false, false, UNKNOWN, UNKNOWN, UNKNOWN, UNKNOWN, 0.0}));
@@ -132,8 +133,8 @@ TEST_F(FrontEndSettings, OptionsHaveDefaultsUntilAllAreStored)
     EXPECT_EQ(readOptions(), Java(JavaList{false, true, false, true, true, -20, 30, 800, 600, 0.5}));
 }
 
-// The context is a text that the front end stores and reads.
-TEST_F(FrontEndSettings, ContextIsFirstLineOfFile)
+// The context is a text that the front end stores and reads. Only the first line of its file counts.
+TEST_F(FrontEndSettings, ContextAndShownAdaptersCanBeRead)
 {
     EXPECT_EQ(callNative("JniGetDirezeContext"), "") << "there is no file yet";
 
@@ -147,7 +148,7 @@ TEST_F(FrontEndSettings, ContextIsFirstLineOfFile)
     EXPECT_EQ(readContent(CONTEXT_FILE), longestContext);
     EXPECT_EQ(callNative("JniGetDirezeContext"), longestContext);
 
-    // The front end can also read a setting that says which adapters it has to show.
+    // Another native reads the setting that says which adapters the front end has to show.
     EXPECT_EQ(callNative("JniGetAdapterSet"), "");
     replaceKeyValue(MAIN_SETTINGS_FILE, "AdapterSet", "FC");
     EXPECT_EQ(callNative("JniGetAdapterSet"), "FC");
@@ -161,7 +162,8 @@ TEST_F(FrontEndSettings, EachPortHasItsOwnAlias)
     // There is no file with aliases yet.
     EXPECT_EQ(callNative("JniReadHbaAlias", {port}), RM_STATUS_ERROR_FILE_NOT_FOUND);
 
-    // The file contains only the alias of another port.
+    // The file contains only the alias of another port. The front end expects this status for a port without an alias,
+    // in spite of its name.
     EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort("db-host", OTHER_PORT)}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniReadHbaAlias", {port}), RM_STATUS_ERROR_NULL_BUFFER);
 
@@ -170,7 +172,8 @@ TEST_F(FrontEndSettings, EachPortHasItsOwnAlias)
     testChangeWithJavaExceptions("JniWriteHbaAlias", createPort("old"), {ALIASES_FILE});
     EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort(longestAlias + "===")}), RM_STATUS_OK);
 
-    // An alias with a line end is refused, because it could change the line of another port.
+    // An alias with a line end is refused, because it could change the line of another port. The native returns the
+    // same status as for a file that cannot be written.
     EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort("a\n10:00:00:00:00:00:00:02=taken")}),
               RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(readContent(ALIASES_FILE),

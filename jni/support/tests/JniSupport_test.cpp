@@ -397,6 +397,9 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
 {
     // An attribute consists of a tag and a value. AttributeSetter passes attributes to a Java method. In this test, the
     // method belongs to the class PrintWriter, so the test can compare the printed text.
+    //
+    // An attribute with an incomplete value counts as missing. The method then receives the default of the row: the
+    // second argument of row::text() or row::number(). If a row of text has no such argument, its default is "Unknown".
 
     // The tags of the attributes. The value of SHORT has fewer bytes than a number. The length of CUT is 9, but the
     // block ends after the first byte of its value.
