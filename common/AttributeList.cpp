@@ -25,8 +25,8 @@ static char* appendEntryHeader(uint32_t* count, char* position, uint16_t tag, si
 
 // Appends an entry. Its value consists of the `length` bytes at `value`, followed by zeros up to paddedLength bytes.
 // Adds 1 to *count, and the size of the entry to *used.
-static char* appendPaddedBytes(uint32_t* count, char* position, uint16_t tag, const void* value, size_t length,
-                               size_t paddedLength, uint16_t* used, uint16_t bufferSize)
+static char* appendPaddedEntryToList(uint32_t* count, char* position, uint16_t tag, const void* value, size_t length,
+                                     size_t paddedLength, uint16_t* used, uint16_t bufferSize)
 {
     char* to = appendEntryHeader(count, position, tag, paddedLength, used, bufferSize);
     if (!to)
@@ -37,11 +37,11 @@ static char* appendPaddedBytes(uint32_t* count, char* position, uint16_t tag, co
     return to + paddedLength;
 }
 
-static char* appendBytes(uint32_t* count, char* position, uint16_t tag, const void* value, size_t length,
-                         uint16_t* used, uint16_t bufferSize)
+static char* appendEntryToList(uint32_t* count, char* position, uint16_t tag, const void* value, size_t length,
+                               uint16_t* used, uint16_t bufferSize)
 {
     const size_t paddedLength = length;  // only texts are padded
-    return appendPaddedBytes(count, position, tag, value, length, paddedLength, used, bufferSize);
+    return appendPaddedEntryToList(count, position, tag, value, length, paddedLength, used, bufferSize);
 }
 
 // Returns the length of a text after padding. The padding consists of one to four NULs, so that the length is a
@@ -54,32 +54,33 @@ static size_t computePaddedTextLength(size_t length)
 char* appendBinaryCharAttribute(uint32_t* count, char* position, uint16_t tag, const void* value, uint16_t length,
                                 uint16_t* used, uint16_t bufferSize)
 {
-    return appendBytes(count, position, tag, value, length, used, bufferSize);
+    return appendEntryToList(count, position, tag, value, length, used, bufferSize);
 }
 
 char* appendInt16Attribute(uint32_t* count, char* position, uint16_t tag, uint16_t value, uint16_t* used,
                            uint16_t bufferSize)
 {
-    return appendBytes(count, position, tag, &value, sizeof value, used, bufferSize);
+    return appendEntryToList(count, position, tag, &value, sizeof value, used, bufferSize);
 }
 
 char* appendInt32Attribute(uint32_t* count, char* position, uint16_t tag, uint32_t value, uint16_t* used,
                            uint16_t bufferSize)
 {
-    return appendBytes(count, position, tag, &value, sizeof value, used, bufferSize);
+    return appendEntryToList(count, position, tag, &value, sizeof value, used, bufferSize);
 }
 
 char* appendInt64Attribute(uint32_t* count, char* position, uint16_t tag, uint64_t value, uint16_t* used,
                            uint16_t bufferSize)
 {
-    return appendBytes(count, position, tag, &value, sizeof value, used, bufferSize);
+    return appendEntryToList(count, position, tag, &value, sizeof value, used, bufferSize);
 }
 
 char* appendStringAttribute(uint32_t* count, char* position, uint16_t tag, const char* text, uint16_t* used,
                             uint16_t bufferSize)
 {
     const size_t length = strlen(text);
-    return appendPaddedBytes(count, position, tag, text, length, computePaddedTextLength(length), used, bufferSize);
+    return appendPaddedEntryToList(count, position, tag, text, length, computePaddedTextLength(length), used,
+                                   bufferSize);
 }
 
 // Reads this entry, and returns the position of the next one.
@@ -122,7 +123,7 @@ bool AttributeWriter::addBytes(uint16_t tag, const void* value, size_t length)
 {
     if (!ok())
         return false;
-    char* const entryEnd = appendBytes(m_count, m_position, tag, value, length, &m_listLength, m_size);
+    char* const entryEnd = appendEntryToList(m_count, m_position, tag, value, length, &m_listLength, m_size);
     return finishEntry(entryEnd);
 }
 
@@ -141,8 +142,8 @@ bool AttributeWriter::addText(uint16_t tag, std::string_view value)
     if (!ok())
         return false;
     const size_t paddedLength = computePaddedTextLength(value.size());
-    char* const entryEnd =
-        appendPaddedBytes(m_count, m_position, tag, value.data(), value.size(), paddedLength, &m_listLength, m_size);
+    char* const entryEnd = appendPaddedEntryToList(m_count, m_position, tag, value.data(), value.size(), paddedLength,
+                                                   &m_listLength, m_size);
     return finishEntry(entryEnd);
 }
 

@@ -43,6 +43,8 @@ static ResolvedPath createResolveFailure(int error, bool isLinkOfOtherUser = fal
     return {Descriptor(), "", isLinkOfOtherUser};
 }
 
+// Returns the directory to which the path leads, and the last name of the path, which is the name of the file in this
+// directory.
 ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
 {
     if (path.empty())
@@ -59,6 +61,8 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         if (!isMissingFile && (!entry || fstat(entry.get(), &status) != 0))
             break;
         const bool isLink = S_ISLNK(status.st_mode);
+        // This includes a link at the end of the path, even if it would not be followed. So the caller gets the same
+        // error for every path with such a link.
         const bool isLinkOfOtherUser = isLink && status.st_uid != 0 && status.st_uid != geteuid();
         if (isLinkOfOtherUser)
             return createResolveFailure(EACCES, isLinkOfOtherUser);
@@ -118,7 +122,7 @@ Descriptor openRegularFile(const std::string& path, bool followsLinksOfOthers)
     return Descriptor(open(("/proc/self/fd/" + std::to_string(found.get())).c_str(), O_RDONLY | O_CLOEXEC));
 }
 
-// Fails if the path leads through a symbolic link that belongs neither to root nor to the caller.
+// Creates the directory, unless a part of its path is a symbolic link that belongs neither to root nor to the caller.
 bool createDirectoryUnlessLinkOfOtherUser(const std::string& path, mode_t mode)
 {
     const ResolvedPath place = resolvePath(path, /* followsLastLink */ false);
@@ -128,6 +132,7 @@ bool createDirectoryUnlessLinkOfOtherUser(const std::string& path, mode_t mode)
 std::vector<std::string> listDirectory(const Descriptor& directory)
 {
     std::vector<std::string> names;
+    // The directory may have been opened with O_PATH. Such a descriptor cannot be read, so open the directory again.
     Descriptor readable(openat(directory.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     const std::unique_ptr<DIR, int (*)(DIR*)> listing(readable ? fdopendir(readable.get()) : nullptr, closedir);
     if (!listing)

@@ -197,7 +197,7 @@ int runTrustedScript(const std::vector<std::string>& arguments, int output)
 // that had the same id. The name of the process cannot add lines to this text, because the kernel writes a line end in
 // the name as "\n". The function compares the real user ID, because a set-user-ID program changes only the effective
 // one.
-static bool isMatchingProcess(const std::string& status, std::string_view name, bool isDaemon)
+static bool isTrustedProcessWithName(const std::string& status, std::string_view name, bool isDaemon)
 {
     const auto readNumberAfter = [&](const char* line) {
         const size_t begin = status.find(line);
@@ -221,7 +221,7 @@ pid_t findProcess(std::string_view name, bool isDaemon, const std::function<void
         const std::string path = "/proc/" + entry + "/status";
         std::string status;
         if (readWholeFile(path.c_str(), status)) {
-            if (isMatchingProcess(status, name, isDaemon))
+            if (isTrustedProcessWithName(status, name, isDaemon))
                 return std::stoi(entry);
         } else if (errno != ENOENT && errno != ESRCH) {  // with these two codes, the process has just ended
             report(path.c_str());

@@ -24,10 +24,12 @@ std::string RemoveAllWhiteSpaces(std::string_view text)
 
 bool ValidateCredentialsString(std::string_view text)
 {
-    // Two commas in succession mean that a field is empty. They are allowed only for the fourth of the six fields, the
-    // name space. The last field is the password, which may contain commas itself. The function splits it like the
-    // other fields, but examines only the first CHECKED_PARTS parts of the line. So it refuses the password "a,,b", but
-    // accepts "a,b,c,d,,e".
+    // A line has six fields. Only the fourth field, the name space, may be empty. Two commas in succession mean that
+    // the field between them is empty.
+    //
+    // The last field is the password, which may contain commas. They look like commas between fields, so the password
+    // "a,,b" is refused. But only the beginning of the line is checked, and the password "a,b,c,d,,e" is accepted. Do
+    // not check more parts: lines with such passwords would become invalid.
     constexpr int CHECKED_PARTS = 7, PARTS_BEFORE_NAME_SPACE = 3;
     for (int part = 1; part <= CHECKED_PARTS; ++part) {
         const size_t end = text.find(',');

@@ -86,8 +86,8 @@ void LogMessage2(FILE* stream, const char* format, ...)
 }
 
 // Returns the character for the text column of a dump: the byte itself if it is a visible ASCII character, and
-// otherwise a dot. firstVisible is the first character that counts as visible: a blank or '!'.
-static char getVisibleCharacter(uint8_t byte, char firstVisible)
+// otherwise a dot. firstVisible is ' ' if blanks count as visible, and otherwise the next character, '!'.
+static char getCharacterOrDot(uint8_t byte, char firstVisible)
 {
     return byte >= uint8_t(firstVisible) && byte <= '~' ? char(byte) : '.';
 }
@@ -95,6 +95,7 @@ static char getVisibleCharacter(uint8_t byte, char firstVisible)
 void LogWords(FILE* stream, const void* buffer, uint32_t size, const char* caption)
 {
     constexpr uint32_t BYTES_PER_LINE = 32;
+    constexpr char FIRST_VISIBLE = ' ';
     if (!stream)
         return;
     const auto* bytes = static_cast<const uint8_t*>(buffer);
@@ -113,7 +114,7 @@ void LogWords(FILE* stream, const void* buffer, uint32_t size, const char* capti
                 continue;
             }
             fprintf(stream, "%02x", bytes[start + i]);
-            text[i] = getVisibleCharacter(bytes[start + i], ' ');
+            text[i] = getCharacterOrDot(bytes[start + i], FIRST_VISIBLE);
         }
         fprintf(stream, " %s", text);
     }
@@ -146,6 +147,8 @@ void DumpBytesAscii(const void* buffer, uint32_t size)
 {
     const auto* bytes = static_cast<const uint8_t*>(buffer);
     constexpr uint32_t BYTES_PER_LINE = 16;
+    constexpr uint32_t COLUMNS_PER_BYTE = 3;  // a byte is printed as a blank and two digits
+    constexpr char FIRST_VISIBLE = '!';       // so a blank is printed as a dot
     char text[BYTES_PER_LINE + 1] = "";
     rm_printf("\nByte Dump");
     for (uint32_t i = 0; i < size; ++i) {
@@ -153,10 +156,13 @@ void DumpBytesAscii(const void* buffer, uint32_t size)
         if (column == 0)
             rm_printf("\n%04x:", i);
         rm_printf(" %02x", bytes[i]);
-        text[column] = getVisibleCharacter(bytes[i], '!');
+        text[column] = getCharacterOrDot(bytes[i], FIRST_VISIBLE);
         text[column + 1] = 0;
-        if (column == BYTES_PER_LINE - 1 || i + 1 == size)  // the last byte of a line
-            rm_printf(" %*s%s", int(3 * (BYTES_PER_LINE - 1 - column)), "", text);
+        // After the last byte of a line, print the text. In a shorter line, first print blanks instead of the missing
+        // bytes, so that the texts of all lines begin in the same column.
+        const uint32_t missingBytes = BYTES_PER_LINE - 1 - column;
+        if (missingBytes == 0 || i + 1 == size)
+            rm_printf(" %*s%s", int(COLUMNS_PER_BYTE * missingBytes), "", text);
     }
 }
 
@@ -300,11 +306,12 @@ void riz_stop_timer()
     clock_gettime(CLOCK_REALTIME, &timerStop);
 }
 
-// Returns the time between the calls of riz_start_timer() and riz_stop_timer().
+// Returns the time between the last calls of riz_start_timer() and riz_stop_timer(). The fraction of the second is in
+// units of 1024 nanoseconds. This is nearly a microsecond, so callers print the fraction as six decimal places.
 void diff_timer(uint32_t* seconds, uint32_t* fraction)
 {
     constexpr long NANOSECONDS_PER_SECOND = 1000000000L;
-    constexpr int UNIT_BITS = 10;  // the fraction is returned in units of 1024 nanoseconds
+    constexpr int UNIT_BITS = 10;  // a shift by 10 bits divides by 1024
     const bool borrow = timerStop.tv_nsec < timerStart.tv_nsec;
     *seconds = uint32_t(timerStop.tv_sec - timerStart.tv_sec - borrow);
     *fraction = uint32_t((timerStop.tv_nsec - timerStart.tv_nsec + borrow * NANOSECONDS_PER_SECOND) >> UNIT_BITS);

@@ -33,7 +33,7 @@ static bool readSettingsOrNote(const char* path, const char* key, std::string& c
     std::string settings;
     for (const bool isFirstRound : {true, false}) {
         isNote = readWholeFile(SETTINGS_NOTE_FILE, content);
-        if (isNote && isInSettingsNote(content, key))
+        if (isNote && isCopiedInSettingsNote(content, key))
             return true;
         const bool isNoteUnreadable = !isNote && errno != ENOENT;
         if (isNoteUnreadable)
@@ -53,8 +53,8 @@ RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
     *value = 0;
     std::string content;
     bool isNote = false;
-    const bool isRead =
-        usesSettingsNote(path, key) ? readSettingsOrNote(path, key, content, isNote) : readWholeFile(path, content);
+    const bool isRead = isReadFromSettingsNote(path, key) ? readSettingsOrNote(path, key, content, isNote)
+                                                          : readWholeFile(path, content);
     if (!isRead)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     const auto found = findValue(content, key);
@@ -205,6 +205,9 @@ static RM_STATUS setFirmwareDirectoryIfUnset(const char* repository)
     return RM_STATUS_OK;
 }
 
+// Stores the path of the repository, the directory for firmware files, in `path`. Creates the directory if it is
+// missing. Also writes default values for two settings if they are missing: the repository itself (RepositoryDir), and
+// the directory in which the front end first looks for firmware files (LastFWDir).
 RM_STATUS getRepository(char* path)
 {
     if (IsReadOnlyFS())
@@ -324,6 +327,7 @@ RM_STATUS setExclusiveHostMgmnt(const uint32_t* enabled)
 RM_STATUS setMgmntHostIpAddress(const char* address)
 {
     constexpr size_t MAX_ADDRESS_LENGTH = 256;
+    // All functions for the main settings file create the file, even if they fail afterwards.
     createFileIfMissing(MAIN_SETTINGS_FILE);
     if (std::string_view(address).size() > MAX_ADDRESS_LENGTH) {
         rm_printf("setMgmntHostIpAddress: ip address passed in = %s is too long.\n", address);
@@ -336,7 +340,7 @@ RM_STATUS setMgmntHostIpAddress(const char* address)
 // ---- The discovery settings file
 
 // Returns the second field of a line whose fields are separated by colons. Empty fields are not counted.
-static std::string getSecondField(std::string_view line)
+static std::string getSecondColonSeparatedField(std::string_view line)
 {
     line = withoutLineEnd(line);
     line.remove_prefix(std::min(line.find_first_not_of(':'), line.size()));
@@ -361,7 +365,7 @@ RM_STATUS getTcpPortNumber(uint16_t* port)
         if (line.find(AGENT_PORT_KEY) == std::string_view::npos)
             continue;
         status = RM_STATUS_OK;
-        const std::string field = getSecondField(line);
+        const std::string field = getSecondColonSeparatedField(line);
         if (field.empty())
             continue;
         const long number = strtol(field.c_str(), nullptr, 0);

@@ -101,7 +101,7 @@ static bool changeSettingsNote(const char* path, std::span<const KeyValue> value
 {
     std::vector<KeyValue> valuesInNote;
     std::ranges::copy_if(values, std::back_inserter(valuesInNote),
-                         [&](const KeyValue& value) { return usesSettingsNote(path, value.key); });
+                         [&](const KeyValue& value) { return isReadFromSettingsNote(path, value.key); });
     if (valuesInNote.empty())
         return true;
     if (!readWholeFile(SETTINGS_NOTE_FILE, oldNote))
@@ -118,14 +118,16 @@ RM_STATUS editSettingsFile(const char* path, char separator, std::span<const Key
     const FileChangeLock lock(path);
     if (!lock || !std::ranges::all_of(values, isReadable))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
-    // Change the settings note (see SettingsNote.h) first, because root reads some settings only from there. If the
-    // settings file cannot be changed after that, restore the old note.
+    // The settings note is a copy of some settings (see SettingsNote.h). Root reads these settings only from the copy,
+    // so change it first. If the settings file cannot be changed after that, restore the old copy. The caller passes no
+    // function editNote if the copy must not change.
     std::string oldNote;
     if (editNote && !changeSettingsNote(path, values, editNote, oldNote))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     if (changeSettingsFile(path, separator, values, newFileMode, edit))
         return RM_STATUS_OK;
-    if (!oldNote.empty())
+    const bool hasNoteChanged = !oldNote.empty();
+    if (hasNoteChanged)
         replaceFile(SETTINGS_NOTE_FILE, oldNote);
     return RM_STATUS_ERROR_OPENING_RESOURCE;
 }

@@ -26,7 +26,8 @@ static constexpr ProtectedSetting PROTECTED_SETTINGS[] = {
     {DISC_SETTINGS_FILE, "DISCO_LOG_PATH"}, {MAIN_SETTINGS_FILE, SECURE_MODE},
 };
 
-bool usesSettingsNote(const char* path, std::string_view key)
+// Returns whether this process must read the setting from the settings note instead of the settings file `path`.
+bool isReadFromSettingsNote(const char* path, std::string_view key)
 {
     const auto isThisSetting = [&](const ProtectedSetting& setting) {
         std::error_code missing;
@@ -37,14 +38,15 @@ bool usesSettingsNote(const char* path, std::string_view key)
     return std::ranges::any_of(PROTECTED_SETTINGS, isThisSetting) && geteuid() == 0;
 }
 
-bool isInSettingsNote(std::string_view note, std::string_view key)
+bool isCopiedInSettingsNote(std::string_view note, std::string_view key)
 {
     // Each note contains all settings of PROTECTED_SETTINGS. Only SECURE_MODE can be missing: older versions did not
     // write it.
     return key != SECURE_MODE || findValue(note, key);
 }
 
-bool writeSettingsNote()
+// Writes the settings note: a file with a copy of all protected settings, which only root can read and write.
+bool copySettingsToNote()
 {
     const FileChangeLock lock(SETTINGS_NOTE_FILE);
     std::string note;
@@ -75,11 +77,13 @@ static bool restoreSettingsFromNote(const char* file)
     if (isMissing && errno != ENOENT)
         return false;
     for (const ProtectedSetting& setting : PROTECTED_SETTINGS) {
-        if (strcmp(setting.file, file) != 0 || !isInSettingsNote(note, setting.key))
+        if (strcmp(setting.file, file) != 0 || !isCopiedInSettingsNote(note, setting.key))
             continue;
         const std::string_view value = findValue(note, setting.key).value_or("");
-        settings =
-            replaceOrAppendLine(settings, setting.key, value.empty() ? "" : formatSettingsLine({setting.key, value}));
+        // An empty value in the note means that the setting was missing when it was copied. An empty line removes the
+        // setting from the file.
+        const std::string line = value.empty() ? "" : formatSettingsLine({setting.key, value});
+        settings = replaceOrAppendLine(settings, setting.key, line);
     }
     const bool hasNothingToWrite = isMissing && settings.empty();
     return hasNothingToWrite || replaceSettingsFile(file, settings, SETTINGS_FILE_MODE);

@@ -25,17 +25,18 @@ inline bool canMembersWriteSettings()
     return access(SETTINGS_NOTE_FILE, F_OK) == 0;
 }
 
-// Returns whether this process must use the settings note for this setting, if the note exists. This is so if the note
-// contains a copy of the setting, and the caller is root. Other users cannot read the note, and use the settings file.
-bool usesSettingsNote(const char* path, std::string_view key);
+// Returns whether this process must read the setting from the settings note, if the note exists, and not from the
+// settings file `path`. This is so if the note contains a copy of the setting, and the caller is root. Other users
+// cannot read the note, and use the settings file.
+bool isReadFromSettingsNote(const char* path, std::string_view key);
 // Returns false if the settings note was written by an older version, which did not yet copy this key. In this case,
 // read the key from the settings file.
-bool isInSettingsNote(std::string_view note, std::string_view key);
+bool isCopiedInSettingsNote(std::string_view note, std::string_view key);
 
 // These two functions create and remove the settings note, which is the file described above. They are called when the
 // management groups get access to the settings, and when they lose it. The caller must hold the lock for changes of
 // this access, RootLock("groups"). If the functions fail, an existing note remains.
-bool writeSettingsNote();             // copies the settings to the note
+bool copySettingsToNote();            // creates the note, or replaces it
 bool restoreSettingsAndRemoveNote();  // writes the copied settings back to their files, and removes the note
 
 // Computes the value that a path variable of Settings.h would have if gInstallDir and gOptDir had the values installDir

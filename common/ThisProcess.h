@@ -11,7 +11,7 @@
 // instead.
 #pragma once
 
-// Returns the number that an object stores to detect later whether it was copied by fork(). The number is above 0. It
-// differs from the numbers of the parent process and of all earlier parents, because only their objects can have been
-// copied to this process. Other processes can have the same number.
+// Returns how many processes lead to this one by fork(): 1 in the first process, 2 in its forked child, 3 in a child of
+// this child. An object stores this number to detect later whether it was copied by fork(): only objects of the parent
+// process and of its parents can have been copied to this process, and their numbers are lower.
 unsigned getForkGeneration();

@@ -26,8 +26,8 @@ int CRizThreadLock::ReleaseLock()
 
 CRizThread::CRizThread()
 {
-    // Make SIGALRM harmless, in case other code of this process calls alarm(). Without a handler, this signal would end
-    // the process. If the program has its own handler, this handler is kept.
+    // This does not concern the new thread, but the whole process: without a handler, the signal SIGALRM would end the
+    // process if any of its code called alarm(). If the program has its own handler, this handler is kept.
     struct sigaction action;
     if (sigaction(SIGALRM, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
         action.sa_handler = [](int) {};
@@ -38,9 +38,12 @@ CRizThread::CRizThread()
 
 CRizThread::~CRizThread()
 {
+    // CleanUp() waits until the thread has ended, and then sets m_id to 0. But if this destructor runs on the thread
+    // itself, CleanUp() cannot wait, and m_id does not change.
     CleanUp();
-    if (m_id)
-        pthread_detach(m_id);  // the destructor runs on the thread itself, which cannot wait for its own end
+    const bool isRunningOnThisThread = m_id != 0;
+    if (isRunningOnThisThread)
+        pthread_detach(m_id);
 }
 
 static void* runThread(void* thread)
@@ -56,8 +59,8 @@ pthread_t CRizThread::Create(ThreadProcedure procedure, void* userData, int /* u
     m_isEndRequested = false;
     m_procedure = procedure;
     m_userData = userData;
-    // The thread calls the procedure itself, or it calls RunThread(), which only calls the procedure. So the effect is
-    // the same. All callers use RunThread(), except for a test.
+    // The parameter withoutRunThread belongs to the fixed interface of this class, but has no effect: the thread calls
+    // the procedure either directly, or through RunThread(), which does nothing else.
     const ThreadProcedure start = withoutRunThread ? procedure : runThread;
     if (pthread_create(&m_id, nullptr, start, withoutRunThread ? userData : this) != 0) {
         m_id = 0;
@@ -119,7 +122,9 @@ bool CRizThread::Terminated() const
     return m_isEndRequested;
 }
 
-int CRizThread::WaitForTermination(int)
+// The parameter has no effect, because there is no time limit. The result is always 1, and has no meaning. If the
+// thread calls this function on itself, the function returns at once.
+int CRizThread::WaitForTermination(int /* unused */)
 {
     std::unique_lock lock(m_mutex);
     if (!m_id || pthread_equal(m_id, pthread_self()))

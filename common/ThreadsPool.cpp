@@ -124,7 +124,8 @@ static void* runWorker(void* workerStart)
     return nullptr;
 }
 
-// Returns null if the thread cannot be started. withoutRunThread is passed to CRizThread::Create().
+// Returns null if the thread cannot be started. The parameter withoutRunThread has no effect (see
+// CRizThread::Create()).
 static std::unique_ptr<CRizTpThread> startWorker(WorkerFunction function, void* userData, int withoutRunThread)
 {
     auto worker = std::make_unique<CRizTpThread>();
@@ -136,6 +137,7 @@ static std::unique_ptr<CRizTpThread> startWorker(WorkerFunction function, void* 
     return worker;
 }
 
+// The parameter withoutRunThread has no effect (see CRizThread::Create()).
 bool CRizThreadPool::AdjustThreadCount(unsigned count, WorkerFunction function, void* userData, int withoutRunThread)
 {
     std::lock_guard lock(m_lock);
@@ -196,6 +198,7 @@ void CRizThreadPool::TerminateThreads()
 void CRizThreadPool::TerminateThreadsImmediate()
 {
     std::lock_guard lock(m_lock);
+    // Disable all workers first, so that they begin no new work. TerminateThread() may have to wait for each of them.
     for (auto& worker : m_workers)
         worker->Disable();
     for (auto& worker : m_workers)
@@ -203,6 +206,7 @@ void CRizThreadPool::TerminateThreadsImmediate()
     m_workers.clear();
 }
 
+// Waits until all workers have ended that TerminateThreadsImmediate() has removed from the pool.
 void CRizThreadPool::WaitUntilTerminated()
 {
     CThreadTerminator* terminator;

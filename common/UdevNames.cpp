@@ -29,14 +29,16 @@ struct UdevTable {
 
 static UdevTable& gTable = *new UdevTable;  // never destroyed, because threads may still use it after main()
 
-static void unlockTable()
+// Called after each fork, in the parent and in the child
+static void unlockTableOfDiskNames()
 {
     gTable.mutex.unlock();
 }
 
 // gTable contains the names of disks, which a script prints. A forked child uses the table of its parent, because a
 // child that is no longer root may be unable to run this script. So fork() waits until no thread is changing the table.
-static const int gForkGuard = pthread_atfork([] { gTable.mutex.lock(); }, unlockTable, unlockTable);
+static const int gForkGuard =
+    pthread_atfork([] { gTable.mutex.lock(); }, unlockTableOfDiskNames, unlockTableOfDiskNames);
 
 // Creates a new file, and removes an old file with this path. Members of the management groups can write the directory
 // of this file, so the old file may come from them. Another process may create a file with this path at the same time.
@@ -70,13 +72,11 @@ static std::optional<std::string> runScript(std::vector<std::string> command, co
     return output;
 }
 
-// Finds the word "device:name" in a line that begins with '0'. In such a line, the number of blanks is the position of
-// this word. For example, "0  sdb:disk/by-id/b" has two blanks, so the function returns the second word. Returns an
-// empty text if the line has fewer words than blanks.
-static std::string_view findWordByBlankCount(std::string_view text)
+// Returns the word with this number. Number 1 is the first word. Returns an empty text if there are fewer words.
+static std::string_view getWord(std::string_view text, ptrdiff_t number)
 {
     std::string_view word;
-    for (auto blanks = std::count(text.begin(), text.end(), ' '); blanks > 0; --blanks) {
+    for (; number > 0; --number) {
         text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
         word = text.substr(0, text.find(' '));
         text.remove_prefix(word.size());
@@ -85,13 +85,21 @@ static std::string_view findWordByBlankCount(std::string_view text)
 }
 
 // Finds the part "device:name" in a line that the script get_udev_name.pl has printed, and returns this part with the
-// line end. The first character of the line shows where the part begins. After a '3', it follows directly. After a '0',
-// the number of blanks shows which word it is. All other lines consist only of this part.
+// line end. The format of the line depends on its first character. The script defines this format, and is not a part of
+// this project:
+// - "3sdb:disk/by-id/b": after a '3', the part follows directly.
+// - "0  sdb:disk/by-id/b": after a '0', the number of blanks in the line says which word is the part. This line has two
+//   blanks, so the part is the second word.
+// - "sdb:disk/by-id/b": all other lines consist only of this part.
 static std::string_view findDeviceAndName(std::string_view line)
 {
     if (line[0] == '3')
         return line.substr(1);
-    return line[0] == '0' ? findWordByBlankCount(line) : line;
+    if (line[0] == '0') {
+        const ptrdiff_t blanks = std::count(line.begin(), line.end(), ' ');
+        return getWord(line, blanks);
+    }
+    return line;
 }
 
 // Adds a device and its name to `names`, unless the device already has a name there. The entry is a text "device:name"
@@ -106,7 +114,9 @@ static bool addDeviceAndName(std::string_view entry, std::map<std::string, std::
     return true;
 }
 
-static RM_STATUS parseNames(std::string_view lines, std::map<std::string, std::string>& names)
+// Parses the output of the script get_udev_name.pl, and adds the name of each disk to `names`. Returns RM_STATUS_ERROR
+// if a line is invalid.
+static RM_STATUS parseDiskNames(std::string_view lines, std::map<std::string, std::string>& names)
 {
     constexpr size_t MIN_LINE_LENGTH = 2, MAX_LINE_LENGTH = 255;
     RM_STATUS status = RM_STATUS_OK;
@@ -116,7 +126,7 @@ static RM_STATUS parseNames(std::string_view lines, std::map<std::string, std::s
         if (line.size() < MIN_LINE_LENGTH || line.size() > MAX_LINE_LENGTH)
             status = RM_STATUS_ERROR;  // the remaining lines can still be used
         else if (!addDeviceAndName(findDeviceAndName(line), names))
-            return RM_STATUS_ERROR;
+            return RM_STATUS_ERROR;  // the output has another format, so do not use the remaining lines
     }
     return status;
 }
@@ -128,7 +138,7 @@ RM_STATUS establish_udev_hash_table(void)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
 
     std::map<std::string, std::string> names;
-    const RM_STATUS status = parseNames(*output, names);
+    const RM_STATUS status = parseDiskNames(*output, names);
     const std::lock_guard lock(gTable.mutex);
     const bool isComplete = status == RM_STATUS_OK && !names.empty();
     if (isComplete && gTable.readingProcess != getForkGeneration()) {
@@ -146,6 +156,7 @@ static bool hasDiskNamesFromParentProcess()
     return gTable.readingProcess != 0 && gTable.readingProcess != getForkGeneration();
 }
 
+// Finds the persistent name that udev gives to a disk, for example "disk/by-id/b" for the device "sdb".
 RM_STATUS find_udev_name(char* device, char* name)
 {
     // A forked child has a flag of its own, so it reads the names if its parent has not read them.
@@ -155,11 +166,12 @@ RM_STATUS find_udev_name(char* device, char* name)
             establish_udev_hash_table();
     });
 
+    // The texts must fit into the buffers of the caller, which have TEXT_BUFFER_SIZE bytes.
     constexpr size_t MAX_DEVICE_LENGTH = 255, MAX_NAME_LENGTH = 254;
     const size_t length = strlen(device);
     if (length == 0 || length > MAX_DEVICE_LENGTH)
         return RM_STATUS_ERROR;
-    // This also changes the text of the caller, as UdevNames.h says.
+    // The table contains the devices in lower case. This step also changes the text of the caller, as UdevNames.h says.
     std::transform(device, device + length, device, [](uint8_t c) { return tolower(c); });
 
     const std::lock_guard lock(gTable.mutex);
@@ -180,7 +192,9 @@ RM_STATUS get_udev_name(const char* device, char* name)
     if (getRepository(repository) != RM_STATUS_OK || !*repository)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
 
-    const auto output = runScript({"get_udev_name", device}, std::string(repository) + "udev_" + device + ".dev");
+    // runScript() returns the output of the script, and also stores it in this file.
+    const std::string resultFile = std::string(repository) + "udev_" + device + ".dev";
+    const auto output = runScript({"get_udev_name", device}, resultFile);
     if (!output)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
     // The caller receives the first line, including its line end (see UdevNames.h).

@@ -63,6 +63,7 @@ CreateResult createRootSharedMemory(const std::string& file, const std::function
     // create() fails if there is already a file of another user.
     if (create(NO_SUFFIX) || (lock && replaceFileOfOtherUser(file, create)))
         return CreateResult::Created;
-    // A process without the lock can only use the existing file.
+    // A process that is not root has no lock, and cannot replace anything. It gets UseExisting even if there is no
+    // file. Its attempt to open the file then fails.
     return lock && !isRootSharedMemory(file) ? CreateResult::Refused : CreateResult::UseExisting;
 }

@@ -80,8 +80,10 @@ FileChangeLock::FileChangeLock(const char* path) : m_rootLock("settings", MAX_WA
 
 // Locks the file itself. While the function waits for the lock, another process may replace the file. So the function
 // then checks whether the path still leads to the locked file. If not, the function tries again. If the file does not
-// exist yet, the function locks its directory instead. Root does not lock the directory, because every user could block
-// him there.
+// exist yet, the function locks its directory instead.
+//
+// Root does not lock the directory, because every user could block him there. So the function returns false for root if
+// the file is missing. Then only m_rootLock protects the file.
 bool FileChangeLock::lock(const char* path, std::chrono::milliseconds limit)
 {
     const auto end = Clock::now() + limit;

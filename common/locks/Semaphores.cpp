@@ -50,8 +50,8 @@ thread_local unsigned gAcquisitionsWithoutSemaphore[BOARD_LIMIT];
 struct PortTable {
     std::mutex mutex;
     std::vector<Port> ports;
-    std::unique_ptr<SemaphoreHold> holds[BOARD_LIMIT];       // by board number; kept when the list of ports is replaced
-    std::atomic<void (*)(int, uint8_t)> restorer = nullptr;  // see setPortRestorer()
+    std::unique_ptr<SemaphoreHold> holds[BOARD_LIMIT];      // by board number; kept when the list of ports is replaced
+    std::atomic<void (*)(int, uint8_t)> recover = nullptr;  // see setPortRestorer()
 
     std::unique_ptr<SemaphoreHold> replaceSemaphoreHold(int board, std::unique_ptr<SemaphoreHold> hold)
     {
@@ -78,13 +78,14 @@ struct PortTable {
 
 static PortTable& gTable = *new PortTable;
 
-static void unlockTable()
+// Called after each fork, in the parent and in the child
+static void unlockPortTable()
 {
     gTable.mutex.unlock();
 }
 
 // fork() waits until no other thread has locked the table, so that the child can use it.
-static const int gForkGuard = pthread_atfork([] { gTable.mutex.lock(); }, unlockTable, unlockTable);
+static const int gForkGuard = pthread_atfork([] { gTable.mutex.lock(); }, unlockPortTable, unlockPortTable);
 
 static std::optional<Port> findPortByBoardNumber(int board)
 {
@@ -96,7 +97,7 @@ static std::optional<Port> findPortByName(HBA_NAME name)
     return gTable.find([=](const Port& port) { return port.name == name; });
 }
 
-static void traceFailedClose(unsigned board, uintptr_t handle)
+static void traceFailureToCloseSemaphore(unsigned board, uintptr_t handle)
 {
     trace(TRACE_SEMAPHORE, "closeHbaSemaphore: ERROR closing semaphore: idx=%d, handle=%lx", board,
           (unsigned long)handle);
@@ -108,7 +109,7 @@ static Port createPortEntry(const SemaphorePort& port)
     char name[32];
     snprintf(name, sizeof name, "/RizHbaSem_%03d", port.board);
     trace(TRACE_SEMAPHORE, "semaphore name is %s", name);
-    const NamedSemaphore semaphore(name, port.board, traceFailedClose);
+    const NamedSemaphore semaphore(name, port.board, traceFailureToCloseSemaphore);
     if (semaphore)
         trace(TRACE_SEMAPHORE, "createHbaSemaphore: adapter=%d, sem_handle=%lx", port.board,
               (unsigned long)semaphore.handle());
@@ -154,7 +155,8 @@ int printSemaphoreTable()
 
 static constexpr uint8_t NO_MARKS = 0;
 
-static void changePortMarks(int board, uint8_t marksToSet, uint8_t marksToClear)
+// Changes the marks of a port, which say what must be repaired if this process dies (see SemaphoresMarks.h).
+static void changeRecoveryMarks(int board, uint8_t marksToSet, uint8_t marksToClear)
 {
     std::lock_guard lock(gTable.mutex);
     if (SemaphoreHold* hold = gTable.findSemaphoreHold(board))
@@ -163,14 +165,15 @@ static void changePortMarks(int board, uint8_t marksToSet, uint8_t marksToClear)
 
 void addPortMarks(int board, uint8_t marks)
 {
-    changePortMarks(board, marks, NO_MARKS);
+    changeRecoveryMarks(board, /* marksToSet */ marks, NO_MARKS);
 }
 
 void clearPortMarks(int board, uint8_t marks)
 {
-    changePortMarks(board, NO_MARKS, marks);
+    changeRecoveryMarks(board, NO_MARKS, /* marksToClear */ marks);
 }
 
+// Returns the marks of a port, which say what must be repaired if this process dies (see SemaphoresMarks.h).
 std::optional<uint8_t> readPortMarks(int board)
 {
     std::lock_guard lock(gTable.mutex);
@@ -178,10 +181,11 @@ std::optional<uint8_t> readPortMarks(int board)
     return hold ? hold->readPortMarks() : std::nullopt;
 }
 
-// The restorer brings a port back into service (see SemaphoresMarks.h).
-void setPortRestorer(void (*restorer)(int board, uint8_t marks))
+// Sets the function that brings a port back into service. acquirePort() calls it if the port still has marks, because
+// the previous holder has died or failed (see SemaphoresMarks.h).
+void setPortRestorer(void (*recover)(int board, uint8_t marks))
 {
-    gTable.restorer = restorer;
+    gTable.recover = recover;
 }
 
 // Returns whether the driver has given the board number to another port.
@@ -215,17 +219,18 @@ static RM_STATUS acquirePort(const Port& port)
     // If the process has given up the rights of root, it acquires the port without the semaphore. Then releasePort()
     // must not release a semaphore either.
     if (hold->isHeld()) {
-        // This thread now holds the semaphore, so releasePort() must release it. An old count would prevent this. Such
-        // a count remains if another thread has released a port that this thread had acquired without its semaphore.
+        // This thread now holds the semaphore. releasePort() will release it only if this count is 0. Each thread has
+        // its own count. It can be too high: if this thread has acquired the port without its semaphore, and another
+        // thread has released the port, the count of this thread was not reduced.
         gAcquisitionsWithoutSemaphore[port.board] = 0;
         gTable.replaceSemaphoreHold(port.board, std::move(hold));
     } else {
         ++gAcquisitionsWithoutSemaphore[port.board];
     }
     trace(TRACE_SEMAPHORE, " semaphore acquired: handle=%x, board=%d, semaphore_count=0", port.handle(), port.board);
-    // Marks mean that the port is still in a temporary state, such as a test mode. The restorer ends this state.
-    if (const auto restorer = gTable.restorer.load(); marks && restorer)
-        restorer(port.board, marks);
+    // Marks mean that the port is still in a temporary state, such as a test mode. This function ends the state.
+    if (const auto recover = gTable.recover.load(); marks && recover)
+        recover(port.board, marks);
     return RM_STATUS_OK;
 }
 
@@ -239,6 +244,8 @@ static RM_STATUS releasePort(const Port& port)
         --gAcquisitionsWithoutSemaphore[port.board];
     } else {
         hold = gTable.replaceSemaphoreHold(port.board, nullptr);
+        // If this process does not hold the port, there is nothing to release. The result is then RM_STATUS_OK (see
+        // Semaphores.h). Only after closeHbaSemaphore(), this is an error.
         const bool isSemaphoreClosed = !port.semaphore;
         if (!hold && isSemaphoreClosed) {
             trace(TRACE_SEMAPHORE, " ERROR on semaphore release; null semaphore handle: handle=%x, board=%d",

@@ -32,7 +32,10 @@ int RM_createSemaphore(int, const char* name, int* descriptor)
         return LOCK_DIRECTORY_MISSING;
 
     const std::string path = std::string(FLOCK_SEMAPHORE_DIRECTORY) + name + ".sem";
-    const int file = openUnlessLinkOfOtherUser(path, O_RDWR | O_CREAT, 0700).release();
+    // This mode makes the file executable, although it is no program. When members of the management groups get access
+    // to lock files, createNonExecutableLockFile() changes the mode.
+    constexpr mode_t MODE = 0700;
+    const int file = openUnlessLinkOfOtherUser(path, O_RDWR | O_CREAT, MODE).release();
     if (file < 0) {
         trace(TRACE_SEMAPHORE, "RM_createSemaphore: ERROR creating semaphore: ");
         return FAILURE;

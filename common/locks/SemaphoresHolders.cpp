@@ -79,12 +79,13 @@ static void closeDescriptorsInChild()
 static const int gForkGuard =
     pthread_atfork([] { gFile.mutex.lock(); }, [] { gFile.mutex.unlock(); }, closeDescriptorsInChild);
 
-// Opens the holders' file, and creates it if necessary. In this file, a process locks the slot of each port that it
-// holds (see SemaphoresHolders.h). Fails with EACCES if the file belongs to another user.
+// Opens the file that shows which processes hold which ports, and creates it if necessary. In this file, a process
+// locks the slot of each port that it holds (see SemaphoresHolders.h). Fails with EACCES if the file belongs to another
+// user.
 //
 // The returned descriptor is never 0, 1 or 2. A daemon may have closed its standard streams, which have these numbers.
 // Its output would then be written to the file.
-static Descriptor openHoldersFile(struct stat& status)
+static Descriptor openPortHoldersFile(struct stat& status)
 {
     const auto create = [](const std::string& suffix) {
         return bool(Descriptor(shm_open((FILE_NAME + suffix).c_str(), O_RDWR | O_CREAT | O_EXCL, 0600)));
@@ -106,7 +107,7 @@ static Descriptor openHoldersFile(struct stat& status)
 
 // Maps the holders' file into memory. If an older holders' file was mapped before, its mapping is not removed, because
 // other threads may still use it.
-static bool mapHoldersFile(const Descriptor& file, ino_t inode)
+static bool mapPortHoldersFile(const Descriptor& file, ino_t inode)
 {
     errno = posix_fallocate(file.get(), 0, FILE_SIZE);
     if (errno != 0)
@@ -126,7 +127,7 @@ static bool isTemporaryFailure(int error)
     return error == EMFILE || error == ENFILE || error == ENOMEM || error == EINTR || error == ETIMEDOUT;
 }
 
-static void closeDescriptor(int descriptor)
+static void closeDescriptorOfHoldersFile(int descriptor)
 {
     std::erase(gFile.descriptors, descriptor);
     close(descriptor);
@@ -134,7 +135,7 @@ static void closeDescriptor(int descriptor)
 
 // Returns a spare descriptor of the holders' file, or -1 if there is none. Closes the spare descriptors that are
 // useless now, because their file has been removed or replaced, or does not belong to the user of this process.
-static int takeSpareDescriptor()
+static int takeSpareDescriptorOfHoldersFile()
 {
     while (!gFile.spareDescriptors.empty()) {
         const int spare = gFile.spareDescriptors.back();
@@ -145,7 +146,7 @@ static int takeSpareDescriptor()
         const bool isOwnFile = status.st_uid == geteuid();
         if (hasStatus && isCurrentFile && isOwnFile)
             return spare;
-        closeDescriptor(spare);
+        closeDescriptorOfHoldersFile(spare);
     }
     return -1;
 }
@@ -153,26 +154,30 @@ static int takeSpareDescriptor()
 // Opens another descriptor of the holders' file, and adds it to gFile.descriptors. Returns -1 and sets errno if this
 // fails.
 //
-// If the file is not mapped yet, the function maps it, and then opens a second descriptor for the locks. The mapped
-// descriptor is not suitable: its locks would last until the file is unmapped, also in all forked children.
-static int openNewDescriptor()
+// The file must also be mapped into memory. If it is not mapped yet, or has been replaced by a new file since then, the
+// function needs two rounds: the first round opens and maps the file, and the second round opens it again for the
+// locks. The descriptor of the first round is not suitable for locks: they would last until the file is unmapped, also
+// in all forked children.
+static int openNewDescriptorOfHoldersFile()
 {
     for (;;) {
         struct stat status {};
-        Descriptor file = openHoldersFile(status);
+        Descriptor file = openPortHoldersFile(status);
         if (file && gFile.slots && status.st_ino == gFile.inode)
             return gFile.descriptors.emplace_back(file.release());
-        if (!file || !mapHoldersFile(file, status.st_ino))
+        if (!file || !mapPortHoldersFile(file, status.st_ino))
             return -1;
     }
 }
 
-bool HolderLock::openFileAndFindSlot()
+// Gets a descriptor of the holders' file, and the address of the slot m_slotNumber in this file.
+bool HolderLock::openHoldersFileAndFindSlot()
 {
     std::lock_guard lock(gFile.mutex);
-    m_file = takeSpareDescriptor();  // opened for an earlier lock; this is faster than opening the file again
+    // Use a descriptor that was opened for an earlier lock, because opening the file again is slow.
+    m_file = takeSpareDescriptorOfHoldersFile();
     if (m_file < 0)
-        m_file = openNewDescriptor();
+        m_file = openNewDescriptorOfHoldersFile();
     m_slot = m_file < 0 ? nullptr : gFile.slots + m_slotNumber;
     return m_slot != nullptr;
 }
@@ -216,6 +221,10 @@ bool HolderLock::hasWaiterBetween(Clock::time_point from, Clock::time_point befo
     return m_slot->waiters && length > 0 && fcntl(m_file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
+// Waits until this thread can lock the slot. The waiting threads form a queue in the holders' file: each of them locks
+// a byte whose offset contains the time at which it began to wait. So locks at lower offsets belong to threads that
+// have waited longer. If a waiting process dies, the kernel removes its lock, and so removes the process from the
+// queue.
 HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
 {
     const Clock::time_point arrival = Clock::now();
@@ -239,8 +248,8 @@ HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
             return State::Busy;
         const bool isInQueue = std::exchange(m_hasWaited, true);
         if (!isInQueue) {
-            // Enter the queue: lock a byte whose offset contains the time of arrival. Threads that arrive later find
-            // this lock with hasWaiterBetween(), and let this thread go first.
+            // Enter the queue. Threads that arrive later find this lock with hasWaiterBetween(), and let this thread go
+            // first.
             ++m_slot->waiters;
             setFileLock(m_file, F_RDLCK, computeQueueOffset(m_slotNumber, arrival));
         }
@@ -249,9 +258,11 @@ HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
     }
 }
 
+// Locks a slot in the holders' file. Each port has a slot there, and the process that has locked the slot holds the
+// port (see SemaphoresHolders.h).
 HolderLock::HolderLock(unsigned slot, Clock::time_point until) : m_slotNumber(slot)
 {
-    if (openFileAndFindSlot())
+    if (openHoldersFileAndFindSlot())
         m_state = waitForSlot(until);
     else  // after a failure that is not temporary, the file cannot be used, as if it were missing
         m_state = isTemporaryFailure(errno) ? State::Failed : State::NoFile;
@@ -259,6 +270,7 @@ HolderLock::HolderLock(unsigned slot, Clock::time_point until) : m_slotNumber(sl
 
 HolderLock::~HolderLock()
 {
+    // A forked child does not hold the lock, and closeDescriptorsInChild() has already closed its descriptors.
     if (m_file < 0 || isCopyInForkedChild())
         return;
     // Release the slot, and the place of this thread in the queue.
@@ -270,11 +282,12 @@ HolderLock::~HolderLock()
     if (m_slot->waiters)
         syscall(SYS_futex, &m_slot->releases, FUTEX_WAKE, INT_MAX);
 
+    // Keep the descriptor for a later lock, because opening the file is slow.
     std::lock_guard lock(gFile.mutex);
     if (gFile.spareDescriptors.size() < MAX_SPARE_DESCRIPTORS)
         gFile.spareDescriptors.push_back(m_file);
     else
-        closeDescriptor(m_file);
+        closeDescriptorOfHoldersFile(m_file);
 }
 
 bool HolderLock::isCopyInForkedChild() const
@@ -293,6 +306,7 @@ void HolderLock::setSemaphoreTaken(bool isTaken)
         m_slot->isSemaphoreTaken = isTaken;
 }
 
+// The marks of a port say what must be repaired if this process dies (see SemaphoresMarks.h).
 std::optional<uint8_t> HolderLock::readPortMarks() const
 {
     // A forked child does not hold the slot of its parent.
@@ -305,16 +319,17 @@ void HolderLock::setPortMarks(uint8_t marks)
         m_slot->marks = marks;
 }
 
-std::atomic<uint32_t>& getHalfWrittenNameAndParts(unsigned board)
+// Returns a reference to the first number of an entry in the table of half-written adapters (see SemaphoresNotes.h).
+// The first numbers of all entries are stored after the slots of the holders' file.
+std::atomic<uint32_t>& getHalfWrittenNameAndParts(unsigned index)
 {
     std::lock_guard lock(gFile.mutex);
-    // After the slots, the holders' file contains one number for each board. Its bits say which parts of the flash are
-    // half-written.
-    return reinterpret_cast<FlashNote*>(gFile.slots + HolderLock::SLOT_COUNT)[board];
+    return reinterpret_cast<FlashNote*>(gFile.slots + HolderLock::SLOT_COUNT)[index];
 }
 
-std::atomic<uint32_t>& getHalfWrittenPciFunction(unsigned board)
+// Returns a reference to the second number of an entry: the PCI function of the adapter. The second numbers of all
+// entries are stored after the first numbers.
+std::atomic<uint32_t>& getHalfWrittenPciFunction(unsigned index)
 {
-    // After the numbers of getHalfWrittenNameAndParts(), the holders' file contains a second number for each board.
-    return getHalfWrittenNameAndParts(HolderLock::PORT_COUNT + board);
+    return getHalfWrittenNameAndParts(HolderLock::PORT_COUNT + index);
 }

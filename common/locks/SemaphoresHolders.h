@@ -58,7 +58,7 @@ public:
     struct Slot;
 
 private:
-    bool openFileAndFindSlot();
+    bool openHoldersFileAndFindSlot();
     State waitForSlot(Clock::time_point until);
     // Returns whether a thread began to wait for this slot between these two times, and is still waiting.
     bool hasWaiterBetween(Clock::time_point from, Clock::time_point before) const;

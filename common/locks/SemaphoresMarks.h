@@ -28,7 +28,7 @@ void clearPortMarks(int board, uint8_t marks);
 // Returns nullopt if this process does not hold the port, or if the marks cannot be read.
 std::optional<uint8_t> readPortMarks(int board);
 
-// Sets the restorer: a function that brings a port back into service. If a process dies while a port is in a temporary
-// state, such as a test mode, the marks of the port remain. The next thread that acquires the port calls the restorer
-// with these marks. The restorer must end the states that the marks name, and then clear these marks.
-void setPortRestorer(void (*restorer)(int board, uint8_t marks));
+// Sets the function that brings a port back into service. If a process dies while a port is in a temporary state, such
+// as a test mode, the marks of the port remain. The next thread that acquires the port calls this function with these
+// marks. The function must end the states that the marks name, and then clear these marks.
+void setPortRestorer(void (*recover)(int board, uint8_t marks));

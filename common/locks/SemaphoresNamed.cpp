@@ -35,13 +35,15 @@ static sem_t* openSemaphore(const char* name, Options... options)
     return sem_open(name, options...);
 }
 
-// Like sem_close(), but a fork must wait until the semaphore is closed (see gForkDelay).
+// Like sem_close(). A fork during this call could prevent the child from opening semaphores (see gForkDelay).
 static int closeSemaphore(sem_t* semaphore)
 {
     const std::lock_guard delayFork(gForkDelay);
     return sem_close(semaphore);
 }
 
+// Opens a semaphore, and creates it if it is missing. `slot` is the number of its slot in the holders' file (see
+// SemaphoresHolders.h). The slot contains a flag that says whether a process has taken the semaphore.
 static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
 {
     constexpr int EXISTING_ONLY = 0;
@@ -50,12 +52,11 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
     sem_t* const existing = isRootSharedMemory(file) ? openSemaphore(name, EXISTING_ONLY) : SEM_FAILED;
     if (existing != SEM_FAILED)
         return existing;
-    // If a new semaphore is created, a flag in its slot must be cleared below. Only the process that has locked the
-    // slot can do this. The process does not wait for the slot: if another process has locked it, the flag keeps its
-    // value.
+    // A new semaphore is free, so the flag in its slot must be cleared below. Only the process that has locked the slot
+    // can do this. If another process has locked it, do not wait. The flag then keeps its value.
     //
-    // Lock the slot before createRootSharedMemory() acquires RootLock("shm"). Locking the slot can need the same
-    // RootLock, to create the holders' file. In the opposite order, this process would wait for itself.
+    // Lock the slot here, and not in the function `create` below: that function runs while this process holds
+    // RootLock("shm"). Locking the slot can need the same RootLock, so the process would wait for itself.
     const Clock::time_point noWait = Clock::now();
     HolderLock lock(slot, noWait);
     // createRootSharedMemory() passes a suffix if the new semaphore first needs a temporary name.
@@ -138,8 +139,8 @@ int SemaphoreHold::takeSemaphore(Clock::time_point until)
     if (m_lock->state() == HolderLock::State::Failed)
         return errno;
     // The semaphore has a slot in the holders' file, with a flag which says that the semaphore is taken. If this
-    // process could not open the semaphore, it must not change the flag. The next process that can open the semaphore
-    // needs it.
+    // process could not open the semaphore, it must not change the flag. With this flag, the next process that can open
+    // the semaphore detects that a dead process has taken the semaphore and not released it.
     if (!m_semaphore)
         return m_lock->state() == HolderLock::State::Held ? 0 : ENOENT;
     if (!m_lock->isSemaphoreTaken()) {
@@ -157,6 +158,7 @@ int SemaphoreHold::takeSemaphore(Clock::time_point until)
     return 0;
 }
 
+// The marks of a port say what must be repaired if this process dies (see SemaphoresMarks.h).
 void SemaphoreHold::setPortMarks(uint8_t marks)
 {
     if (m_lock)

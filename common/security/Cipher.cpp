@@ -171,7 +171,7 @@ const char* getCipherKeyName(int keyIndex)
 {
     switch (keyIndex) {
         case CIPHER_KEY_OTHER_PROGRAMS:
-            return THIRD_CIPHER_KEY;
+            return THIRD_CIPHER_KEY;  // only for programs that call the exported function RM_3DES_Crypt() themselves
         case CIPHER_KEY_CREDENTIALS:
             return CREDENTIALS_CIPHER_KEY;
         case CIPHER_KEY_CHAP:

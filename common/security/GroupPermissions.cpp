@@ -25,8 +25,10 @@
 
 namespace fs = std::filesystem;
 using Paths = std::vector<std::string>;
-using Commands = std::vector<std::vector<std::string>>;  // each entry contains the options for one run of setfacl
-using Groups = std::vector<std::string>;                 // group ids as decimal texts
+// Each entry contains the options for one run of setfacl, such as {"-m", "g:100:rw"}. The paths of the files are added
+// later.
+using Commands = std::vector<std::vector<std::string>>;
+using Groups = std::vector<std::string>;  // group ids as decimal texts
 
 static constexpr char COMMAND_LINE_TOOL[] = "zoziro";
 
@@ -146,6 +148,7 @@ public:
     bool isAccessLeft() const { return m_isAccessLeft; }
 
 private:
+    // The files remain open until setfacl has run. The system limits how many files a process can have open.
     static constexpr size_t MAX_OPEN_FILES = 128;
 
     const Commands m_commands;
@@ -207,7 +210,8 @@ public:
     {
     }
 
-    // Returns the value of a path variable of Settings.h for this installation.
+    // Returns the value that a path variable of Settings.h, such as DIREZE_BIN_DIR, has for this installation. Most of
+    // these paths begin with the install directory or the opt directory. Here, they begin with m_install or m_opt.
     std::string path(const char* global) const
     {
         // If the install directory or the opt directory is not known, derivePathForInstallation() would return a path
@@ -241,6 +245,9 @@ static Paths listSettingsFiles()
 
 // Creates the lock file if it is missing. If RM_createSemaphore() has created the file, it is executable, and
 // grantAccess() would skip it like a program. So this function removes the permission to execute it.
+//
+// Lock files are empty. If the file has content, a member of the management groups may have given the name of the lock
+// file to a program. This program must remain executable, so that grantAccess() skips it.
 static void createNonExecutableLockFile(const std::string& path)
 {
     const Descriptor file = openUnlessLinkOfOtherUser(path, O_RDONLY | O_CREAT | O_NOFOLLOW | O_NONBLOCK, 0644);
@@ -260,6 +267,8 @@ static void grantAccessToLockFiles(const Installation& installation)
     grantAccess("rX", {installation.path(DIREZE_MISC_DIR)});
     for (const std::string& lock : locks)
         createNonExecutableLockFile(lock);
+    // Members can write the lock files after this call. So do not follow links: a member could have moved a link of
+    // root to the path of a lock file, and could then write the file behind this link.
     grantAccess("rw", locks, NO_CONTENT, O_NOFOLLOW);
 }
 
@@ -277,6 +286,7 @@ static bool isInDirectory(const fs::path& path, const fs::path& directory)
 // O_NOFOLLOW for such paths in the install directory.
 static bool grantAccessToInstalledFiles(const Installation& installation)
 {
+    // Members can change the lists of other hosts, which are files directly in the install directory.
     grantAccess("rwX", {installation.path(DIREZE_INSTALL_DIR)});
     grantAccess("rX", {installation.path(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
     std::error_code error;
@@ -295,6 +305,8 @@ static bool grantAccessToInstalledFiles(const Installation& installation)
     grantAccess("rw", {installation.path(FEATUREMGMT_FILE_DEFAULT), installation.path(LOG_FILE_PATH_DEFAULT),
                        installation.path(WWNMGMT_FILE_DEFAULT), SETTINGS_DIR "rm.conf"});
     grantAccessToLockFiles(installation);
+
+    // Without this lock, another process could replace a settings file, and give the new file the old access list.
     const RootLock lock("settings", MAX_WAIT);
     if (lock.isBusy())
         return false;
@@ -359,6 +371,8 @@ static bool updateGroupIdsInNote(const Installation& installation)
     // The options of setfacl: -x removes the entry of a group, and -n keeps the permission mask of the file.
     for (const std::string& id : formerAccess.groups)
         formerAccess.commands.push_back({"-n", "-x", "g:" + id});
+    // removeAccessToInstalledFiles() does not change the directory "misc" with the lock files. So this directory needs
+    // a call of its own.
     const auto removeFormerAccess = [&] {
         return removeAccess(formerAccess, {installation.path(DIREZE_MISC_DIR)}, DIRECT_CONTENT) &&
                removeAccessToInstalledFiles(installation, formerAccess);
@@ -377,7 +391,7 @@ RM_STATUS AddGroupPrivileges_Linux(void)
         return RM_STATUS_ERROR_WRITING_FILE;
     // When members of the groups can write the settings files, root must read some settings from the settings note
     // instead (see SettingsNote.h). So the groups get access only if the note exists, or can be written now.
-    const bool hasSettingsNote = canReadSettingsNote() || (errno == ENOENT && writeSettingsNote());
+    const bool hasSettingsNote = canReadSettingsNote() || (errno == ENOENT && copySettingsToNote());
     if (!hasSettingsNote)
         return RM_STATUS_ERROR_WRITING_FILE;
     const Installation installation(hasSettingsNote);

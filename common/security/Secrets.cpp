@@ -29,9 +29,10 @@ static bool parseKey(std::string_view text, std::span<uint8_t> key)
     return true;
 }
 
-// Finds the text of a key. The function cannot use getKeyValue(): for "DownloadKek1Params", this would return the value
-// of "DownloadKek1", because the longer name begins with the shorter one.
-static std::string findKeyText(const std::string& name)
+// Finds a secret key by its name, and returns it as a hexadecimal text. The function cannot use getKeyValue(), because
+// a line of a settings file is also used for longer names that begin with its name (see Settings.h). So for
+// "DownloadKek1Params", getKeyValue() would return the value of "DownloadKek1".
+static std::string findTextOfSecretKey(const std::string& name)
 {
     Lines lines;
     readLines(SECRET_SETTINGS_FILE, lines);
@@ -49,14 +50,15 @@ struct KeyCache {
 
 static KeyCache& gKeyCache = *new KeyCache;  // never destroyed, because threads may still use it after main()
 
-static void unlockKeys()
+// Called after each fork, in the parent and in the child
+static void unlockKeyCache()
 {
     gKeyCache.mutex.unlock();
 }
 
 // A forked child uses the keys that its parent has read, because a child that is no longer root may be unable to read
 // the file. So fork() waits until no thread is changing the cache.
-static const int gForkGuard = pthread_atfork([] { gKeyCache.mutex.lock(); }, unlockKeys, unlockKeys);
+static const int gForkGuard = pthread_atfork([] { gKeyCache.mutex.lock(); }, unlockKeyCache, unlockKeyCache);
 
 bool getSecretKey(const char* name, std::span<uint8_t> key)
 {
@@ -69,7 +71,7 @@ bool getSecretKey(const char* name, std::span<uint8_t> key)
     }
     lock.unlock();  // fork() waits for this lock, so do not hold it while the file is read
     std::vector<uint8_t> newKey(key.size());
-    if (!parseKey(findKeyText(name), newKey)) {
+    if (!parseKey(findTextOfSecretKey(name), newKey)) {
         trace(TRACE_SECURITY, "getSecretKey: no usable %s in %s\n", name, SECRET_SETTINGS_FILE);
         return false;
     }

@@ -28,13 +28,15 @@ static std::mutex credentialsLock;
 static char g_userName[USER_FIELD_SIZE];
 static char g_passWord[PASSWORD_FIELD_SIZE];
 
-static void unlockCredentials()
+// Called after each fork, in the parent and in the child
+static void unlockCredentialsMutex()
 {
     credentialsLock.unlock();
 }
 
 // fork() waits until no other thread has locked the credentials, so that the child can use them.
-static const int gForkGuard = pthread_atfork([] { credentialsLock.lock(); }, unlockCredentials, unlockCredentials);
+static const int gForkGuard =
+    pthread_atfork([] { credentialsLock.lock(); }, unlockCredentialsMutex, unlockCredentialsMutex);
 
 RM_STATUS SM_Init()
 {
@@ -126,7 +128,7 @@ static RM_STATUS checkPassword(pam_handle_t* pam, const Login& login)
 
 static RM_STATUS authenticateUser(const char* user, const char* password)
 {
-    Login login{password, false};
+    Login login{.password = password, .outOfMemory = false};
     const pam_conv conversation{pamConversation, &login};
     pam_handle_t* pam = nullptr;
     if (int error = pam_start("passwd", user, &conversation, &pam)) {
@@ -219,7 +221,7 @@ static bool hasMember(const SystemEntry<group>& entry, const char* user)
     return false;
 }
 
-// Returns the management group of a user, or 0, like getUsersGroups(). But this function searches the other way round:
+// Returns the management group of a user, or 0. Despite its name, this function does not return the users of a group:
 // it looks for the user in the member list of each management group.
 static uint32_t getGroupsUsers(const char* user)
 {
@@ -236,8 +238,8 @@ static uint32_t getGroupsUsers(const char* user)
         }
         if (!hasMember(entry, account ? account->pw_name : user))
             continue;
-        // If a local group of the host is used in place of a group of the domain, the function only logs this. The
-        // members get the rights of the group nevertheless.
+        // For GROUP_LOCAL_USER and GROUP_USER, the log mentions if the group is a local group of this host, and not a
+        // group of the domain. This is only a message. The members get the rights of the group nevertheless.
         if (level <= GROUP_USER && entry->gr_gid < FIRST_DOMAIN_GROUP)
             trace(TRACE_SECURITY,
                   "\ngetUserGroup: ERROR: local machine group used for domain group privileges.\nsize=%s", name);

@@ -110,7 +110,7 @@ static void convertGs4ToGs3(uint8_t* request, uint32_t* size)
     *size -= CT_GS4_HEADER_SIZE - CT_GS3_HEADER_SIZE;
 }
 
-// Adds the login to a request that this host will send.
+// Adds the user and the password of the last login to a request that this host will send.
 RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8_t requestKey[4])
 {
     // If a request is too short, it cannot be converted. convertGs3ToGs4() then logs this and returns the status.
@@ -139,6 +139,8 @@ RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8
         trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: Failure to encrypt credentials.\nstatus=%x", status);
         return status;
     }
+    // The sender will reverse the bytes of each word in the header. So reverse these byte strings now, and they arrive
+    // unchanged.
     reverseBytesOfDigestAndLogin(header);
     memcpy(*request, &header, sizeof header);
     return RM_STATUS_OK;

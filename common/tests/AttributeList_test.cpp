@@ -19,7 +19,7 @@ static std::string formatAttribute(char tag, const std::string& value)
     return std::string{tag, 0, char(value.size()), 0} + value;
 }
 
-TEST(AttributeList, ContainsEntriesInTheirFormat)
+TEST(AttributeList, StoresTagLengthAndPaddedValueOfEachEntry)
 {
     // Write entries into a buffer whose unused bytes must not change.
     constexpr uint8_t UNUSED = 0xEE;

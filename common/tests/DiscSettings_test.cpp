@@ -49,7 +49,8 @@ TEST_F(DiscSettings, CanBeUsedBeforeTheLibraryHasStarted)
     write("DISCO_LOG_MODE:0x10\nOOB_DISC_INTERVAL:0xFFFFFFFF\nEXP_TIME:\nAUTOSTART:not quite true\n");
     testing::internal::CaptureStdout();
 
-    // Read numbers. EXP_TIME is empty and DISCO_MAX_THREADS is missing, so the variable keeps its value.
+    // Read numbers. readNumber() passes a variable with the value UNCHANGED to the library. EXP_TIME is empty and
+    // DISCO_MAX_THREADS is missing, so the library does not change this variable.
     constexpr int32_t UNCHANGED = 15;
     EXPECT_EQ(readNumber("DISCO_LOG_MODE", UNCHANGED), 0x10);
     EXPECT_EQ(readNumber("OOB_DISC_INTERVAL", UNCHANGED), -1);

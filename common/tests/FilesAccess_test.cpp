@@ -142,7 +142,8 @@ struct Access {
 TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
 {
     // The test runs this script several times. Each time, the script and its directory have other owners or
-    // permissions.
+    // permissions. A script can use $0 to find other files in its directory. So the output also shows whether $0 leads
+    // to this directory.
     constexpr int EXIT_STATUS = 3, REFUSED = -1;
     constexpr char SCRIPT[] =
         "#!/bin/sh\n"

@@ -33,7 +33,7 @@ static Outcome callAndCaptureOutput(const std::function<RM_STATUS()>& call)
     return {status, testing::internal::GetCapturedStdout()};
 }
 
-TEST(SettingsFiles, FirstStartWritesDefaultsButNeedsARepository)
+TEST(SettingsFiles, FirstStartSetsAllPathsButNeedsARepository)
 {
     // The library starts on a host without settings. This writes the install directory and the opt directory to the
     // settings, because they have default values.
@@ -78,11 +78,12 @@ TEST(SettingsFiles, FirstStartWritesDefaultsButNeedsARepository)
     EXPECT_EQ(getKeyValue(MAIN_SETTINGS_FILE, "LastFWDir", path, sizeof path), RM_STATUS_OK);
     EXPECT_STREQ(path, "/tmp/repository");
 
-    // The copy of a firmware file has no blanks in its name.
+    // The remaining functions use the paths that have been set. GenerateRepositoryNameUNIX() returns the path of a
+    // firmware file in the repository. Blanks in its name are replaced.
     GenerateRepositoryNameUNIX("/tmp/a b/new fw.grp", path);
     EXPECT_STREQ(path, "/tmp/repository/new_fw.grp");
 
-    // The install directory is cut to the size of the buffer.
+    // GetAppInstallDirA() returns the install directory, and cuts it to the size of the buffer.
     constexpr uint32_t SMALL_SIZE = 10;
     EXPECT_EQ(GetAppInstallDirA(path, SMALL_SIZE), RM_STATUS_OK);
     EXPECT_STREQ(path, "/opt/dovo");

@@ -75,7 +75,7 @@ void startLibrary()
     ASSERT_EQ(getInstallDirPath(gInstallDir), RM_STATUS_OK);
     ASSERT_EQ(getOptDirPath(gOptDir), RM_STATUS_OK);
     initDirPaths();
-    ASSERT_EQ(getRepository(REP_DIR_DEFAULT), RM_STATUS_OK);
+    ASSERT_EQ(getRepository(REP_DIR_DEFAULT), RM_STATUS_OK);  // replaces the default path by the path in the settings
     OpenLogFile();
 }
 
@@ -89,8 +89,8 @@ std::string readValue(const char* file, const char* key)
 }
 
 // The settings that the settings note protects from members of the management groups (see SettingsNote.h). The last row
-// contains OptDir a second time. Its path leads to the same file, but is written differently. The note must protect the
-// setting nevertheless.
+// is again the setting OptDir, but the path of its file is written differently ("./"). The note must protect the
+// setting under both paths.
 constexpr struct {
     const char *file, *key;
 } PROTECTED_SETTINGS[] = {
@@ -142,7 +142,8 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     const auto before = readProtectedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
 
-    // A member changes all settings that are in the note, and DISC_INTERVAL, which is not.
+    // A member changes all settings that are in the note, and DISC_INTERVAL, which is not. Most of them get the path of
+    // a directory, but the log needs the path of a file.
     for (const auto& [file, key] : PROTECTED_SETTINGS)
         EXPECT_TRUE(changeSettingAsMember(file, key, PRIVATE)) << key;
     EXPECT_TRUE(changeSettingAsMember(MAIN_SETTINGS_FILE, "LogFilePath", VICTIM));
@@ -150,8 +151,8 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     EXPECT_TRUE(runAsMember([] { return readValue(MAIN_SETTINGS_FILE, "OptDir") == PRIVATE; }))
         << "for the member himself, the new value must be in effect";
 
-    // The member also adds a line with a shorter key. A line is used for all longer keys that begin with its key, so
-    // this line would set LOG_PATH if root later removed only the line "LOG_PATH:".
+    // The member also adds the line "LOG_P:". A line is also used for longer keys that begin with its key, so this line
+    // can set LOG_PATH. It must have no effect either.
     EXPECT_TRUE(runAsMember(
         [] { return bool(std::ofstream(DISC_SETTINGS_FILE, std::ios::app) << "LOG_P:" << VICTIM << "\n"); }));
 
@@ -205,8 +206,8 @@ TEST_F(SettingsNote, SettingsChangedByRootTakeEffectAndRemain)
         EXPECT_EQ(readValue(file, key), changed);
         valuesOfRoot.push_back(changed);
     }
-    // The table contains OptDir twice, in OPT_DIR_ROW and in the last row. So the loop has changed this setting twice,
-    // and its second value is in effect.
+    // OPT_DIR_ROW and the last row are the same setting, OptDir, under two paths of its file. So the loop has changed
+    // this setting twice, and both rows now have the second value.
     valuesOfRoot[OPT_DIR_ROW] = valuesOfRoot.back();
     EXPECT_EQ(readProtectedSettings(), valuesOfRoot);
 
@@ -224,7 +225,8 @@ constexpr uint32_t OFF = 0, ON = 1;
 
 uint32_t readSecureMode()
 {
-    uint32_t mode = 99;
+    constexpr uint32_t NOT_READ = 99;
+    uint32_t mode = NOT_READ;
     EXPECT_EQ(getSecurityMode_Lin(&mode), RM_STATUS_OK);
     return mode;
 }
@@ -235,7 +237,7 @@ void removeSecureModeFromNote()
     ASSERT_EQ(runProgram({"/bin/sed", "-i", "/^SecureManagement/d", SETTINGS_NOTE_FILE}), 0);
 }
 
-TEST_F(SettingsNote, OldNoteWithoutSecureModeLeavesThisModeToTheSettings)
+TEST_F(SettingsNote, SecureModeIsReadFromTheSettingsFileIfAnOldNoteLacksIt)
 {
     // The settings note is a copy of some settings that only root can write. If an older version has written it, it
     // does not contain the mode of secure management. Then root reads the mode from the settings file, which members of
@@ -315,7 +317,8 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
         std::string command;  // run by a member
     } rows[] = {
         {"the settings file is larger than the limit of 16 MB", "truncate -s 1G " MAIN_SETTINGS_FILE},
-        // A line without a key matches all keys. So root would replace each line by one of more than 100 characters.
+        // A line is also used for longer keys that begin with its key. So a line without a key, ":", is used for all
+        // keys. When root changes a setting, it would replace each of these lines by one of more than 100 characters.
         {"the settings file exceeds the limit when root changes it", "yes : | head -c 1M > " MAIN_SETTINGS_FILE},
     };
     for (const auto& [title, command] : rows) {
@@ -388,7 +391,7 @@ TEST_F(SettingsNote, MovingFilesGivesMembersNoAccessToProgramsOfRoot)
 
     // Root has a program, a text file and two links in the install directory. Members of the management groups may
     // write the text file.
-    fs::create_directory(INSTALL + "jre");  // members get access to "config" only if this directory exists
+    fs::create_directory(INSTALL + "jre");  // contains Java; without it, members get no access to "config"
     fs::create_directory(config);
     std::ofstream(program) << "#!/bin/sh\n";
     fs::permissions(program, fs::perms(0755));

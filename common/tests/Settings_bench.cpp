@@ -28,7 +28,8 @@ static void readOneKey(benchmark::State& state)
 }
 BENCHMARK(readOneKey);
 
-static void traceWithoutFlag(benchmark::State& state)
+// Measures how long trace() takes if it writes nothing: the trace flags are all off, because rm.conf has not been read.
+static void traceWhileTraceFlagIsOff(benchmark::State& state)
 {
     int board = 0;
     for (auto _ : state) {
@@ -36,4 +37,4 @@ static void traceWithoutFlag(benchmark::State& state)
         benchmark::DoNotOptimize(++board);
     }
 }
-BENCHMARK(traceWithoutFlag);
+BENCHMARK(traceWhileTraceFlagIsOff);

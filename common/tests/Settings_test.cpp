@@ -79,7 +79,8 @@ TEST(Settings, ReplacesAllLinesOfAKeyOrAppendsALine)
          "A:1\n\nKey:1\nB\nKey:2\nKey:new\n"},
         {"similar key, and no line end", "A:1\nKeys:2", "A:1\nKeys:2\nKey:new\n", "A:1\nKeys:2\nKey:new\n"},
         {"empty value", "Key:\nA:1\n", "Key:new\nA:1\n", "Key:\nA:1\nKey:new\n"},
-        // Only the first piece of the long line has the key. So the remaining characters become a line of their own.
+        // A line can have at most PIECE_LENGTH characters, so a longer line counts as several lines. Only the first of
+        // them has the key, and is replaced. The remaining characters do not change.
         {"long line", "Key:" + LONG + "\nA:1\n", "Key:new\n" + LONG.substr(MAX_VALUE_LENGTH) + "\nA:1\n",
          "Key:" + LONG + "\nA:1\nKey:new\n"},
     };

@@ -74,7 +74,8 @@ TEST_F(UdevNames, ForkedChildrenReadNamesThatTheirParentHasNotRead)
     // This must be the first test, because it needs a process that has not read any names.
 
     ChildProcess parent([] {
-        // The parent finds no names. After that, the script prints a name, and all children must find it.
+        // The parent finds no names. After that, the script prints a name, and all children must find it. find()
+        // returns a text "device=name".
         constexpr int CHILDREN = 32;
         installScript(ALL_NAMES, "true\n");
         EXPECT_EQ(find("sdv"), "");
@@ -99,8 +100,9 @@ TEST_F(UdevNames, ForkedChildrenReadNamesThatTheirParentHasNotRead)
 
 TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
 {
-    // Most lines consist only of a text "device:name". The first two lines have other characters before this text. If a
-    // line begins with '0', its blanks are counted: with two blanks, the text is the second word of the line.
+    // Most lines consist only of a text "device:name". The first two lines have other characters before this text. The
+    // script defines this format, and is not a part of this project: in a line that begins with '0', the number of
+    // blanks says which word is the text.
     const std::string lines =
         "0  sdb:disk/by-id/b\n"  // the first word is "0", and the second word is the text
         "3sdc:disk/by-id/c\n"    // after a '3', the text follows directly
@@ -189,7 +191,8 @@ TEST_F(UdevNames, ForkedChildKeepsTheTableAndDoesNotWaitForTheScript)
 
 TEST_F(UdevNames, ReadsTheNameOfOneDevice)
 {
-    // The name is the first line of the output. The output is also stored in the repository.
+    // The name is the first line of the output. The output is also stored in the repository. The script must get the
+    // whole name "sdb;id" as its argument, although a semicolon would end the command in a shell.
     installScript(ONE_NAME, "echo \"name of <$*>\"; echo more\n");
     char name[256] = "";
     EXPECT_EQ(get_udev_name("sdb;id", name), RM_STATUS_OK);

@@ -99,6 +99,7 @@ bool canUseAllPorts()
 TEST(OwnSharedMemory, ReplacesFilesOfOtherUsers)
 {
     // Root has a file that all users can write. One of the other user's files in the table is a hard link to this file.
+    // It belongs to root, but root must replace it too, because the other user can truncate it.
     ASSERT_EQ(mknod(ROOTS_FILE, S_IFREG, 0), 0);
     ASSERT_EQ(chmod(ROOTS_FILE, 0666), 0);
     for (const auto& [kind, create] : FILES_OF_OTHER_USER) {

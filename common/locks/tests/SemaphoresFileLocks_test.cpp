@@ -9,6 +9,7 @@
 #include <atomic>
 #include <chrono>
 #include <filesystem>
+#include <optional>
 #include <thread>
 
 #include "common/Settings.h"
@@ -64,8 +65,8 @@ TEST_F(FileLocks, CanBeHeldByOneThreadOnly)
 TEST_F(FileLocks, WaitingEndsAfterTheTimeLimit)
 {
     useDirectory(folder.path("misc/"));
-    const FileLock lock(HOST_LIST_LOCK);
-    ASSERT_TRUE(lock);
+    std::optional<FileLock> lock(std::in_place, HOST_LIST_LOCK);
+    ASSERT_TRUE(*lock);
     int descriptor = -1;
     ASSERT_EQ(RM_createSemaphore(UNUSED, HOST_LIST_LOCK, &descriptor), SUCCESS);
 
@@ -78,7 +79,9 @@ TEST_F(FileLocks, WaitingEndsAfterTheTimeLimit)
     EXPECT_GE(startOfConstructor - startOfFunction, 5s);
     EXPECT_GE(std::chrono::steady_clock::now() - startOfConstructor, 30s);
 
+    // Now the lock is free, but it cannot be acquired through a closed descriptor.
     EXPECT_EQ(RM_closeSemaphore(descriptor), SUCCESS);
+    lock.reset();
     EXPECT_EQ(RM_acquireSemaphore(descriptor), FAILURE) << "a closed descriptor must not be locked";
 }
 

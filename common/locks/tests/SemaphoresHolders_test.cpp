@@ -26,9 +26,9 @@ namespace {
 struct Waiters {
     struct Shared {
         std::atomic<bool> start;
-        std::atomic<int> holders;    // how many processes hold the port now
-        std::atomic<int> succeeded;  // how many processes were the only holder of the port
-        std::atomic<int> refused;    // how many processes did not get the port
+        std::atomic<int> holders;           // how many processes hold the port now
+        std::atomic<int> exclusiveHolders;  // how many processes held the port alone
+        std::atomic<int> refused;           // how many processes did not get the port
     };
     static constexpr int COUNT = 8;
     Shared& shared = createSharedObject<Shared>();
@@ -57,20 +57,20 @@ struct Waiters {
         const int holders = ++shared.holders;
         std::this_thread::sleep_for(1ms);
         if (holders == 1)
-            ++shared.succeeded;
+            ++shared.exclusiveHolders;
         --shared.holders;
     }
-    // Waits until all processes have ended. Returns how many of them were the only holder of the port.
-    int waitAndCountSuccesses()
+    // Waits until all processes have ended. Returns how many of them held the port while no other process held it.
+    int waitAndCountExclusiveHolders()
     {
         while (wait(nullptr) > 0) {
         }
-        return shared.succeeded;
+        return shared.exclusiveHolders;
     }
     // Returns a text for the message of a failed check.
     std::string describeFailures() const
     {
-        const int additionalHolders = COUNT - shared.succeeded - shared.refused;
+        const int additionalHolders = COUNT - shared.exclusiveHolders - shared.refused;
         return std::to_string(shared.refused) + " processes did not get the port, and " +
                std::to_string(additionalHolders) + " got it while another process held it";
     }
@@ -91,13 +91,14 @@ TEST_F(SemaphoresHolders, WaitersGetThePortOfAKilledProcessOneAfterAnother)
         if (round == 0) {
             waiters.shared.start = true;
             std::this_thread::sleep_for(50ms);
-            EXPECT_EQ(waiters.shared.succeeded, 0);
+            EXPECT_EQ(waiters.shared.exclusiveHolders, 0);
         }
 
-        // After the holder has been killed, all processes get the port, but never two at the same time.
+        // After the holder has been killed, all processes get the port, but never two at the same time: a process is
+        // not counted if another one held the port together with it.
         holder.kill();
         waiters.shared.start = true;
-        EXPECT_EQ(waiters.waitAndCountSuccesses(), Waiters::COUNT) << waiters.describeFailures();
+        EXPECT_EQ(waiters.waitAndCountExclusiveHolders(), Waiters::COUNT) << waiters.describeFailures();
         EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
     }
 }
@@ -106,14 +107,15 @@ TEST_F(SemaphoresHolders, ProcessesThatReplaceFilesOfOtherUsersNeverHoldAPortTog
 {
     // The holders' file contains a lock for each port. This file and the semaphore of the port belong to another user.
     // When a process fills its table of ports, it replaces these files by its own. The eight processes of Waiters do
-    // this at the same time, and then acquire the port.
+    // this at the same time, and then acquire the port. A process is not counted if another one held the port together
+    // with it.
     constexpr uid_t OTHER_USER = 1234;
     for (int round = 0; round < 30; ++round) {
         for (const char* file : {"/dev/shm/RizHbaSem_holders", "/dev/shm/sem.RizHbaSem_000"})
             ASSERT_EQ(chown(file, OTHER_USER, OTHER_USER), 0);
         Waiters waiters(fillTable);
         waiters.shared.start = true;
-        ASSERT_EQ(waiters.waitAndCountSuccesses(), Waiters::COUNT)
+        ASSERT_EQ(waiters.waitAndCountExclusiveHolders(), Waiters::COUNT)
             << waiters.describeFailures() << " in round " << round;
     }
 }

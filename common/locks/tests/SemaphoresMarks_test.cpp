@@ -10,18 +10,19 @@
 namespace {
 
 // A process marks a port while the port is in a temporary state, for example in a test mode. If the process dies, the
-// mark remains. The next process that acquires the port then calls the restorer: a function that must end this state.
-// The restorer of this fixture only records its calls.
+// mark remains. The next process that acquires the port then calls a function that must end this state. The function of
+// this fixture only records its calls.
 class SemaphoresMarks : public SemaphoresFixture {
 protected:
     SemaphoresMarks()
     {
         foundMarks.clear();
+        // The library calls this function when a thread acquires a port that has marks.
         setPortRestorer([](int board, uint8_t marks) { foundMarks.emplace_back(board, marks); });
     }
     ~SemaphoresMarks() override { setPortRestorer(nullptr); }
 
-    // The board number and the marks of each call of the restorer
+    // The board number and the marks of each call of this function
     using FoundMarks = std::vector<std::pair<int, int>>;
     static inline FoundMarks foundMarks;
 };

@@ -124,14 +124,14 @@ TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
     EXPECT_EQ(readSemaphoreCounts(), PORT_1_TAKEN);
     EXPECT_EQ(releaseHbaSemaphore(PORT_1.name), RM_STATUS_OK);
 
-    // This thread acquires the adapter again. PORT_1 still lacks its board number, so the library does not take its
-    // semaphore. It counts for this thread that there is no semaphore to release for PORT_1. This count is not reduced,
-    // because another thread releases the adapter.
+    // This thread acquires the adapter again, without the semaphore of PORT_1, which still lacks its board number. The
+    // library notes for this thread that it must not release this semaphore. Then another thread releases the adapter,
+    // so the note of this thread remains.
     ASSERT_EQ(acquireAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK);
     std::thread([] { EXPECT_EQ(releaseAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK); }).join();
 
     // PORT_1 gets its board number back. This thread can now really acquire PORT_1, and must also release its
-    // semaphore, despite the old count.
+    // semaphore, despite the old note.
     hasLostBoardNumber = false;
     EXPECT_TRUE(AdapterLock(PORT_1.board));
     EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
@@ -249,11 +249,12 @@ TEST_F(Semaphores, AreNotAcquiredAfterTheProcessHasGivenUpRootForGood)
         EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
     }
 
-    // The holders' file is missing while this process holds the port. A process that is not root could create a new
-    // file and take over the port, but must not do this.
+    // This process holds the port, but the holders' file, which shows this, is missing. A process that is not root must
+    // neither create the file nor wait for the semaphore. Its call succeeds, and the semaphore of this process remains
+    // taken.
     const AdapterLock lock(PORT_0.board);
     ASSERT_EQ(unlink(HOLDERS_FILE), 0);
-    OtherProcess([=] { return acquireAsUser(USER, USER, USER); }).kill();
+    OtherProcess([=] { return acquireAsUser(USER, USER, USER); }).finish();
     EXPECT_EQ(readSemaphoreCounts(), PORT_0_TAKEN);
 }
 

@@ -41,7 +41,7 @@ protected:
         replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", gInstallDir);
         replaceKeyValue(MAIN_SETTINGS_FILE, "OptDir", gOptDir);
         replaceKeyValue(MAIN_SETTINGS_FILE, "RepositoryDir", REP_DIR_DEFAULT);
-        fs::remove_all(INSTALL + "misc");
+        fs::remove_all(INSTALL + "misc");  // AddGroupPrivileges() must create this directory for the lock files
         for (const char* file : {"config/hosts", "config/old/deep", "jre/lib/rt", "jre/java"})
             writeFile(INSTALL + file);
         for (const char* dump : {"Dump/1/core", "Dump/text"})
@@ -193,10 +193,11 @@ TEST_F(GroupPermissions, ReportsFailureIfAccessDidNotChange)
     }
 
     // The groups have access. Then a script replaces setfacl. It removes the access from all files except for the
-    // repository, so RemoveGroupPrivileges() must fail. The script recognizes the repository by its inode, because
-    // setfacl gets only paths of descriptors, such as /proc/1/fd/3. /tmp/real is the real setfacl.
+    // repository, so RemoveGroupPrivileges() must fail.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     {
+        // The script calls the real setfacl, /tmp/real, for each path in its arguments. These are paths of descriptors,
+        // such as /proc/1/fd/3. So the script recognizes the repository by its inode.
         const std::string repository = INSTALL + "repository";
         const std::string inode = std::to_string(readInode(repository));
         const std::string skipOptions = "case $argument in /proc/*) ;; *) continue;; esac\n";
@@ -205,7 +206,8 @@ TEST_F(GroupPermissions, ReportsFailureIfAccessDidNotChange)
                                       "/tmp/real -b $argument\ndone\n");
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         EXPECT_EQ(readPermissionsOfAdmin(repository), "rwx");
-        EXPECT_TRUE(canMembersWriteSettings()) << "this must change only after all files have lost their access lists";
+        EXPECT_TRUE(canMembersWriteSettings())
+            << "the settings note must remain until all files have lost their access lists (see SettingsNote.h)";
     }
 
     // setfacl works again.
@@ -227,7 +229,8 @@ TEST_F(GroupPermissions, MembersGetAccessEvenIfSomeChangesFail)
 
 TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
 {
-    // If a group is deleted and created again, the system can give its old id to another group.
+    // If a group is deleted and created again, the system can give its old id to another group. So AddGroupPrivileges()
+    // stores the id of each group in a file, the settings note. The next call finds the old ids there.
 
     // The groups have access. An administrator also gives a user access to the log.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);

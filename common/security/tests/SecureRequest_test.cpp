@@ -37,6 +37,8 @@ static constexpr uint32_t GS3_HEADER = 0x02000000, GS4_HEADER = 0x03000000;
 static constexpr uint32_t MANAGEMENT_REQUEST = 0x0A102000, SECURITY_OPTION = 0x0400;
 // The third word contains this size in its lower half, and the number of the request in its upper half.
 static constexpr uint32_t MAXIMUM_REPLY_SIZE = 0x4000;
+// The offsets of the three words
+static constexpr size_t FIRST_WORD = 0, SECOND_WORD = 4, THIRD_WORD = 8;
 
 // The positions of fields in a GS4 header, in network byte order
 static constexpr size_t REVISION = 0, OPTIONS = 6, DIGEST = 40, USER = 120, PASSWORD = 152, REQUEST_KEY = 216,
@@ -77,9 +79,9 @@ static ByteString createPlainRequest(uint16_t command, size_t size = GS3_HEADER_
     ByteString request(size);
     std::iota(request.begin(), request.end(), uint8_t(0));
     std::fill_n(request.begin(), std::min(size, GS3_HEADER_SIZE), 0);
-    storeLe(&request[0], GS3_HEADER);
-    storeLe(&request[4], MANAGEMENT_REQUEST);
-    storeLe(&request[8], uint32_t(command) << 16 | MAXIMUM_REPLY_SIZE);
+    storeLe(&request[FIRST_WORD], GS3_HEADER);
+    storeLe(&request[SECOND_WORD], MANAGEMENT_REQUEST);
+    storeLe(&request[THIRD_WORD], uint32_t(command) << 16 | MAXIMUM_REPLY_SIZE);
     return request;
 }
 
@@ -89,6 +91,8 @@ static RM_STATUS addLogin(ByteString& request, const ByteString& requestKey)
     uint8_t* data = request.data();
     uint32_t size = uint32_t(request.size());
     const RM_STATUS status = SM_FormatSecurityClient(&data, &size, requestKey.data());
+    // A GS3 header has no fields for the login. The function then allocates a longer request, and changes `data` and
+    // `size`. It changes a request with a GS4 header in place, and the size remains the same.
     if (data != request.data()) {
         request.assign(data, data + size);
         free(data);
@@ -254,7 +258,7 @@ TEST_F(SecureRequest, HasTheFormatThatRemoteHostsExpect)
     EXPECT_EQ(getEnd(request, GS4_HEADER_SIZE), getEnd(plain, GS3_HEADER_SIZE));
 }
 
-TEST_F(SecureRequest, IsAcceptedOnlyOnce)
+TEST_F(SecureRequest, IsDecryptedAndAcceptedOnlyOnce)
 {
     // The agent accepts the request, and converts it to the form without a login.
     Agent agent;
@@ -273,8 +277,8 @@ TEST_F(SecureRequest, IsAcceptedOnlyOnce)
     EXPECT_EQ(agent.check(request).status, RM_STATUS_ERROR_REPLAY_DIGEST);
     EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, zeroKey)).status, RM_STATUS_ERROR_REPLAY_DIGEST);
 
-    // The agent does not convert a request that sets an adapter attribute. Such a request keeps its GS4 header, and the
-    // agent only decrypts the login.
+    // Agents process a few requests with the GS4 header, for example the request that sets an adapter attribute. The
+    // agent accepts such a request too, but does not convert it. It only decrypts the login in the header.
     const Reply secured = agent.check(createSecuredRequest(SET_ADAPTER_ATTRIBUTE, agent.createKey()));
     EXPECT_EQ(secured.status, RM_STATUS_OK);
     ASSERT_EQ(secured.data.size(), plain.size() + GS4_HEADER_SIZE - GS3_HEADER_SIZE);
@@ -370,9 +374,9 @@ TEST_F(SecureRequest, IsAcceptedOnlyFromAdministrators)
 
 TEST_F(SecureRequest, IsNecessaryOnlyForCommandsThatChangeSomething)
 {
-    // Of all 65536 possible numbers of requests, 93 need a login. The agent checks the login, which is in the GS4
-    // header. After that, it converts this header to a GS3 header without a login, except for 10 numbers.
-    // ACTIVE_IN_SECURED_FORM selects these 10 numbers.
+    // A command is called active if it changes something. Such a command needs a login, which is in the GS4 header. Of
+    // all 65536 possible numbers of commands, 93 are active. After the check of the login, the agent processes 10 of
+    // them with the GS4 header (ACTIVE_IN_SECURED_FORM), and the others with a GS3 header.
     const auto countCommands = [](int kind) {
         int count = 0;
         for (int command = 0; command <= 0xFFFF; ++command)
@@ -417,10 +421,10 @@ TEST_F(SecureRequest, CannotBeCreatedFromInvalidHeaders)
 
     // A GS3 header must not have the security option, and a GS4 header must have it.
     ByteString gs3WithOption = createPlainRequest(SET_DRIVER_PARAMETER);
-    storeLe(&gs3WithOption[4], MANAGEMENT_REQUEST | SECURITY_OPTION);
+    storeLe(&gs3WithOption[SECOND_WORD], MANAGEMENT_REQUEST | SECURITY_OPTION);
     EXPECT_EQ(addLogin(gs3WithOption, key), RM_STATUS_ERROR_CT_CONVERSION);
     ByteString gs4WithoutOption = createPlainRequest(SET_DRIVER_PARAMETER);
-    storeLe(&gs4WithoutOption[0], GS4_HEADER);
+    storeLe(&gs4WithoutOption[FIRST_WORD], GS4_HEADER);
     EXPECT_EQ(addLogin(gs4WithoutOption, key), RM_STATUS_ERROR_CT_CONVERSION);
 }
 

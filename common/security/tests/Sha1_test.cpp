@@ -70,8 +70,9 @@ TEST(AntiReplayDigest, RefusesCredentialsOfWrongLength)
     }
 }
 
-TEST(AntiReplayDigestDeathTest, FailsWithoutTheStaticKey)
+TEST(AntiReplayDigestDeathTest, FailsIfTheHostHasNoAntiReplayKey)
 {
+    // The digest also depends on the setting AntiReplayStaticKey of the host, which is missing here.
     // With the style "threadsafe", EXPECT_EXIT() makes the call in a new process, which has not read the keys before.
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const uint8_t requestKey[4] = {};
