@@ -1,5 +1,6 @@
 #include "rmapi/remote/cim/CimApi.h"
 
+// Defines a function for each name in the list CIM_CALLS (see CimApi.h).
 #define CIM_DEFINE(name)                      \
     RM_STATUS name(...)                       \
     {                                         \
@@ -8,14 +9,15 @@
 CIM_CALLS(CIM_DEFINE)
 
 // RM_GetHBAFeature() calls this function for a CIM host. No capability is read, so the variable of the caller keeps the
-// value that it had before the call.
+// value that it had before the call. Nevertheless, the function reports success. Programs that use the library already
+// get this result, so it must not become an error.
 RM_STATUS CIM_GetHbaFeature(...)
 {
     return RM_STATUS_OK;
 }
 
-// RM_GetHBAFeatureList() calls this function for a CIM host. No capability is read, so the list of the caller keeps the
-// values that it had before the call.
+// Like CIM_GetHbaFeature(), for RM_GetHBAFeatureList(): reports success although no capability is read, and the list of
+// the caller keeps its values.
 RM_STATUS CIM_GetHbaFeatureList(...)
 {
     return RM_STATUS_OK;

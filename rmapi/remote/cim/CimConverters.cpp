@@ -335,6 +335,8 @@ private:
 };
 }  // namespace
 
+// Converts the product data ("VPD") of a CIM server into the format of RmProductData.h: a list of entries, which
+// consist of a key, a length byte and a text.
 RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* capacity)
 {
     // The keys of the five vendor fields. NIC and iSCSI functions of converged adapters use the second row, and all
@@ -355,8 +357,11 @@ RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* c
     entries.add("V0", text(from.V0));
     for (size_t i = 0; i < std::size(from.vendorFields); ++i)
         entries.add(VENDOR_KEYS[isNicOrIscsi][i], text(from.vendorFields[i]));
-    // The list of keywords ends at the first keyword or value that is empty. After the entry of a keyword, only the
-    // byte that ends the product data must still fit into the buffer.
+    // The list of keywords ends at the first keyword or value that is empty.
+    //
+    // After the entry of a keyword, the buffer needs only one free byte, for the zero byte that ends the product data.
+    // The entries above use the default value of add(), which is 3 free bytes. Callers can see this difference, because
+    // it decides which buffers are too small. So do not change it.
     constexpr size_t END_SIZE = 1;
     for (size_t i = 0; i < std::size(from.keywords) && from.keywords[i][0] && from.values[i][0]; ++i)
         if (text(from.keywords[i]).size() == KEY_LENGTH)

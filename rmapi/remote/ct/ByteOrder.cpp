@@ -108,9 +108,10 @@ static size_t findNumberWidth(std::span<const NumberTags> numbers, uint16_t tag)
     return row == numbers.end() ? 0 : row->width;
 }
 
-// Converts an attribute block in place, like swapAttrBlock(). `numbers` lists the tags whose values are numbers.
-static uint32_t swapNumbersInBlock(RM_AttributeBlock* block, size_t size, int direction,
-                                   std::span<const NumberTags> numbers)
+// Converts an attribute block in place between host order and network order: its count, all tags and lengths, and the
+// values that are numbers. `numbers` lists the tags of these values. `direction` is SWAP_TO_SEND or SWAP_RECEIVED.
+static uint32_t convertBlockByteOrder(RM_AttributeBlock* block, size_t size, int direction,
+                                      std::span<const NumberTags> numbers)
 {
     constexpr size_t COUNT_SIZE = sizeof block->count;
     constexpr size_t ENTRY_HEAD_SIZE = 2 * sizeof(uint16_t);  // tag and length
@@ -144,10 +145,11 @@ static uint32_t swapNumbersInBlock(RM_AttributeBlock* block, size_t size, int di
     return converted;
 }
 
-// Returns the number of converted attributes. direction is SWAP_TO_SEND or SWAP_RECEIVED.
+// Converts an attribute block from host order to network order if direction is SWAP_TO_SEND, or from network order to
+// host order if direction is SWAP_RECEIVED. Returns the number of converted attributes.
 uint32_t swapAttrBlock(RM_AttributeBlock* block, uint32_t size, int direction)
 {
-    return swapNumbersInBlock(block, size, direction, NUMBER_TAGS);
+    return convertBlockByteOrder(block, size, direction, NUMBER_TAGS);
 }
 
 // Like swapAttrBlock(), for a block of version 2. In these blocks, the kind of the block decides which tags belong to
@@ -156,13 +158,13 @@ uint32_t swapAttrBlock2(RM_AttributeBlock* block, uint32_t size, int direction, 
 {
     switch (kind) {
         case SWAP_ADAPTER_ATTRIBUTES:
-            return swapNumbersInBlock(block, size, direction, ADAPTER_NUMBER_TAGS);
+            return convertBlockByteOrder(block, size, direction, ADAPTER_NUMBER_TAGS);
         case SWAP_PORT_ATTRIBUTES:
-            return swapNumbersInBlock(block, size, direction, PORT_NUMBER_TAGS);
+            return convertBlockByteOrder(block, size, direction, PORT_NUMBER_TAGS);
         case SWAP_PORT_STATISTICS:
-            return swapNumbersInBlock(block, size, direction, STATISTICS_TAGS);
+            return convertBlockByteOrder(block, size, direction, STATISTICS_TAGS);
         default:
-            return swapNumbersInBlock(block, size, direction, {});
+            return convertBlockByteOrder(block, size, direction, {});
     }
 }
 

@@ -8,24 +8,27 @@
 // copyAndConvertRecord() copies the whole record first. So the lists below contain only the fields whose byte order
 // must be converted.
 
-// All 32-bit words from the first member to the last. Use this macro instead of FIELDS_TO() if the members have
-// different types, for example numbers and records that consist of numbers.
-#define WORDS(first, last) fieldsAt<uint32_t>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
+// Lists all 32-bit words from the first member to the last. FIELDS_TO(first, last) also lists all members from the
+// first to the last, but only if they have the same type. WORDS_FROM_TO() works for members of different types, for
+// example numbers and records that consist of numbers.
+#define WORDS_FROM_TO(first, last) \
+    fieldsAt<uint32_t>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
 
 SENT_FIELDS(RM_BOOT_PARAM, FIELDS_TO(Value, Max))
 
 SENT_FIELDS(RM_BOOT_DEVICE_X86, FIELDS_TO(TargetDid, Lun))
-SENT_FIELDS(RM_BOOT_PARAMS_X86, WORDS(Configured, Topology), WORDS(AutoBootSectorEnabled, StartUnitCommandEnabled),
-            FIELD(BootDevices))
+SENT_FIELDS(RM_BOOT_PARAMS_X86, WORDS_FROM_TO(Configured, Topology),
+            WORDS_FROM_TO(AutoBootSectorEnabled, StartUnitCommandEnabled), FIELD(BootDevices))
 
-SENT_FIELDS(RM_BOOT_PARAMS_OB, WORDS(Configured, Topology), WORDS(DefaultAlpa, SfsEnabled), FIELDS_TO(TargetDid, Lun),
-            fieldAt<uint64_t>(offsetof(Record, EightByteLun)), FIELD(TargetId))
+SENT_FIELDS(RM_BOOT_PARAMS_OB, WORDS_FROM_TO(Configured, Topology), WORDS_FROM_TO(DefaultAlpa, SfsEnabled),
+            FIELDS_TO(TargetDid, Lun), fieldAt<uint64_t>(offsetof(Record, EightByteLun)), FIELD(TargetId))
 
 SENT_FIELDS(RM_BOOT_DEVICE_EFI, FIELD(TargetDid), FIELD(Lun))
-SENT_FIELDS(RM_BOOT_PARAMS_EFI, WORDS(Configured, Topology), WORDS(FABLEnabled, ResetDelayTimer), FIELD(BootDevices))
+SENT_FIELDS(RM_BOOT_PARAMS_EFI, WORDS_FROM_TO(Configured, Topology), WORDS_FROM_TO(FABLEnabled, ResetDelayTimer),
+            FIELD(BootDevices))
 
 SENT_FIELDS(EFI_NVME_BOOT_DEVICE, FIELD(NVME_DeviceId), FIELD(reserved), FIELD(NameSpaceID), FIELD(reserved2))
-SENT_FIELDS(EFI_NVME_STRUCT, WORDS(signature, NVME_Enable), FIELD(BootDevices), FIELD(NvmeObjectRegionEndSig))
+SENT_FIELDS(EFI_NVME_STRUCT, WORDS_FROM_TO(signature, NVME_Enable), FIELD(BootDevices), FIELD(NvmeObjectRegionEndSig))
 // The list for RM_BOOT_PARAMS_EFI above does not contain reserved2. But in this second version of the record, reserved2
 // is converted too.
 SENT_FIELDS(RM_BOOT_PARAMS_EFI_V2, FIELD(Efi), FIELD(Efi.reserved2), FIELD(Nvme))
@@ -75,8 +78,9 @@ struct BootRecord {
 };
 }  // namespace
 
-// Values of the parameter secondVersion. There are two versions of the record for EFI.
-static constexpr bool FIRST_VERSION = false, SECOND_VERSION = true;
+// Values of the parameter secondVersion. There are two versions of the record for EFI: RM_BOOT_PARAMS_EFI and
+// RM_BOOT_PARAMS_EFI_V2. All other boot types have only one record.
+static constexpr bool FIRST_EFI_VERSION = false, SECOND_EFI_VERSION = true;
 
 // Returns the size and the converter of the settings record of a boot type. For an unknown type, the size is 0.
 static BootRecord findBootRecord(uint32_t type, bool secondVersion)
@@ -113,16 +117,17 @@ static RM_STATUS copyBootRecord(void* to, const void* from, const BootRecord& re
     return RM_STATUS_OK;
 }
 
-// Copies the settings record of a boot type ("Xfr" stands for "transfer"), and also converts its byte order if swap
-// is 1.
+// Copies the boot settings from one buffer to another ("Xfr" stands for "transfer"), and also converts their byte order
+// if swap is 1. The boot type decides which record the buffers contain. For EFI, this is the first version of the
+// record, RM_BOOT_PARAMS_EFI.
 RM_STATUS BFS_XfrBootParams(void* to, const void* from, uint32_t type, uint32_t swap)
 {
-    return copyBootRecord(to, from, findBootRecord(type, FIRST_VERSION), swap);
+    return copyBootRecord(to, from, findBootRecord(type, FIRST_EFI_VERSION), swap);
 }
 
-// Like BFS_XfrBootParams(), with the second version of the record for EFI.
+// Like BFS_XfrBootParams(), but for EFI, the buffers contain the second version of the record, RM_BOOT_PARAMS_EFI_V2.
 RM_STATUS BFS_XfrBootParams_V2(void* to, const void* from, uint32_t type, uint32_t swap)
 {
     printEntry(" \n pDst=%p, pSrc=%p, Type=%u, SwapFlag=%u", to, from, type, swap);
-    return copyBootRecord(to, from, findBootRecord(type, SECOND_VERSION), swap);
+    return copyBootRecord(to, from, findBootRecord(type, SECOND_EFI_VERSION), swap);
 }

@@ -48,7 +48,10 @@ SENT_FIELDS(RM_ETS_PG_INFO, FIELD(groupCount), FIELD(inSync), FIELD(operational.
             FIELD(configured.groupCount), FIELD(configured), FIELD(priorities), FIELD(fixed), FIELD(fixed2))
 
 namespace {
-FIELD_LIST(ChipFip, RM_CHIP_FIP_PARAMS, FIELD(version), FIELD(FipMode))
+// RM_CHIP_FIP_PARAMS contains a union. Its member `on` is valid if the port uses the protocol FIP, and its member `off`
+// is valid if the port does not use FIP. FipMode says which member is valid. So there is a list for the fields before
+// the union, and a list for each member.
+FIELD_LIST(ChipFipHead, RM_CHIP_FIP_PARAMS, FIELD(version), FIELD(FipMode))
 FIELD_LIST(ChipFipOff, RM_CHIP_FIP_PARAMS, FIELD(off.FcMap), FIELD(off.value))
 FIELD_LIST(ChipFipOn, RM_CHIP_FIP_PARAMS, FIELD(on.FabricName), FIELD(on.SwitchName), FIELD(on.supportedAddressing),
            FIELD(on.preferredAddressing), FIELD(on.value), FIELD(on.VlanId))
@@ -94,7 +97,8 @@ void UnpackEtsGetPgInfo(const uint8_t* wire, RM_ETS_PG_INFO* record)
     unpackFields(wire, record, SentFields<RM_ETS_PG_INFO>::FIELDS);
 }
 
-static std::span<const RecordField> findFipFields(const RM_CHIP_FIP_PARAMS& record)
+// Returns the fields of the valid member of the union. FipMode says whether this is the member `on` or `off`.
+static std::span<const RecordField> findFieldsOfFipUnion(const RM_CHIP_FIP_PARAMS& record)
 {
     constexpr uint32_t FIP_ON = 1;
     if (record.FipMode == FIP_ON)
@@ -102,18 +106,20 @@ static std::span<const RecordField> findFipFields(const RM_CHIP_FIP_PARAMS& reco
     return ChipFipOff::FIELDS;
 }
 
-// Packs the settings for FIP, the protocol by which a port finds the switches that support FCoE.
+// Packs the settings for FIP, the protocol by which a port finds the switches that support FCoE. The record ends with a
+// union, of which only the valid member is packed.
 void PackFCoEFIPParams(const RM_CHIP_FIP_PARAMS* record, uint8_t* wire)
 {
-    wire = packFields(wire, record, ChipFip::FIELDS);
-    packFields(wire, record, findFipFields(*record));
+    wire = packFields(wire, record, ChipFipHead::FIELDS);
+    packFields(wire, record, findFieldsOfFipUnion(*record));
 }
 
-// Unpacks the settings for FIP, the protocol by which a port finds the switches that support FCoE.
+// Unpacks the settings for FIP, the protocol by which a port finds the switches that support FCoE. The first call reads
+// FipMode, which says which member of the union follows.
 void UnpackFCoEFIPParams(const uint8_t* wire, RM_CHIP_FIP_PARAMS* record)
 {
-    wire = unpackFields(wire, record, ChipFip::FIELDS);
-    unpackFields(wire, record, findFipFields(*record));
+    wire = unpackFields(wire, record, ChipFipHead::FIELDS);
+    unpackFields(wire, record, findFieldsOfFipUnion(*record));
 }
 
 // Packs a list of FCoE forwarders (FCF).

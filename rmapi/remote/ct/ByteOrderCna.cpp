@@ -7,6 +7,7 @@
 
 // ---- Data centre bridging
 
+// FIELDS_TO(first, last) lists all members from the first to the last.
 SENT_FIELDS(RM_CEE_FEATURE, FIELDS_TO(nFeatureId, bSync))
 SENT_FIELDS(RM_CEE_LLDP, FIELDS_TO(TxState, SystemCapabilitiesTLV))
 SENT_FIELDS(RM_CEE_DCBX, FIELDS_TO(DCBXState, DCBXMode))
@@ -21,6 +22,7 @@ SENT_FIELDS(RM_CEE_PARAMS, FIELD(lldp), FIELD(dcbx), FIELD(pfcAdministered), FIE
 
 void swap_CnaCeePgBandwidth(uint32_t* to, const uint32_t* from)
 {
+    // The whole array is one field. It begins at offset 0, because `from` and `to` point to the array itself.
     static constexpr RecordField GROUPS[] = {fieldAt<uint32_t[CEE_PRIORITY_GROUP_COUNT]>(0)};
     convertFields(to, from, GROUPS);
 }
@@ -95,8 +97,8 @@ constexpr uint16_t SET_ADAPTER_PORT_CONFIG = 0x704;
 
 struct SetConfigRequest {
     CtGs4Header header;
-    uint32_t mark;
-    uint32_t parameter;
+    uint32_t mark;    // CT_REQUEST_MARK, the first word of all payloads
+    uint32_t unused;  // other requests have a parameter here
     HBA_NAME adapter;
     HBA_NAME host;
     RM_ADAPTER_CONFIG_INFO config;
@@ -111,7 +113,7 @@ void prep_CTRequest_SetAdaptrPortConfig(HBA_NAME host, HBA_NAME adapter, CT_Req*
 {
     SetConfigRequest& to = *reinterpret_cast<SetConfigRequest*>(request);
     to.header.preamble.command = SET_ADAPTER_PORT_CONFIG;
-    to.mark = CT_REQUEST_MARK;  // all payloads begin with this word
+    to.mark = CT_REQUEST_MARK;
     to.adapter = adapter;
     to.host = host;
     convertFields(&to.config, config, ConfigToSet::FIELDS);

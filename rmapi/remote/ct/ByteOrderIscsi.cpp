@@ -5,6 +5,7 @@ SENT_FIELDS(RM_IP_INFO, FIELD(address), FIELD(port), FIELD(flags), FIELD(spare))
 
 // ---- Login and authentication
 
+// FIELDS_TO(first, last) lists all members from the first to the last.
 SENT_FIELDS(_RM_ISCSI_LOGIN_INFO, FIELDS_TO(InitialR2T, DataDigest))
 SENT_FIELDS(_RM_ISCSI_AUTH_INFO, FIELD(AuthMethod), FIELD(InitCHAPName), FIELD(TargetCHAPName),
             FIELDS_TO(InitSecret, TargetSecretValid))
@@ -55,8 +56,10 @@ SWAP_ISCSI_LISTS(SWAP_LIST)
 void swap_NicConfigIPv6(_RM_NIC_CONFIG* to, const _RM_NIC_CONFIG* from)
 {
     swap_NicConfig(to, from);
+    // Without IPv6 settings in the source, all IPv6 fields of the destination keep their values, even Ipv6Available. So
+    // the caller must clear Ipv6Available before the call. Otherwise, old IPv6 settings would still seem to be valid.
     if (!from->Ipv6Available)
-        return;  // the IPv6 fields keep their values, even Ipv6Available, which the caller clears before the call
+        return;
     to->Ipv6Available = from->Ipv6Available;
     to->Ipv6AutoAssign = from->Ipv6AutoAssign;
     to->Ipv6LinkLocalAddress = from->Ipv6LinkLocalAddress;

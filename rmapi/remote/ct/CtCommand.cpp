@@ -233,11 +233,11 @@ static int sendFrame(const CtCommand& command, const Frame& frame, uint32_t hand
                                timeout);
 }
 
-// Connects to the agent, sends the request, and waits for the reply. Returns an error if the request was not sent.
-// Returns RM_STATUS_OK if the request was sent. Then *outcome is RM_STATUS_OK if a reply arrived, or an error that says
-// why no reply arrived.
-static RM_STATUS sendRequestOnce(const CtCommand& command, const RM_IP_INFO& peer, bool needsLogin,
-                                 uint32_t replyCapacity, RM_STATUS* outcome)
+// Connects to the agent, sends the request, and waits for the reply. If the connection is lost, connects again, and
+// sends the request a second time. Returns an error if the request was not sent. Returns RM_STATUS_OK if the request
+// was sent. Then *outcome is RM_STATUS_OK if a reply arrived, or an error that says why no reply arrived.
+static RM_STATUS sendRequestWithReconnect(const CtCommand& command, const RM_IP_INFO& peer, bool needsLogin,
+                                          uint32_t replyCapacity, RM_STATUS* outcome)
 {
     const uint16_t opcode = loadPreamble(command.request).command;
     Frame frame(command);
@@ -315,7 +315,7 @@ static RM_STATUS sendUntilDigestAccepted(const CtCommand& command, const RM_IP_I
 
     const uint32_t replyCapacity = *command.replySize;
     for (int attempts = 1;; ++attempts) {
-        const RM_STATUS status = sendRequestOnce(command, peer, needsLogin, replyCapacity, outcome);
+        const RM_STATUS status = sendRequestWithReconnect(command, peer, needsLogin, replyCapacity, outcome);
         if (status != RM_STATUS_OK || *outcome != RM_STATUS_OK)
             return status;
         const CtPreamble reply = parseCtPreamble(command.reply);

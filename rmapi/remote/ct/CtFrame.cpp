@@ -17,10 +17,13 @@ CtExchange::CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize
 {
     if (m_callerName)
         trace(TRACE_ENTRY, "%s:", m_callerName);
+    // If there is no memory, m_request stays null. Then issue() returns RM_STATUS_ERROR_BUFFER_ALLOC.
     if (CT_Prep(&m_request, &m_reply, requestSize, replySize, type) != RM_STATUS_OK)
         return;
     uint8_t* message = reinterpret_cast<uint8_t*>(m_request);
     storeLe(message + offsetof(CtPreamble, command), opcode);
+    // The payload has the rest of the request. This size must not become negative if requestSize is smaller than the
+    // header.
     m_writer = ByteWriter(message + m_headerSize, std::max(requestSize, m_headerSize) - m_headerSize);
     // Agents expect this mark. Requests of all other types go to the fabric.
     if (type == CT_GS3 || type == CT_GS4)
@@ -118,6 +121,8 @@ RM_STATUS CtExchange::checkVendorByte() const
 RM_STATUS CtExchange::checkStatusWord() const
 {
     constexpr uint32_t STATUS_POSITION = 112;  // in bytes from the beginning of the reply
+    // If the reply is too short for this word, u32be() returns 0, which is CT_NO_ERROR_CODE. So for each rejected
+    // request without a status word, checkAccepted() returns RM_STATUS_ERROR or RM_STATUS_ERROR_NOT_SUPPORTED.
     return checkAccepted(reason() == CT_REASON_VENDOR ? readReplyFrom(STATUS_POSITION).u32be() : CT_NO_ERROR_CODE);
 }
 

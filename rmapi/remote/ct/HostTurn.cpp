@@ -12,44 +12,45 @@ namespace {
 
 // Contains all HostTurn objects in the order in which they were created. The objects with the same host and purpose
 // form a queue: the first object has its turn, and the other objects wait.
-struct TurnQueues {
+struct HostTurnQueues {
     std::mutex mutex;  // guards the list `turns`, and the members of the objects in this list
     std::vector<HostTurn*> turns;
 };
 
-TurnQueues& turnQueues()
+HostTurnQueues& hostTurnQueues()
 {
     static auto& queues =
-        *new TurnQueues;  // never deleted, because other threads can still run when main() has returned
+        *new HostTurnQueues;  // never deleted, because other threads can still run when main() has returned
     return queues;
 }
 
 // Called in a forked child. The forking thread has locked the mutex before the fork.
 void clearQueuesInChild()
 {
-    turnQueues().turns.clear();
-    turnQueues().mutex.unlock();
+    hostTurnQueues().turns.clear();
+    hostTurnQueues().mutex.unlock();
 }
 
 // A forked child must clear the queues, because the threads that are waiting in them exist only in the parent. The
 // handlers are installed when the library is loaded. If they were installed at the first use of the queues, another
 // thread could fork before they exist.
 const int gForkHandlers =
-    pthread_atfork([] { turnQueues().mutex.lock(); }, [] { turnQueues().mutex.unlock(); }, clearQueuesInChild);
+    pthread_atfork([] { hostTurnQueues().mutex.lock(); }, [] { hostTurnQueues().mutex.unlock(); }, clearQueuesInChild);
 
 }  // namespace
 
-HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit, Purpose purpose)
+HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limitPerTurn, Purpose purpose)
     : m_host(host), m_purpose(purpose)
 {
     m_host.port = 0;
-    std::unique_lock lock(turnQueues().mutex);
-    turnQueues().turns.push_back(this);
+    std::unique_lock lock(hostTurnQueues().mutex);
+    hostTurnQueues().turns.push_back(this);
     m_waitOrTurnStart = std::chrono::steady_clock::now();
-    // Each thread before this one in the queue may use the whole limit. So the deadline depends on when the current
-    // turn began. For the head of the queue, m_waitOrTurnStart contains this time.
+    // This thread waits for the end of each turn before its own, but not longer than limitPerTurn for one turn. The
+    // time counts from the beginning of the turn, which is the m_waitOrTurnStart of the queue's head. If that turn
+    // began before this thread entered the queue, the time counts from now.
     for (const HostTurn* head = findQueueHead(); head != this; head = findQueueHead()) {
-        const auto deadline = std::max(m_waitOrTurnStart, head->m_waitOrTurnStart) + limit;
+        const auto deadline = std::max(m_waitOrTurnStart, head->m_waitOrTurnStart) + limitPerTurn;
         if (deadline <= std::chrono::steady_clock::now())
             return;
         m_becameHead.wait_until(lock, deadline);
@@ -59,9 +60,9 @@ HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit, Purpose p
 
 HostTurn::~HostTurn()
 {
-    std::lock_guard lock(turnQueues().mutex);
+    std::lock_guard lock(hostTurnQueues().mutex);
     const bool wasHead = findQueueHead() == this;
-    std::erase(turnQueues().turns, this);
+    std::erase(hostTurnQueues().turns, this);
     HostTurn* const next = findQueueHead();
     if (!wasHead || !next)
         return;
@@ -73,8 +74,8 @@ HostTurn::~HostTurn()
 // Returns the first object in the list that has the same host and purpose as this object, or null if there is none.
 HostTurn* HostTurn::findQueueHead() const
 {
-    const auto head = std::ranges::find_if(turnQueues().turns, [this](const HostTurn* turn) {
+    const auto head = std::ranges::find_if(hostTurnQueues().turns, [this](const HostTurn* turn) {
         return turn->m_purpose == m_purpose && OOB_RizIpInfoEqual(&turn->m_host, &m_host);
     });
-    return head == turnQueues().turns.end() ? nullptr : *head;
+    return head == hostTurnQueues().turns.end() ? nullptr : *head;
 }

@@ -20,9 +20,9 @@ class HostTurn {
 public:
     enum Purpose { SECURED_EXCHANGE, FILE_TRANSFER };
 
-    // Waits until it is the turn of this thread. Gives up if another thread keeps its turn for longer than the limit.
-    // If several threads are before this one in the queue, each of them may use the whole limit.
-    HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit, Purpose purpose = SECURED_EXCHANGE);
+    // Waits until it is the turn of this thread. Gives up if another thread keeps its turn for longer than
+    // limitPerTurn. If several threads are before this one in the queue, each of them may use this time.
+    HostTurn(const RM_IP_INFO& host, std::chrono::seconds limitPerTurn, Purpose purpose = SECURED_EXCHANGE);
     ~HostTurn();
     HostTurn(const HostTurn&) = delete;
     HostTurn& operator=(const HostTurn&) = delete;

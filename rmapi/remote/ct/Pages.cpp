@@ -21,7 +21,7 @@ namespace {
 class PageReader {
 public:
     PageReader(const PagedListFormat& format, const PageRequest& request, const char* callerName)
-        : m_format(format), m_request(request), m_name(format.traceName ? format.traceName : callerName)
+        : m_format(format), m_request(request), m_requestName(format.traceName ? format.traceName : callerName)
     {
     }
 
@@ -39,7 +39,9 @@ private:
 
     const PagedListFormat& m_format;
     const PageRequest& m_request;
-    const char* const m_name;
+    // The name of the request in the log. Some formats define this name. For all others, it is the name of the function
+    // that reads the list.
+    const char* const m_requestName;
     int m_page = 0;  // number of the current page; the first page has the number 1
 };
 
@@ -64,7 +66,7 @@ RM_STATUS PageReader::logBadCount(const char* problem, Numbers... numbers) const
         return RM_STATUS_ERROR_BAD_DATA;
     char text[128];
     snprintf(text, sizeof text, problem, numbers...);
-    LogMessage2(LogFp, "%s: ", m_name);
+    LogMessage2(LogFp, "%s: ", m_requestName);
     LogMessage2(LogFp, "initreq - %s for host %s", text, host.c_str());
     return RM_STATUS_ERROR_BAD_DATA;
 }
@@ -78,7 +80,7 @@ RM_STATUS PageReader::logBadPage(const char* problem, Numbers... numbers) const
     char text[128];
     snprintf(text, sizeof text, problem, numbers...);
     const uint8_t* host = m_request.host.wwn;
-    LogMessage2(LogFp, "%s: ", m_name);
+    LogMessage2(LogFp, "%s: ", m_requestName);
     LogMessage2(LogFp, "Loop# %d: %s for host %d.%d.%d.%d, adapter %s", m_page, text, host[4], host[5], host[6],
                 host[7], formatWwn(m_request.port).c_str());
     return RM_STATUS_ERROR_BAD_DATA;
@@ -89,9 +91,11 @@ RM_STATUS PageReader::logBadPage(const char* problem, Numbers... numbers) const
 RM_STATUS PageReader::readCount(uint32_t& count) const
 {
     constexpr uint32_t REQUEST_SIZE_V2 = 140, NAMES_OFFSET = 16, NAMES_OFFSET_V2 = 20;
+    // If the caller selects a kind of targets, the agent expects requests of version 2. Such a request has another
+    // opcode, and one more word before the names of the port and the host.
     const bool isV2 = m_request.targetKind.has_value();
     CtExchange exchange(isV2 ? m_format.countOpcodeV2 : m_format.opcode, isV2 ? REQUEST_SIZE_V2 : REQUEST_SIZE,
-                        CT_REPLY_SIZE, CT_GS3, m_name);
+                        CT_REPLY_SIZE, CT_GS3, m_requestName);
     exchange.writePayloadFrom(FLAGS_OFFSET).u32be(m_request.flags);
     ByteWriter& payload = exchange.writePayloadFrom(isV2 ? NAMES_OFFSET_V2 : NAMES_OFFSET);
     payload.raw(m_request.port);
@@ -102,13 +106,14 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
     if (const RM_STATUS refused = m_format.countRule(exchange))
         return refused;
 
-    const uint32_t size = exchange.replyLength(), length = size - REPLY_DATA;
-    if (size > CT_REPLY_SIZE)
-        return logBadCount("received data size %d > orig. receive size %d", size, CT_REPLY_SIZE);
+    // The reply must fit into the buffer, which has CT_REPLY_SIZE bytes, and must contain the number of entries.
+    const uint32_t replySize = exchange.replyLength(), dataLength = replySize - REPLY_DATA;
+    if (replySize > CT_REPLY_SIZE)
+        return logBadCount("received data size %d > orig. receive size %d", replySize, CT_REPLY_SIZE);
     // If the reply ends before the number of entries, the subtraction above can overflow, and %d prints a negative
     // length. The text for this case does not describe the problem correctly, but texts in the log must not change.
     if (exchange.readNumber(REPLY_DATA, &count) != RM_STATUS_OK)
-        return logBadCount("returned data length %d (0x%x) > request length %d", length, length, CT_REPLY_SIZE);
+        return logBadCount("returned data length %d (0x%x) > request length %d", dataLength, dataLength, CT_REPLY_SIZE);
     return RM_STATUS_OK;
 }
 
@@ -121,12 +126,13 @@ void PageReader::writePageRequest(CtExchange& exchange, uint32_t index) const
     payload.u32be(m_request.flags | IS_PAGE_REQUEST);
     payload.u32be(index);
     payload.u32be(m_request.targetKind.value_or(0));
+    // If the caller selects a kind of targets, the agent expects a request of version 2, which has one more word.
     if (!m_request.targetKind) {
         payload.raw(m_request.port);
         payload.raw(m_request.host);
         return;
     }
-    payload.u32be(0);  // an unused word, which only requests of version 2 have
+    payload.u32be(0);  // the additional word, which is unused
     payload.raw(m_request.port);
     // Requests of version 2 end before the end of the host address. So only the first bytes of the address are sent.
     payload.bytes(m_request.host.wwn, payload.remaining());
@@ -158,9 +164,9 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
         ++m_page;
         uint8_t* const next = static_cast<uint8_t*>(list.entries) + size_t(index) * list.entrySize;
         const size_t unreadSize = size_t(list.count - index) * list.entrySize;
-        trace(TRACE_DETAIL, "%s: pAppBuffer=%08lx, nCurrentIndex=%08x, nRemainingSize=%08zx", m_name,
+        trace(TRACE_DETAIL, "%s: pAppBuffer=%08lx, nCurrentIndex=%08x, nRemainingSize=%08zx", m_requestName,
               reinterpret_cast<unsigned long>(next), index, unreadSize);
-        CtExchange exchange(m_format.opcode, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, m_name);
+        CtExchange exchange(m_format.opcode, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, m_requestName);
         writePageRequest(exchange, index);
         if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
             return failed;
@@ -186,10 +192,10 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
 
 // ---- Read the whole list
 
-RM_STATUS readPages(const PagedListFormat& format, const PageRequest& request, const CallerList& list,
-                    const char* callerName)
+RM_STATUS readPagedListFromAgent(const PagedListFormat& format, const PageRequest& request, const CallerList& list,
+                                 const char* callerName)
 {
-    constexpr uint32_t HEAD_SIZE = 2 * sizeof(uint32_t);
+    constexpr uint32_t HEAD_SIZE = sizeof list.count + sizeof list.reserved;  // the caller's record begins with them
     PageReader reader(format, request, callerName);
     // list.count and list.reserved are references to members of the caller's record. So this function changes that
     // record, although `list` itself is const.
@@ -200,6 +206,6 @@ RM_STATUS readPages(const PagedListFormat& format, const PageRequest& request, c
         return format.tooSmallStatus;
     trace(TRACE_DETAIL, "%s: nNumEntries=%08x, nTotalSize=%08x, nReqLength=%08x", callerName, list.count,
           list.count * list.entrySize, HEAD_SIZE + capacity * list.entrySize);
-    list.reserved = 0;
+    list.reserved = 0;  // the agent does not send this member
     return reader.readEntries(list);
 }

@@ -50,7 +50,7 @@ struct PageRequest {
     std::optional<uint8_t> targetKind = {};
 };
 
-// The list that readPages() fills. The type of its entries is not known at compile time, only their size.
+// The list that readPagedListFromAgent() fills. The type of its entries is not known at compile time, only their size.
 struct CallerList {
     uint32_t& count;
     uint32_t& reserved;
@@ -59,8 +59,8 @@ struct CallerList {
     std::function<void(void* to, const void* from, uint32_t size)> convert;
 };
 // Like readPagedList(), which calls this function. Use readPagedList() instead, because it checks the types.
-RM_STATUS readPages(const PagedListFormat& format, const PageRequest& request, const CallerList& list,
-                    const char* callerName);
+RM_STATUS readPagedListFromAgent(const PagedListFormat& format, const PageRequest& request, const CallerList& list,
+                                 const char* callerName);
 
 // Reads a whole list from an agent. Before the call, list->NumberOfEntries is the capacity of the list. Afterwards, it
 // is the number of entries that the agent has, even if the list is too small or a page cannot be read.
@@ -78,6 +78,6 @@ RM_STATUS readPagedList(const PagedListFormat& format, const PageRequest& reques
         convert(static_cast<Entry*>(to), static_cast<const Entry*>(from), size);
     };
     Entry* entries = list->entries;
-    return readPages(format, request, {list->NumberOfEntries, list->reserved, entries, sizeof(Entry), convertPage},
-                     callerName);
+    return readPagedListFromAgent(
+        format, request, {list->NumberOfEntries, list->reserved, entries, sizeof(Entry), convertPage}, callerName);
 }

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr bool SWAPS_BYTES = true;  // for packed records, which are always in network order
+// The argument swapsBytes of convertField() for packed records. Their numbers are in network order, so the bytes of
+// each number must be reversed.
+constexpr bool SWAPS_BYTES = true;
 
 static void convertField(uint8_t* to, const uint8_t* from, const RecordField& field, bool swapsBytes)
 {
@@ -41,6 +43,7 @@ void convertFields(void* to, const void* from, std::span<const RecordField> fiel
                      swapsBytes);
 }
 
+// Writes the fields of a record in network order and without gaps. Returns the position after the last written byte.
 uint8_t* packFields(uint8_t* wire, const void* record, std::span<const RecordField> fields)
 {
     for (const RecordField& field : fields) {
@@ -56,11 +59,12 @@ uint8_t* packFields(uint8_t* wire, const void* record, std::span<const RecordFie
     return wire;
 }
 
+// Reads the fields that packFields() has written. Returns the position after the last byte that was read.
 const uint8_t* unpackFields(const uint8_t* wire, void* record, std::span<const RecordField> fields)
 {
     for (const RecordField& field : fields) {
         uint8_t* const to = static_cast<uint8_t*>(record) + field.offset;
-        if (field.kind == RecordField::RECORDS) {
+        if (field.kind == RecordField::RECORDS) {  // field.unit is the size of one record
             for (size_t offset = 0; offset < field.size; offset += field.unit)
                 wire = unpackFields(wire, to + offset, {field.fields, field.fieldCount});
             continue;

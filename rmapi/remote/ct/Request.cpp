@@ -73,7 +73,7 @@ Request& Request::writeText(uint32_t offset, const char* text, size_t width)
 
 // ---- Exchange
 
-RM_STATUS Request::issue()
+RM_STATUS Request::sendAndEvaluateReply()
 {
     const RequestTrace& lines = m_format.style.traceFormats;
     traceLine(lines.traceFlags, lines.before, m_format.replyCapacity);
@@ -86,15 +86,17 @@ RM_STATUS Request::issue()
     return m_format.style.noReplyStatus != RM_STATUS_OK ? m_format.style.noReplyStatus : status;
 }
 
+// Finds the status of the request in its reply, and writes the trace lines about the result.
 RM_STATUS Request::evaluateReply() const
 {
     const RequestTrace& lines = m_format.style.traceFormats;
     if (m_exchange.isAccepted())
         traceLine(TRACE_DETAIL, lines.accepted, m_exchange.replyLength());
+    // The rule is a function that reads the status from the right field of the reply (see ReplyRules.h).
     const RM_STATUS status = m_format.style.rule(m_exchange);
     if (status == RM_STATUS_OK)
         traceLine(lines.traceFlags, lines.succeeded);
-    else
+    else  // some styles have a trace line of their own for commands that the agent does not support
         traceLine(lines.traceFlags, lines.unknown && isUnknownCommand() ? lines.unknown : lines.failed, status);
     return status;
 }
@@ -103,7 +105,7 @@ RM_STATUS Request::send()
 {
     if (m_status == RM_STATUS_OK && !m_sent) {
         m_sent = true;
-        m_status = issue();
+        m_status = sendAndEvaluateReply();
     }
     return m_status;
 }
@@ -172,9 +174,11 @@ RM_STATUS Request::readStatus(uint32_t offset)
     return failUnless(reportedStatus == RM_STATUS_OK, reportedStatus).status();
 }
 
-const uint8_t* Request::fetchList(const ListOffsets& offsets, size_t entrySize, uint32_t& count)
+const uint8_t* Request::sendAndFindList(const ListOffsets& offsets, size_t entrySize, uint32_t& count)
 {
-    // If the caller's list is too small, some agents send only the number of entries, at another offset.
+    // If the caller's list is too small, some agents send only the number of entries, at another offset. Then `count`
+    // becomes this number, and the request has failed. After each failure, readWord() below does nothing, and returns
+    // the same failure.
     if (send() == RM_STATUS_ERROR_MORE_DATA && m_hasReply && offsets.neededCount != NO_OFFSET) {
         ByteReader reply = readReplyPayloadFrom(offsets.neededCount);
         const uint32_t neededCount = reply.u32be();

@@ -269,7 +269,7 @@ public:
         if (!count)
             return failUnless(false).status();
         uint32_t entryCount = uint32_t(*count);
-        if (const uint8_t* wire = fetchList(offsets, sizeof(Entry), entryCount))
+        if (const uint8_t* wire = sendAndFindList(offsets, sizeof(Entry), entryCount))
             convertEntries(wire, entries, entryCount, convert);
         *count = Count(entryCount);
         return m_status;
@@ -305,8 +305,8 @@ private:
     // Sends the request, and returns a pointer to the first entry of the list in the reply. Returns null if the request
     // has failed, or if the caller's list is too small. Before the call, count is the capacity of the caller's list.
     // Afterwards, it is the number of entries in the reply.
-    const uint8_t* fetchList(const ListOffsets& offsets, size_t entrySize, uint32_t& count);
-    RM_STATUS issue();
+    const uint8_t* sendAndFindList(const ListOffsets& offsets, size_t entrySize, uint32_t& count);
+    RM_STATUS sendAndEvaluateReply();
     RM_STATUS evaluateReply() const;
     template <typename... Numbers>
     void traceLine(uint32_t traceFlags, const char* format, Numbers... numbers) const;

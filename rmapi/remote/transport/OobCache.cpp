@@ -23,13 +23,13 @@ namespace {
 //
 // Each request locks the mutex twice: when it gets and when it releases its connection. A thread does not hold the
 // mutex while it connects to an agent, so that other requests can continue.
-class HandleCache {
+class ConnectionCache {
 public:
     static int installForkHandlers();
 
     int open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry);
     int release(uint32_t handle, bool hasFailed);
-    int stop();  // also stops the client, and so closes all connections
+    int stopClientAndClear();
 
     int setFlags(int flags);
 
@@ -85,9 +85,10 @@ private:
     int m_flags = OOB_CACHE_KEEP_OPEN;
 };
 
-HandleCache& cache()
+ConnectionCache& connectionCache()
 {
-    static auto& cache = *new HandleCache;  // never deleted, because threads can still run when main() has returned
+    // The cache is never deleted, because threads can still run when main() has returned.
+    static auto& cache = *new ConnectionCache;
     return cache;
 }
 
@@ -104,33 +105,33 @@ bool isReusable(uint32_t handle)
 // During a fork, the forking thread holds the mutexes of both objects. Otherwise, another thread could hold a mutex at
 // that moment, and the mutex would stay locked in the child forever. The child also removes the connections that were
 // in use, because the threads that would release these connections exist only in the parent.
-int HandleCache::installForkHandlers()
+int ConnectionCache::installForkHandlers()
 {
     const auto lock = [] {
-        cache().m_mutex.lock();
-        lockClient();
+        connectionCache().m_mutex.lock();
+        lockClientForFork();
     };
     const auto unlock = [] {
-        unlockClient();
-        cache().m_mutex.unlock();
+        unlockClientAfterFork();
+        connectionCache().m_mutex.unlock();
     };
     const auto inChild = [] {
-        for (Entry& entry : cache().m_entries)
+        for (Entry& entry : connectionCache().m_entries)
             if (std::exchange(entry.users, 0) > 0)
                 entry.handle = 0;  // an entry without users and handle is free
-        unlockClient();
-        cache().m_mutex.unlock();
+        unlockClientAfterFork();
+        connectionCache().m_mutex.unlock();
     };
     return pthread_atfork(lock, unlock, inChild);
 }
 
 // The handlers are installed when the library is loaded. If they were installed at the first use of the cache, another
 // thread could fork before they exist.
-static const int gForkHandlers = HandleCache::installForkHandlers();
+static const int gForkHandlers = ConnectionCache::installForkHandlers();
 
 // Finds a connection to the peer, or opens a new one. If isRetry is true, the caller has lost a connection to this
 // peer. Then the function always opens a new connection, because the other connections to the peer may also be lost.
-int HandleCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry)
+int ConnectionCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry)
 {
     auto lock = spinThenLock(m_mutex);
     if (!keepsIdleConnectionsOpen()) {
@@ -165,7 +166,7 @@ int HandleCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPo
 
 // Finds an idle connection, and reserves it for one request. Prefers a connection that the same thread has used before.
 // This is faster, because the data of the socket are often still in the cache of the processor.
-HandleCache::Entry* HandleCache::reserveIdleConnection(const RM_IP_INFO& peer, uint16_t localPort)
+ConnectionCache::Entry* ConnectionCache::reserveIdleConnection(const RM_IP_INFO& peer, uint16_t localPort)
 {
     const std::thread::id thisThread = std::this_thread::get_id();
     Entry* found = nullptr;
@@ -182,7 +183,7 @@ HandleCache::Entry* HandleCache::reserveIdleConnection(const RM_IP_INFO& peer, u
 
 // Lets one more request use the connection that has the fewest users. Another thread may still be opening this
 // connection. Returns null if the host has fewer than MAX_IN_USE connections, or if all of them have MAX_USERS users.
-HandleCache::Entry* HandleCache::shareConnection(const RM_IP_INFO& peer, uint16_t localPort)
+ConnectionCache::Entry* ConnectionCache::shareConnection(const RM_IP_INFO& peer, uint16_t localPort)
 {
     const auto canShare = [&](const Entry& entry) {
         return entry.users > 0 && !entry.hasFailed && entry.connectsTo(peer, localPort);
@@ -205,7 +206,7 @@ HandleCache::Entry* HandleCache::shareConnection(const RM_IP_INFO& peer, uint16_
 }
 
 // Adds an entry for a new connection. Afterwards, the caller must open the connection.
-HandleCache::Entry& HandleCache::addPendingEntry(const RM_IP_INFO& peer, uint16_t localPort)
+ConnectionCache::Entry& ConnectionCache::addPendingEntry(const RM_IP_INFO& peer, uint16_t localPort)
 {
     // Release the memory of free entries at the end of the list. Free entries in front of a used entry stay in the
     // list, because other threads have pointers to the used entries. One of these free entries can be reused below.
@@ -223,7 +224,7 @@ HandleCache::Entry& HandleCache::addPendingEntry(const RM_IP_INFO& peer, uint16_
 }
 
 // Opens a connection. If the client already has its largest number of connections, first closes an idle one.
-int HandleCache::connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort)
+int ConnectionCache::connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort)
 {
     int status;
     do {
@@ -235,7 +236,7 @@ int HandleCache::connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t loca
 // Ends the use of a connection by one request. When the last user has released the connection, the cache keeps it open
 // for later requests. But the cache closes it if a request has failed on it, or if keepsIdleConnectionsOpen() returns
 // false.
-int HandleCache::release(uint32_t handle, bool hasFailed)
+int ConnectionCache::release(uint32_t handle, bool hasFailed)
 {
     hasFailed |= !isReusable(handle);
     const OobClock::time_point now = OobClock::now();
@@ -267,7 +268,7 @@ int HandleCache::release(uint32_t handle, bool hasFailed)
 }
 
 template <typename Function>
-bool HandleCache::closeLongestIdleConnection(Function mayClose)
+bool ConnectionCache::closeLongestIdleConnection(Function mayClose)
 {
     std::unique_lock lock(m_mutex);
     Entry* longestIdle = nullptr;
@@ -285,7 +286,7 @@ bool HandleCache::closeLongestIdleConnection(Function mayClose)
 
 // Closes idle connections until there are no more than MAX_IDLE. Also closes connections that have been idle for more
 // than a minute, but leaves one connection to each host open for the next request.
-void HandleCache::closeSurplusIdleConnections(OobClock::time_point now)
+void ConnectionCache::closeSurplusIdleConnections(OobClock::time_point now)
 {
     const auto hasNewerToSameHost = [this](const Entry& entry) {
         return std::ranges::any_of(m_entries, [&](const Entry& newer) {
@@ -299,13 +300,15 @@ void HandleCache::closeSurplusIdleConnections(OobClock::time_point now)
         continue;
 }
 
-// Empties the cache and stops the client. Holds the mutex during both steps. Otherwise, another thread could put a
-// connection into the cache between the steps, and the cache would still contain it after a restart of the client.
-int HandleCache::stop()
+// Stops the client, which closes all connections, and makes sure that no request reuses them. Holds the mutex during
+// both steps. Otherwise, another thread could put a connection into the cache between the steps, and the cache would
+// still contain it after a restart of the client.
+int ConnectionCache::stopClientAndClear()
 {
     const std::lock_guard lock(m_mutex);
     for (Entry& entry : m_entries) {
-        entry.hasFailed = true;
+        entry.hasFailed = true;  // because the connection is closed below
+        // If a request is still using the connection, keep the handle. release() finds the entry by this handle.
         if (entry.isIdle())
             entry.handle = 0;
     }
@@ -315,7 +318,7 @@ int HandleCache::stop()
 
 // Changes the flags of the cache, and returns the previous flags. If `flags` is -1, the flags do not change. Closes all
 // idle connections if the caller requests this with OOB_CACHE_FLUSH, or if idle connections may no longer stay open.
-int HandleCache::setFlags(int flags)
+int ConnectionCache::setFlags(int flags)
 {
     std::unique_lock lock(m_mutex);
     constexpr int ONLY_READ = -1;
@@ -338,7 +341,7 @@ int OOB_RizOBTcpSockInit()
 
 int OOB_RizOBTcpSockUninit()
 {
-    return cache().stop();
+    return connectionCache().stopClientAndClear();
 }
 
 int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reopen, RM_IP_INFO peer)
@@ -346,22 +349,22 @@ int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reo
     constexpr bool HAS_FAILED = true;
     // The caller replaces a connection that it has lost. No other request may reuse the lost connection.
     if (reopen)
-        cache().release(*handle, HAS_FAILED);
+        connectionCache().release(*handle, HAS_FAILED);
     *handle = 0;
     const bool isRetry = reopen != 0;
-    return cache().open(handle, peer, localPort, isRetry);
+    return connectionCache().open(handle, peer, localPort, isRetry);
 }
 
 int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle)
 {
     constexpr bool HAS_NOT_FAILED = false;
-    return cache().release(handle, HAS_NOT_FAILED);
+    return connectionCache().release(handle, HAS_NOT_FAILED);
 }
 
 // Changes the flags of the cache, and returns the previous flags.
 int OOB_RizOBTcpSockOpenCacheControl(int control)
 {
-    return cache().setFlags(control);
+    return connectionCache().setFlags(control);
 }
 
 int OOB_RizIpInfoEqual(const RM_IP_INFO* a, const RM_IP_INFO* b)
@@ -380,7 +383,7 @@ int OOB_SendMgmtCommand(uint32_t handle, const HBA_NAME*, const void* request, u
 
 // ---- Agent
 
-// Sends the response to a request that the server has received.
+// Sends the response to a request that the server has received. The first parameter has no effect.
 int OOB_SendMgmtResponseCommandFunc(int, const void* response, uint32_t length, uint32_t tag, uint32_t handle)
 {
     constexpr uint32_t TIMEOUT = 60;  // in seconds

@@ -73,8 +73,10 @@ OobInstance<Client>& clientInstance()
 int ClientConnection::submit(OobMessage& message)
 {
     std::unique_lock lock(m_mutex);
+    // The agent may have closed the connection. If a thread is waiting for a reply, it reads the socket and notices
+    // this. If there is no such thread, read the socket now, so that the request is not sent on a closed connection.
     if (!m_hasReader)
-        writeAndRead(m_poller);  // closes the connection if the agent has closed its end
+        writeAndRead(m_poller);
     lock.unlock();
     message.tag = globalTag++;
     return OobConnection::submit(message);
@@ -110,12 +112,14 @@ int ClientConnection::wait(OobMessage& message)
     return message.status;
 }
 
-void lockClient()
+// Locks the mutexes of the client before a fork. Otherwise, another thread could hold them during the fork, and they
+// would stay locked in the child.
+void lockClientForFork()
 {
     clientInstance().lock();
 }
 
-void unlockClient()
+void unlockClientAfterFork()
 {
     clientInstance().unlock();
 }

@@ -221,8 +221,11 @@ bool OobConnection::startWritingFrame(OobMessage& message)
 void OobConnection::read(OobPoller& poller)
 {
     constexpr int MAX_READS = 16;  // limited, so that the thread also handles its other connections
-    // The client also calls this function while it expects no input, to notice whether the peer has closed the
-    // connection. Then the loop must read the socket, too.
+    // The server always expects input. The client expects input only while it waits for a reply. After the last reply,
+    // the loop ends without another call of recv(), which saves time.
+    //
+    // The client also calls this function when it is not waiting for a reply, to find out whether the agent has closed
+    // the connection. In this case, the loop must call recv(), although no input is expected.
     const bool wasExpectingInput = expectsInput();
     for (int reads = 0; m_open; ++reads) {
         processReceivedBytes();

@@ -160,8 +160,10 @@ void Server::handleEvent(uint64_t key)
     }
 }
 
-// Accepts one connection, and lets the poller report the next one as a new event. Between these two events, the server
-// can notice that a client has disconnected. Then it can accept the next client without closing another connection.
+// Accepts one connection. If more clients are waiting, the poller reports them as a new event. In the meantime, the
+// server can handle other events, such as the end of a connection. This leaves space for the next client. If the server
+// accepted all clients at once, it would not notice such an end in time, and would close the connection of a client
+// that is still connected (see makePlaceForConnection()).
 void Server::acceptConnection(int listener, Key key)
 {
     constexpr uint32_t PAUSE = 20000;  // in microseconds

@@ -156,9 +156,10 @@ private:
     std::shared_ptr<Side> m_side;
 };
 
-// Lock and unlock the client before and after a fork. The caller must already have locked the connection cache.
-void lockClient();
-void unlockClient();
+// Lock the mutexes of the client before a fork, and unlock them afterwards. The caller must already have locked the
+// connection cache.
+void lockClientForFork();
+void unlockClientAfterFork();
 
 // Finds the connection that has this handle, among the connections of the client. Returns OOB_OK, OOB_NOT_RUNNING or
 // OOB_BAD_HANDLE.

@@ -76,9 +76,9 @@ std::string convertProductData(auto convert, const auto& record, uint32_t capaci
     return status != RM_STATUS_OK ? std::to_string(status) : std::string(buffer.begin(), buffer.end());
 }
 
-// The functions for product data require a buffer that is larger than the entries by this number of bytes. They use
-// only one of these bytes, for the zero byte that ends the data. (After the entry of a keyword, they require only this
-// byte.)
+// The functions for product data require a buffer that is larger than the entries by this number of bytes. They write
+// only one of these bytes, the zero byte that ends the data. But callers can see which buffers are too small, so this
+// number must not change. (After the entry of a keyword, the functions require only the zero byte.)
 constexpr uint32_t REQUIRED_FREE_BYTES = 3;
 
 }  // namespace
@@ -204,8 +204,10 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
     EXPECT_EQ(Block(makePortBlockFiller(port)).values().number(PortState), FCOE_STATE);
 
     // Statistics. This array has the same layout as the record PORTSTATISTICS, and the value of each counter is the
-    // number of its own tag. The first counter of the record is not written to the block. The counters 1049 and 1056
-    // have only 32 bits, so they share an element of the array.
+    // number of its own tag. The first counter of the record is not written to the block. The meaning
+    // of the counters stat1049 and stat1056 is not known, so their tags have no names. They have only 32 bits each, and
+    // share an element of the array.
+    constexpr uint64_t STAT_1049 = 1049, STAT_1056 = 1056;
     const uint64_t tags[] = {0,
                              TxFrames,
                              TxWords,
@@ -230,7 +232,7 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
                              LinkTransitions,
                              ActiveRPIs,
                              ActiveXRIs,
-                             1056ull << 32 | 1049,
+                             STAT_1056 << 32 | STAT_1049,
                              PrimitiveSeqTimeouts,
                              ElasticBufOverruns,
                              ArbitrationTimeouts,
@@ -256,15 +258,15 @@ TEST(CimConverters, FailIfTheBufferIsTooSmall)
         EXPECT_EQ(Block(fill, whole.used).tags(), whole.tags());
     }
 
-    // Product data with nine entries, each with a key of 2 bytes, a length byte and 255 characters. The buffer must
-    // have 3 more bytes than the entries need.
+    // Product data with nine entries, each with a key of 2 bytes, a length byte and 255 characters. The function
+    // also requires some free bytes after the entries, although it writes only one of them (see REQUIRED_FREE_BYTES).
     constexpr uint32_t VPD_SIZE = 9 * (2 + 1 + 255) + REQUIRED_FREE_BYTES;
     const auto vpd = makeFilledRecord<VPDData>();
     for (uint32_t capacity = 0; capacity < VPD_SIZE; ++capacity)
         ASSERT_EQ(convertProductData(CIM_ConvertVPD, vpd, capacity), TOO_SMALL) << "capacity " << capacity;
 
-    // Product data of a replaceable unit (FRU) always consist of 256 bytes. Here too, the buffer must have 3 more
-    // bytes.
+    // Product data of a replaceable unit (FRU) always consist of 256 bytes. The same free bytes are required after
+    // them.
     constexpr uint32_t FRU_VPD_SIZE = 256 + REQUIRED_FREE_BYTES;
     for (uint32_t capacity = 0; capacity < FRU_VPD_SIZE; ++capacity)
         ASSERT_EQ(convertProductData(CIM_ConvertFRUVPD, makeFilledRecord<FRUVPDData>(), capacity), TOO_SMALL)

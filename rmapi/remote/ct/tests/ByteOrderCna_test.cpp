@@ -232,14 +232,18 @@ static Bytes makePayloadWithTwoPorts(size_t size)
     // The word that all requests begin with, an unused word, the adapter and the host
     setBytes(0, "C9000000 00000000 100002D0 F0010203 FF000000 0A000001");
     constexpr size_t COUNTS = 32, PROFILE = 5632;
+    // The number of ports, the two largest numbers of functions, and the capabilities
     setBytes(COUNTS, "00000002 00000003 00000004 00000005");
+    // The id of the profile, and its flags
     setBytes(PROFILE, "00000006 00000007");
 
     // Each port has a type, a number of functions, and then space for 16 functions. A function has a protocol and
     // flags.
     constexpr size_t FIRST_PORT = 5644, PORT_SIZE = 332, SECOND_PORT = FIRST_PORT + PORT_SIZE;
     constexpr size_t FUNCTIONS = 8, FUNCTION_SIZE = 20, FUNCTION_COUNT = 16;  // FUNCTIONS is an offset in a port
-    // makeConfigWithTwoPorts() has filled all bytes with 0x55, and has then set a few fields of the second port.
+    // makeConfigWithTwoPorts() has filled all bytes with 0x55, and has then set a few fields of the second port. Only
+    // one flag of each function is sent, SRIOV_Enabled with the value 0x20. This bit is 0 in 0x55, so the flags become
+    // 00.
     for (const size_t port : {FIRST_PORT, SECOND_PORT}) {
         setBytes(port, "55555555 55555555");
         for (size_t function = 0; function < FUNCTION_COUNT; ++function)
@@ -247,7 +251,7 @@ static Bytes makePayloadWithTwoPorts(size_t size)
     }
     setBytes(SECOND_PORT, "00000008 00000009");
     constexpr size_t LAST_FUNCTION = SECOND_PORT + FUNCTIONS + FUNCTION_SIZE * (FUNCTION_COUNT - 1);
-    setBytes(LAST_FUNCTION, "FFFFFFFF 20");  // only one of its flags is sent
+    setBytes(LAST_FUNCTION, "FFFFFFFF 20");  // all its flags are set, but only 0x20 is sent
     return payload;
 }
 
@@ -268,8 +272,8 @@ TEST(ByteOrderCna, WritesTheRequestThatSetsTheProfileOfAnAdapter)
     const auto firstDifference = std::ranges::mismatch(payload, expected).in1 - payload.begin();
     EXPECT_EQ(payload, expected) << "the first difference is at byte " << firstDifference << " of the payload";
 
-    // The number of ports is larger than the number for which the record has space. The address sanitizer checks that
-    // nothing is written past the end of the request.
+    // The configuration claims to have 1000 ports, but it has space for only ADAPTER_CONFIG_MAX_PORTS (16), and so has
+    // the request. The address sanitizer checks that nothing is written past the end of the request.
     config->portCount = 1000;
     prep_CTRequest_SetAdaptrPortConfig(host, adapter, reinterpret_cast<CT_Req*>(request.data()), nullptr, config.get());
 }

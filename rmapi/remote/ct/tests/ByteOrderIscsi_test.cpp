@@ -162,7 +162,11 @@ TEST(ByteOrderIscsi, ConvertsSessions)
 
 TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
 {
-    // A LUN, and the bytes that must be sent for it. Bytes that the test does not set must not be sent.
+    // Sizes of two texts in bytes: the name of a LUN, and the names in the statistics of a port
+    constexpr size_t LUN_NAME_SIZE = 226, STATISTICS_NAME_SIZE = 225;
+
+    // A LUN, and the bytes that must be sent for it. Bytes that the test does not set must not be sent. The meanings of
+    // value, value2 and value3 are not known (see RmIscsi.h).
     auto lun = makeUnsetRecord<_RM_ISCSI_LUN_PROPERTIES>();
     lun.value = 0x101;
     lun.value2 = 0x102;
@@ -175,7 +179,7 @@ TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
     lun.value3 = 0x103;
     expectOnWire(swap_LunProps, lun,
                  {"00000101 00000102", textField("10 GB", 256), textField("512", 256), textField("model", 256),
-                  textField("vendor", 256), textField("serial", 256), textField("name", 226), "0103"});
+                  textField("vendor", 256), textField("serial", 256), textField("name", LUN_NAME_SIZE), "0103"});
 
     // The statistics of a port: 22 counters with the values 0 to 21, and then texts
     auto statistics = makeUnsetRecord<_RM_ISCSI_PORT_STATISTICS>();
@@ -190,8 +194,8 @@ TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
     expectOnWire(swap_PortStatistics, statistics,
                  {"00000000 00000001 00000002 00000003 00000004 00000005 00000006 00000007 00000008 00000009 0000000A"
                   "0000000B 0000000C 0000000D 0000000E 0000000F 00000010 00000011 00000012 00000013 00000014 00000015",
-                  textField("one", 256), textField("two", 256), textField("three", 256), textField("four", 225),
-                  textField("five", 225)});
+                  textField("one", 256), textField("two", 256), textField("three", 256),
+                  textField("four", STATISTICS_NAME_SIZE), textField("five", STATISTICS_NAME_SIZE)});
 
     // An iSCSI name can have 223 characters. The field for the name is larger, so a longer name is shortened.
     _RM_ISCSI_PORT_STATISTICS longest{}, sent{};
@@ -200,10 +204,11 @@ TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
     EXPECT_EQ(std::string(sent.LastFailureTargetName), std::string(223, 'x'));
 }
 
-TEST(ByteOrderIscsi, ConvertsNetworkSettings)
+TEST(ByteOrderIscsi, ConvertsNetworkSettingsRoutesAndBandwidthLimits)
 {
     // The settings without IPv6. The fields of one byte at the end of the record have the values 1 to 7. Bytes that the
-    // test does not set must not be sent.
+    // test does not set must not be sent. The meanings of nicByteA, nicByteB, and value to value4 are not known (see
+    // RmIscsiNetwork.h).
     auto nic = makeUnsetRecord<_RM_NIC_CONFIG>();
     memcpy(nic.value, "\1\2\3\4\5\6\7\10", 8);
     nic.IPAddress = nic.Gateway = ADDRESS;
@@ -244,8 +249,8 @@ TEST(ByteOrderIscsi, ConvertsNetworkSettings)
     expectOnWire(swap_RouteTableEntry, route,
                  {"00000001", "0203" + restOfAddress, "0405" + restOfAddress, "0607" + restOfAddress});
 
-    // The limits for the quality of service. A record contains limits of two kinds. Only the limits of the selected
-    // kind are sent, and only if they are valid.
+    // The bandwidth limits of a port ("quality of service"). A record contains limits of two kinds. Only the limits of
+    // the selected kind are sent, and only if they are valid.
     constexpr uint16_t UNSET_NUMBER = UNSET << 8 | UNSET;
     const struct {
         const char* title;

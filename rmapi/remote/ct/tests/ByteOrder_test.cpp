@@ -146,7 +146,8 @@ TEST(AttributeBlocks, AreConvertedUpToTheLastCompleteAttribute)
             continue;
         }
 
-        // Complete attributes are converted and counted. The bytes after them do not change.
+        // Complete attributes are converted and counted. The bytes after them do not change. One end in `ends` is not
+        // that of an attribute, but that of the count. So it is subtracted.
         const size_t completeCount = size_t(std::ranges::upper_bound(ends, size) - ends.begin()) - 1;
         EXPECT_EQ(swapAttrBlock(toBlock(shortened), uint32_t(size), SWAP_RECEIVED), completeCount);
         EXPECT_EQ(countCompleteAttributes(shortened.data(), size), completeCount);

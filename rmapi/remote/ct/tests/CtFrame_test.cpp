@@ -24,7 +24,9 @@ TEST(CtPreparation, WritesThePreambleOfEachRequestType)
 {
     constexpr uint8_t UNKNOWN_TYPE = 0;
     constexpr uint32_t ANY_REQUEST_SIZE = 109, ANY_REPLY_SIZE = 112;
-    // The preamble consists of three words. The test does not set the opcode, which would be in the last word.
+    // The preamble tells the receiver how to read the message. First word: the revision of the protocol. Second word:
+    // the type and the subtype of the service that is addressed, and options. Third word: the opcode, which this test
+    // does not set, and 4000, the maximum size of a message.
     const struct {
         uint8_t type;
         const char* preamble;
@@ -72,7 +74,7 @@ TEST_F(CtRequest, IsSentInTheFormatThatAgentsExpect)
     EXPECT_TRUE(exchange.isRejected()) << "the test agent does not accept this request";
 }
 
-TEST_F(CtRequest, IsConvertedByIssueMgmtCmdAndThenRestored)
+TEST_F(CtRequest, IsSentInNetworkOrderButUnchangedForTheCaller)
 {
     // Prepare an echo request: the agent inverts all bits of the last payload word, and sends this word back.
     // IssueMgmtCmd() converts only the first four payload words of this command (see getSwapCounts()). So the caller
@@ -93,7 +95,8 @@ TEST_F(CtRequest, IsConvertedByIssueMgmtCmdAndThenRestored)
     memcpy(words + PAYLOAD, payload, sizeof payload);
     const std::string before(reinterpret_cast<char*>(request), SIZE);
 
-    // Send the request. The agent rejects the digest of the first attempt, so the request is sent twice.
+    // Send the request. The agent rejects the digest of the first attempt, so the request is sent twice. The second
+    // order says that the agent rejects only one request, and then replies normally.
     constexpr uint8_t WRONG_DIGEST = 0x22;
     agent.refuse(opcodes::ECHO, WRONG_DIGEST);
     agent.sendOrder(formatLimitOrder(opcodes::ECHO, 1));
@@ -122,7 +125,8 @@ TEST_F(CtRequest, IsConvertedByIssueMgmtCmdAndThenRestored)
 
 TEST_F(CtRequest, ReportsTheWholeLengthOfAReplyThatIsTooLong)
 {
-    // Prepare a request. Its reply buffer has space only for the header.
+    // Prepare a request. Its reply buffer has space only for the header. The command is CREATE_KEY, because it is
+    // always sent with the long GS4 header.
     constexpr uint32_t SIZE = 268, ONLY_HEADER = CT_GS4_HEADER_SIZE, REPLY_LENGTH = 300;
     constexpr size_t COMMAND_WORD = 2;
     CT_Req* request;
@@ -130,7 +134,8 @@ TEST_F(CtRequest, ReportsTheWholeLengthOfAReplyThatIsTooLong)
     ASSERT_EQ(CT_Prep(&request, &reply, SIZE, ONLY_HEADER, CT_GS4), RM_STATUS_OK);
     reinterpret_cast<uint32_t*>(request)[COMMAND_WORD] |= parseOpcode(opcodes::CREATE_KEY) << 16;
 
-    // The agent accepts the request, and sends a longer reply.
+    // The agent accepts the request, and sends a longer reply. The reply begins with three words: the revision of the
+    // protocol, the type of the service with options, and CT_ACCEPT (8002) with the maximum size of a message (4000).
     const std::string accept = parseHex("03000000 0a102400 80024000");
     agent.sendOrder(std::string("reply ") + opcodes::CREATE_KEY + " " +
                     formatHex(accept + std::string(REPLY_LENGTH - accept.size(), 'x')));

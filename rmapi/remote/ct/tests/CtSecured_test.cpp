@@ -171,11 +171,13 @@ TEST_F(SecuredRequest, NeedsOneAttemptIfSeveralThreadsSend)
 
 TEST_F(SecuredRequest, HasTheSameLengthInTheSecondAttempt)
 {
-    // The agent rejects the digest of the first attempt.
+    // The agent rejects the digest of the first attempt. The second order says that the agent rejects only one request,
+    // and then replies normally.
     agent.refuse(opcodes::SET_ADAPTER_ATTRIBUTE, WRONG_DIGEST);
     agent.sendOrder(formatLimitOrder(opcodes::SET_ADAPTER_ATTRIBUTE, 1));
 
-    // Send a command whose header always has space for a login.
+    // Send a command of the type CT_GS4. Requests of this type always have the long header with space for a login. So
+    // the library must write the login into the existing header, and must not make the request longer.
     constexpr size_t VALUE_OFFSET = 32, REQUEST_SIZE = LOGIN_HEADER_SIZE + VALUE_OFFSET + sizeof(uint32_t);
     constexpr uint32_t REPLY_CAPACITY = 248;
     CtExchange exchange(parseOpcode(opcodes::SET_ADAPTER_ATTRIBUTE), REQUEST_SIZE, REPLY_CAPACITY, CT_GS4);

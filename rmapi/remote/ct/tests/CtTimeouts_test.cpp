@@ -36,6 +36,7 @@ protected:
     }
 
     static constexpr uint32_t ANY_TIMEOUT = 4;  // for requests that ignore the time limit of the caller
+    static constexpr auto DO_NOT_WAIT = 0s;     // for a HostTurn that gives up at once if another thread has its turn
 
     sim::TestAgent agent{"ct-timeouts=10.33.0.2"};
 };
@@ -91,9 +92,8 @@ TEST_F(CtTimeouts, AreSetByTheCallerIfTheConnectionWasLost)
 }
 
 // Only one thread at a time may send requests with a login to a host. The other threads wait for their turn.
-TEST_F(CtTimeouts, EndTheWaitForAnotherRequestWithALogin)
+TEST_F(CtTimeouts, EndTheWaitIfAnotherThreadKeepsItsTurn)
 {
-    constexpr auto DO_NOT_WAIT = 0s;
     enableSecureManagement();
     {
         // An earlier request with a login does not finish, so its HostTurn keeps the agent reserved. The echo request
@@ -133,10 +133,10 @@ TEST_F(CtTimeouts, StartAgainWithEachTurnInAQueue)
 {
     // A HostTurn reserves the host for its thread until it is deleted. Five threads have their turn for 12 seconds
     // each: this thread, and then four waiters. The last waiter waits for 48 seconds. This is longer than its limit of
-    // 30 seconds, but the limit starts again with each turn. The clock of the simulated host runs ten times as fast as
-    // usual.
+    // 30 seconds, but the limit starts again with each turn. This test runs on a simulated host whose clock runs ten
+    // times as fast as usual, also for sleep_for().
     const RM_IP_INFO host = agent.address();
-    std::optional<HostTurn> first(std::in_place, host, 0s);
+    std::optional<HostTurn> first(std::in_place, host, DO_NOT_WAIT);
     std::atomic<int> servedCount = 0;
     std::vector<std::jthread> waiters;
     for (int i = 0; i < 4; ++i)
@@ -151,7 +151,7 @@ TEST_F(CtTimeouts, StartAgainWithEachTurnInAQueue)
     EXPECT_EQ(servedCount, 4) << "each waiter must have had its turn";
 
     // If a thread keeps its turn for too long, the next thread gives up when its limit of 30 seconds is over.
-    const HostTurn unfinished(host, 0s);
+    const HostTurn unfinished(host, DO_NOT_WAIT);
     EXPECT_FALSE(HostTurn(host, 30s));
 }
 
@@ -165,12 +165,12 @@ TEST_F(CtTimeouts, DoNotDelayTheTurnOfAForkedChild)
     for (int i = 0; i < 4; ++i)
         others.emplace_back([&] {
             while (!mustStop)
-                HostTurn(host, 0s);
+                HostTurn(host, DO_NOT_WAIT);
         });
     for (int i = 0; i < 20 && !HasFailure(); ++i)
         EXPECT_TRUE(runInOtherProcess([&] {
             alarm(60);  // ends the child if it waits for a lock
-            return bool(HostTurn(host, 0s));
+            return bool(HostTurn(host, DO_NOT_WAIT));
         })) << "the child did not get its turn";
     mustStop = true;
 }

@@ -21,6 +21,8 @@ namespace {
 // The opcode of a command that agents do not have. So the tests define the replies.
 constexpr char TEST_COMMAND[] = "7f0";  // in orders for the agent
 constexpr uint16_t OPCODE = 0x7F0;      // in requests
+// This rule returns the vendor byte of the reply as the status of the request. If the agent has rejected the request
+// and the vendor byte contains no error code, the rule returns RM_STATUS_ERROR.
 constexpr RequestStyle STYLE = {.rule = rule::acceptedVendorByteOr<rule::getVendorByteOrError>};
 constexpr RequestFormat FORMAT = {STYLE, OPCODE};
 
@@ -77,9 +79,9 @@ TEST_F(RequestObject, WritesFieldsAtTheirOffsets)
     EXPECT_EQ(formatHex(agent.receivedRequests().at(0).substr(HEADER_SIZE)), payload);
 }
 
-TEST_F(RequestObject, ReturnsTheFirstFailureAndSendsNothing)
+TEST_F(RequestObject, ReturnsTheFirstFailure)
 {
-    // Several checks fail. The check of the host comes first.
+    // If a check fails, the request is not sent. Here, several checks fail. The check of the host comes first.
     constexpr HBA_NAME HOST_WITHOUT_AGENT = {};
     constexpr RequestFormat ONLY_FOR_AGENTS = {{.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC}, OPCODE};
     EXPECT_EQ(Request(ONLY_FOR_AGENTS, HOST_WITHOUT_AGENT, PORT).failUnless(false, RM_STATUS_ERROR_PARAM_VALUE).send(),
@@ -99,9 +101,9 @@ TEST_F(RequestObject, ReturnsTheFirstFailureAndSendsNothing)
     EXPECT_EQ(makeRequest().readRecord(4, const_cast<Pair*>(none), copyUnchanged), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty()) << "no request above may be sent";
 
-    // No reply arrives, because the agent has stopped. The first request returns the status that its format defines for
-    // this case. The format of the second request defines no such status. So the second request returns one of the
-    // codes for the network, which begin with RM_STATUS_ERROR_HOST_UNREACHABLE.
+    // These requests pass all checks. But no reply arrives, because the agent has stopped. The first request returns
+    // the status that its format defines for this case. The format of the second request defines no such status. So the
+    // second request returns one of the codes for the network, which begin with RM_STATUS_ERROR_HOST_UNREACHABLE.
     agent.stop();
     EXPECT_EQ(makeRequest({{.noReplyStatus = RM_STATUS_ERROR}, OPCODE}).send(), RM_STATUS_ERROR);
     EXPECT_GE(makeRequest().send(), RM_STATUS_ERROR_HOST_UNREACHABLE);
@@ -123,7 +125,8 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
         {"vendor reason with each kind of status",
          {.reason = REASON_VENDOR, .explanation = EXPLANATION, .vendorByte = VENDOR_BYTE, .statusWord = STATUS_WORD}},
     };
-    // For each rule, the status that it must find in each of the five replies. No rule may return RM_STATUS_OK.
+    // For each rule, the status that it must find in each of the five replies. No rule may return RM_STATUS_OK. The
+    // last rule accepts only replies with the long GS4 header, which these replies do not have.
     constexpr RM_STATUS ERROR = RM_STATUS_ERROR, UNSUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED;
     const struct {
         const char* name;
@@ -232,8 +235,8 @@ TEST_F(RequestObject, ReadsAListOnlyIfItIsCompleteAndFits)
 }
 
 // Tests the function testWithEachCallFailing() of AgentSweep.h, which other tests use. This function repeats an
-// operation. In each repetition, a different request of the operation fails.
-TEST_F(RequestObject, FailsInTurnAsTheFirstTheMiddleAndTheLastOfNineRequests)
+// operation that sends several requests. In each repetition, the agent refuses a different one of these requests.
+TEST_F(RequestObject, IsRefusedOnceAsFirstMiddleAndLastOfNineRequests)
 {
     // This operation sends nine requests, and stops at the first failure.
     constexpr uint16_t LIST_PORTS = 0x182;

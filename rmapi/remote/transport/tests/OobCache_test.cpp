@@ -23,8 +23,8 @@ protected:
 
     static RM_IP_INFO makeAddress(int host) { return {{127, 0, 0, uint8_t(host)}, TEST_PORT}; }
 
-    // Gets a connection to the host with the address 127.0.0.host. The client opens a new connection, or reuses or
-    // shares an open one. Returns the handle of the connection.
+    // Gets a connection to the host with this number. Host 1 has the address 127.0.0.1, and so on. The client opens a
+    // new connection, or reuses or shares an open one. Returns the handle of the connection.
     static uint32_t connectToHost(int host)
     {
         uint32_t handle = 0;
@@ -255,7 +255,7 @@ TEST_F(OobSharedConnections, BecomeIdleWhenTheLastUserReleasesThem)
     EXPECT_FALSE(isOpen(shared));
 }
 
-TEST_F(OobSharedConnections, AreNotThoseOfAFailedRequest)
+TEST_F(OobSharedConnections, AreOnlyThoseWithoutAFailedRequest)
 {
     // Sends a request on one of the 16 connections that the fixture has opened, and waits for the reply. Returns the
     // status.
@@ -271,7 +271,8 @@ TEST_F(OobSharedConnections, AreNotThoseOfAFailedRequest)
     EXPECT_EQ(sendRequest(used[0], TEN_SECONDS), OOB_CONNECTION_LOST);
     EXPECT_EQ(sendRequest(used[1], ONE_SECOND), OOB_TIMED_OUT);
 
-    // Further requests share only the connections on which no request has failed.
+    // Further requests to host 1 must not share these two connections. There are twice as many requests as connections,
+    // so that each connection would be chosen if this were possible.
     for (size_t i = 0; i < 2 * used.size(); ++i) {
         const uint32_t shared = connectToHost(1);
         EXPECT_NE(shared, used[0]);
@@ -291,6 +292,8 @@ TEST_F(OobSharedConnections, AreReplacedForAllTheirUsersIfTheyAreLost)
     const size_t firstReplyEnd = makeFrame(0, "first").size(), end = firstReplyEnd + makeFrame(0, "second").size();
     for (size_t sentSize = 0; sentSize <= end; ++sentSize) {
         SCOPED_TRACE(testing::Message() << sentSize << " bytes of the two replies");
+        // All 16 connections to host 1 are being used, so this call shares one of them. `index` is its index in `used`
+        // and in `agents`.
         const uint32_t shared = connectToHost(1);
         const size_t index = size_t(std::ranges::find(used, shared) - used.begin());
         ASSERT_LT(index, used.size());
@@ -464,7 +467,8 @@ TEST_F(OobCacheTest, FinishesAllRequestsAndFreesAllSlotsIfConnectionsAreLost)
         closeIdleConnections();
     }
 
-    // All slots are free: the client can open as many connections as at the beginning.
+    // All slots are free, so the client can open as many connections as at the beginning. connectToHost() checks that
+    // each connection is opened.
     constexpr int CONNECTIONS_PER_HOST = 16;
     for (int i = 0; i < OOB_MAX_CONNECTIONS; ++i)
         connectToHost(2 + i / CONNECTIONS_PER_HOST);

@@ -249,9 +249,10 @@ TEST_F(OobClientTest, ReportsWhyAWriteFailed)
         pollfd reset{clientSocket, 0, 0};
         ASSERT_EQ(poll(&reset, 1, NO_TIME_LIMIT), 1);
 
-        // In the first round, the request that the client was writing reports the reset, and the other two requests
-        // report a lost connection. In the second round, the write fails with EPIPE. The client reports this error as
-        // OOB_REFUSED, for all three requests.
+        // The error of the write decides which status the requests get (see OobConnection::handleWriteError()). In the
+        // first round, the error is ECONNRESET. Then only the request that the client was writing gets the status
+        // OOB_RESET, and the other two requests get OOB_CONNECTION_LOST, as after each lost connection. In the second
+        // round, the error is EPIPE. Then all three requests get OOB_REFUSED.
         EXPECT_EQ(halfWritten.wait(), shutsDownFirst ? OOB_REFUSED : OOB_RESET);
         EXPECT_EQ(written.wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);
         EXPECT_EQ(queued.wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);
@@ -340,7 +341,7 @@ TEST_F(OobClientTest, GivesEachThreadItsReplyOnASharedConnection)
     echo.join();
 }
 
-TEST_F(OobClientTest, RefusesTheConnectionsOfItsParentInAForkedChild)
+TEST_F(OobClientTest, CannotUseTheConnectionsOfTheParentInAForkedChild)
 {
     // The child has copies of the parent's sockets. It must not use them, but it can open a connection of its own.
     // runInOtherProcess() returns the result of the function that the child has run.

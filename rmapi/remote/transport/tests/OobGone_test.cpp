@@ -10,13 +10,13 @@
 using namespace std::chrono_literals;
 
 static std::mutex lock;
-static std::map<std::string, uint32_t> handles;  // the handle of the connection on which each request arrived
+static std::map<std::string, uint32_t> handlesByRequest;  // the handle of the connection on which each request arrived
 
 // The server calls this function for each request. It stores the handle of the connection, and sends no reply.
 static int storeHandle(void* payload, uint32_t length, uint32_t, uint32_t handle)
 {
     std::lock_guard guard(lock);
-    handles[std::string(static_cast<char*>(payload), length)] = handle;
+    handlesByRequest[std::string(static_cast<char*>(payload), length)] = handle;
     return 0;
 }
 
@@ -25,8 +25,8 @@ static uint32_t waitForHandle(const std::string& request)
 {
     for (;;) {
         std::unique_lock guard(lock);
-        if (handles.contains(request))
-            return handles[request];
+        if (handlesByRequest.contains(request))
+            return handlesByRequest[request];
         guard.unlock();
         std::this_thread::sleep_for(1s);
     }
@@ -50,19 +50,22 @@ static std::vector<std::string> makeClientHostArguments(const std::string& addre
         return "'" + text + "'";
     };
     const std::string server = "/dev/tcp/10.88.0.1/" + std::to_string(TEST_PORT);
-    const std::string first = makeFrame(1, "half " + address) + makeFrame(2, "half", 100);
+    constexpr uint32_t ANNOUNCED_LENGTH = 100;  // the header announces more bytes than the host sends
+    const std::string first = makeFrame(1, "half " + address) + makeFrame(2, "half", ANNOUNCED_LENGTH);
     const std::string second = makeFrame(1, "whole " + address);
     const std::string script = "exec 3<>" + server + " 4<>" + server + "; printf " + quoteForPrintf(first) +
                                " >&3; printf " + quoteForPrintf(second) + " >&4; exec sleep infinity";
+    // The option --net connects the host to the simulated network "oob-gone", to which the server also belongs.
     return {"--net", "oob-gone=" + address, "--scenario", "none", "--", "bash", "-c", script};
 }
 
-// A server whose clients are gone: they were unplugged, or no longer wait for a reply.
+// Starts a server for tests in which the clients are gone: they were unplugged, or no longer wait for a reply. For each
+// request, the server stores the handle of its connection in handlesByRequest.
 class OobGone : public testing::Test {
 protected:
     OobGone()
     {
-        handles.clear();
+        handlesByRequest.clear();  // removes the handles of the previous test
         EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, storeHandle), OOB_OK);
     }
     ~OobGone() override { RizOBTcpSockStopServer(); }
@@ -77,7 +80,10 @@ TEST_F(OobGone, ServerClosesTheConnectionsOfAnUnpluggedClient)
     const uint32_t ofUnplugged[] = {waitForHandle("half 10.88.0.2"), waitForHandle("whole 10.88.0.2")};
     const uint32_t ofOther[] = {waitForHandle("half 10.88.0.3"), waitForHandle("whole 10.88.0.3")};
 
-    // One host loses its network cable. Then the server replies to each host on its second connection.
+    // One host loses its network cable. Then the server replies to each host, but only on the second connection. So the
+    // server must notice in two ways that the unplugged host is gone. On the second connection, the host does not
+    // acknowledge the reply. On the first connection, the server sends nothing. There, only the probes by which TCP
+    // checks a silent connection (keep-alive) remain unanswered.
     constexpr uint32_t TAG = 1;
     const std::string reply = "answer";
     unplugged.unplug();
@@ -110,7 +116,7 @@ static void checkThatAConnectionIsClosedAfterAMinute(const std::string& request)
     // storeHandle() has stored a handle for each request that the server has received.
     const auto isNextClientServed = [] {
         std::lock_guard guard(lock);
-        return handles.contains("next");
+        return handlesByRequest.contains("next");
     };
     while (!isNextClientServed() && std::chrono::steady_clock::now() < start + 1h) {
         clients.push_back(connectToLocalServer());
@@ -123,14 +129,15 @@ static void checkThatAConnectionIsClosedAfterAMinute(const std::string& request)
 
 TEST_F(OobGone, ServerClosesAConnectionOfClientsThatGetNoReply)
 {
-    // storeHandle() sends no replies. So all connections have unfinished requests, and the server must close one of
-    // them to accept another client.
+    // storeHandle() sends no replies, so all clients wait for one. Clients wait for up to a minute. After this time,
+    // the server must close a connection if another client wants to connect.
     checkThatAConnectionIsClosedAfterAMinute(makeFrame(1, "whole"));
 }
 
 TEST_F(OobGone, ServerClosesAConnectionOfClientsThatSendIncompleteRequests)
 {
-    // Each client announces a request of 100 bytes, but sends only 4 of them.
+    // Each client announces a request of 100 bytes, but sends only 4 of them. It may still send the rest within a
+    // minute. After this time, the server must close a connection if another client wants to connect.
     constexpr uint32_t ANNOUNCED_LENGTH = 100;
     checkThatAConnectionIsClosedAfterAMinute(makeFrame(1, "half", ANNOUNCED_LENGTH));
 }

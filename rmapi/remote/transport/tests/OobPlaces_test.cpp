@@ -138,7 +138,7 @@ TEST_F(OobPlaces, AreNotTakenFromClientsThatWaitForAReply)
         EXPECT_EQ(client.readFrame(), makeFrame(1, "done"));
 }
 
-TEST_F(OobPlaces, AreTakenWithoutPassingALateRequestToTheCallback)
+TEST_F(OobPlaces, AreTakenFromAnIdleClientWhoseNextRequestIsIgnored)
 {
     // The server has as many clients as it can serve. Client 0 has been idle for the longest time.
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
@@ -146,9 +146,9 @@ TEST_F(OobPlaces, AreTakenWithoutPassingALateRequestToTheCallback)
         sendAndCheckReply(clients.back(), i == 0 ? "first" : "there?");
     }
 
-    // A new client gets the place of client 0, which sends a request at the same time. Client 0 must read the end of
-    // the connection, and not a reset. The end shows that the server has ignored the request, so the client can send
-    // the request again.
+    // A new client connects. The server closes the connection of client 0 to make a place for the new client. Client 0
+    // has not noticed this yet, and sends a request. Then it must read the end of the connection, and not a reset. The
+    // end shows that the server has ignored the request, so the client can send the request again.
     connectUntilServed("now?");
     EXPECT_TRUE(clients[0].write(makeFrame(2, "mine"))) << "the client must not notice the end when it writes";
     constexpr ssize_t END_OF_CONNECTION = 0;

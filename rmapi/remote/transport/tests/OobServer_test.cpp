@@ -148,7 +148,7 @@ TEST_F(OobServerTest, CallsABusyCallbackUpToThreeTimes)
     }
 }
 
-TEST_F(OobServerTest, AcceptsManyClientsWithoutARepeatedAttempt)
+TEST_F(OobServerTest, AcceptsManyClientsAtTheirFirstAttemptToConnect)
 {
     // If the server's queue for new connections is full, the operating system of the client tries to connect again
     // after a second. But our clients give up after 400 ms. So the queue must be long enough for 300 clients that
@@ -184,7 +184,7 @@ TEST_F(OobServerTest, ReportsTheAddressOfAClient)
         return respond(handle, tag, payload);
     };
 
-    // A client with an IPv4 address
+    // A client with an IPv4 address. The server reports the TCP port in network order, as getsockname() does.
     const PlainSocket client = connectToLocalServer();
     client.write(makeFrame(0, ""));
     client.readFrame();
@@ -242,7 +242,8 @@ TEST_F(OobServerTest, KeepsTheHandleUntilTheCallbackReturns)
         return 0;
     };
 
-    // The client sends two complete requests and an incomplete one. Then it disconnects.
+    // The client sends two complete requests and an incomplete one. Then it disconnects, while the callback is handling
+    // the first request. The server must notice this although it has not handled the other requests yet.
     PlainSocket client = connectToLocalServer();
     client.write(makeFrame(1, "") + makeFrame(2, "never heard of") + makeFrame(3, "half", 100));
     std::this_thread::sleep_for(20ms);

@@ -142,9 +142,11 @@ TEST_F(OobTransportTest, DeliversAllRepliesIfAllConnectionsAreUsed)
             constexpr uint32_t REPLY_CAPACITY = 10000, TIMEOUT_SECONDS = 60;
             for (int round = 0; round < ROUNDS; ++round) {
                 std::deque<Exchange> exchanges;
-                // Each text contains a different number, because a connection has at most 20 requests
-                // (OOB_MAX_REQUESTS).
-                const auto text = [=](int i) { return std::string(i * 500, 'x') + std::to_string(handle * 20 + i); };
+                // Returns the text of request i. It ends with a number that no other request has at the same time: each
+                // handle has its own range of OOB_MAX_REQUESTS numbers, and i is smaller than OOB_MAX_REQUESTS.
+                const auto text = [=](int i) {
+                    return std::string(i * 500, 'x') + std::to_string(handle * OOB_MAX_REQUESTS + i);
+                };
                 for (int i = 0; i < OOB_MAX_REQUESTS; ++i)
                     ASSERT_EQ(exchanges.emplace_back(handle, text(i), REPLY_CAPACITY, TIMEOUT_SECONDS).sendStatus,
                               OOB_QUEUED);
