@@ -25,8 +25,9 @@ void traceReply(const char* function, int result, int configStatus, int commandS
           commandStatus);
 }
 
-// The argument `function` is the name of the calling function for the trace.
-RM_STATUS sendSli3Command(int board, SliMailbox& mailbox, const char* function)
+// Sends the command that reads or changes the beacon of an SLI-3 adapter. The argument `function` is the name of the
+// calling function for the trace.
+RM_STATUS sendSli3BeaconCommand(int board, SliMailbox& mailbox, const char* function)
 {
     constexpr uint16_t UNKNOWN_COMMAND = 18;
     const int result = sendRepeatedCommand(board, repeated::BEACON, mailbox);
@@ -42,7 +43,7 @@ RM_STATUS sendSli3Command(int board, SliMailbox& mailbox, const char* function)
 RM_STATUS readSli3Beacon(int board, uint8_t& isOn)
 {
     SliMailbox mailbox{};
-    const RM_STATUS status = sendSli3Command(board, mailbox, "Diag_GetBeaconState");
+    const RM_STATUS status = sendSli3BeaconCommand(board, mailbox, "Diag_GetBeaconState");
     isOn = mailbox.bytes[SLI3_STATE_OFFSET];
     return status;
 }
@@ -54,7 +55,7 @@ RM_STATUS writeSli3Beacon(int board, bool on)
     SliMailbox mailbox{};
     mailbox.setWord(ACTION_WORD, CHANGE_STATE);
     mailbox.bytes[SLI3_STATE_OFFSET] = on;
-    return sendSli3Command(board, mailbox, "Diag_SetBeaconState");
+    return sendSli3BeaconCommand(board, mailbox, "Diag_SetBeaconState");
 }
 
 RM_STATUS readSli4Beacon(int board, uint8_t& isOn)

@@ -107,6 +107,8 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
 
 RM_STATUS Diag_CancelDPortTest(int board)
 {
+    // If this command fails, the test continues on the adapter. readResultsAndEndDPortTest() sends the command once
+    // more when it ends the test.
     sendDPortTestCommand(board, DPORT_STOP);
     return RM_STATUS_OK;
 }
@@ -122,7 +124,8 @@ static void storeResultsOfCanceledTest(rm_diag_results& results, RM_STATUS reset
         results.DiagStatus = RM_DIAG_STATUS_ERROR;
 }
 
-// Ends a test whose results the adapter has returned. If the adapter has not completed the test, resets the port.
+// Ends a test whose results the adapter has returned. Resets the port if the test was canceled, cannot be stopped, or
+// is incomplete.
 static RM_STATUS endTestWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
 {
     const bool wasCanceled = record.results.DiagState == RM_DIAG_STATE_CANCELING;
@@ -130,11 +133,10 @@ static RM_STATUS endTestWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
     LinkDiagnosticState link(board);  // ends the diagnostic state that startTestOnAdapter() has entered
     const bool isIncomplete = !record.OverallTestResult || !record.NumPhases;
     const bool needsReset = wasCanceled || !isStopped || isIncomplete;
-    // Two steps bring the port back into service: a command ends the diagnostic state of the link, and then the port is
-    // reset if necessary. The status of the command becomes the status of the test. A canceled test only counts as
-    // canceled if the reset succeeds.
+    // end() sends the command that ends the diagnostic state, and then resets the port if necessary. The two steps have
+    // separate statuses. A test that was canceled only counts as canceled if the reset has succeeded.
     const RM_STATUS resetStatus = link.end(needsReset);
-    const RM_STATUS commandStatus = link.leaveResult();
+    const RM_STATUS leaveStatus = link.leaveResult();
     if (wasCanceled)
         storeResultsOfCanceledTest(record.results, resetStatus);
 
@@ -142,13 +144,12 @@ static RM_STATUS endTestWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
     const bool hasValues = record.LinkDistance || record.NumPhases || record.RoundTripLatency;
     if (record.OverallTestResult && !hasValues)
         return RM_STATUS_ERROR_VPORT_LINK_DOWN;
-    // Callers request the results again as long as they receive RM_STATUS_ERROR_TEST_RUNNING. So the final status of a
-    // test must be a different one.
-    return commandStatus == RM_STATUS_ERROR_TEST_RUNNING ? RM_STATUS_ERROR_INTERNAL_CALL : commandStatus;
+    // RM_STATUS_ERROR_TEST_RUNNING would make callers wait for the end of the test, which has already ended.
+    return leaveStatus == RM_STATUS_ERROR_TEST_RUNNING ? RM_STATUS_ERROR_INTERNAL_CALL : leaveStatus;
 }
 
-// Ends a test whose results could not be read. Returns the reason `readStatus`, or RM_STATUS_OK if a canceled test has
-// ended without a failure.
+// Ends a test whose results could not be read, and resets the port. Returns the reason `readStatus`, or RM_STATUS_OK if
+// a canceled test has ended without a failure.
 static RM_STATUS endTestWithoutResults(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS readStatus)
 {
     constexpr bool WITH_RESET = true;
@@ -157,12 +158,13 @@ static RM_STATUS endTestWithoutResults(int board, _RM_DIAG_RESULTS_DPORT& record
     const bool hasNoLink = readStatus == RM_STATUS_ERROR_VPORT_LINK_DOWN ||
                            readStatus == RM_STATUS_ERROR_LINK_UNAVAILABLE ||
                            readStatus == RM_STATUS_ERROR_NO_SWITCH_CONNECTION;
-    // If the test is not supported or if there is no link, the adapter is not running the test.
+    // If the test is not supported or if there is no link, the adapter is not running the test, and so cannot stop it.
     if (!isNotSupported && !hasNoLink)
         sendDPortTestCommand(board, DPORT_STOP);
+    // The link is in the diagnostic state in any case. The reset brings the port back into service.
     const RM_STATUS resetStatus = LinkDiagnosticState(board).end(WITH_RESET);
-    // A canceled test may end without a link, and so without results. This is only a failure if the port could not be
-    // reset. All other tests without results have failed.
+    // A canceled test needs no results. So a missing link is no failure of this test, but a failed reset is one. All
+    // other tests without results have failed.
     const bool isEndOfCanceledTest = hasNoLink && record.results.DiagState == RM_DIAG_STATE_CANCELING;
     if (!isEndOfCanceledTest)
         return readStatus;

@@ -5,10 +5,12 @@
 
 namespace {
 
+constexpr uint8_t ANY_IDENTIFICATION = 0;
+
 struct CertifiedPart {
-    std::string_view vendor, part;  // a transceiver matches if its texts begin with these texts
-    std::string_view revision;      // the oldest certified revision
-    uint8_t identification = 0;     // the certified TransceiverIdentity::identification; 0 if any value is certified
+    std::string_view vendor, part;                // a transceiver matches if its texts begin with these texts
+    std::string_view revision;                    // the oldest certified revision
+    uint8_t identification = ANY_IDENTIFICATION;  // the certified value of TransceiverIdentity::identification
 };
 
 constexpr CertifiedPart CERTIFIED_PARTS[] = {
@@ -28,7 +30,8 @@ constexpr std::string_view CERTIFICATION_TEXTS[] = {"DOVOVE CERTIFIED", "DOVOVE.
 
 bool isCertifiedForDPort(const TransceiverIdentity& transceiver)
 {
-    // CERTIFIED_PARTS can have several rows for a part, each with another identification.
+    // CERTIFIED_PARTS can have several rows for a part, each with another identification (a byte in the data of the
+    // transceiver). One row that accepts the transceiver is enough, even if the transceiver is too old for another row.
     bool isTooOld = false;
     for (const CertifiedPart& row : CERTIFIED_PARTS) {
         if (!transceiver.vendor.starts_with(row.vendor) || !transceiver.part.starts_with(row.part))
@@ -36,7 +39,7 @@ bool isCertifiedForDPort(const TransceiverIdentity& transceiver)
         // Only the first character of a revision is compared.
         if (transceiver.revision.substr(0, 1) < row.revision.substr(0, 1))
             isTooOld = true;
-        else if (row.identification == 0 || row.identification == transceiver.identification)
+        else if (row.identification == ANY_IDENTIFICATION || row.identification == transceiver.identification)
             return true;
     }
     // If CERTIFIED_PARTS requires a later revision, the transceiver is not certified, even if its vendor text is in

@@ -110,7 +110,8 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
     const bool hasSemaphore = m_board < MAX_BOARDS;
     const bool needsSemaphore = test->UseBoardLock() && hasSemaphore;
     const RM_STATUS lockStatus = needsSemaphore ? acquireHbaSemaphoreLong(m_port) : RM_STATUS_OK;
-    // If the port is busy, the test stays in the list, and a worker tries again later.
+    // acquireHbaSemaphoreLong() waits for a busy port, but only for some seconds. If the port is still busy then, the
+    // test stays in the list, and the worker tries again without a further pause.
     if (lockStatus != RM_STATUS_ERROR_HBA_BUSY && BeginTest(test)) {
         if (lockStatus == RM_STATUS_OK)
             test->Run();
@@ -125,8 +126,11 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
     return 1;  // the worker must look for another waiting test
 }
 
-// Returns whether a test is running. A test that has reached its final state does not count, even if its worker has not
-// released it yet. Otherwise, a caller that has just read the final state could not read data of the port.
+// Returns whether a test is running on the port. During this time, callers cannot read data of the port.
+//
+// m_claimedTest is the test that a worker is responsible for, from shortly before the test begins until shortly after
+// its end. So the function also checks the state: a caller that has just read the final state of the test must be able
+// to read data of the port immediately.
 bool CRizAdapterDiagnostic::IsRunningDiagnostic()
 {
     std::lock_guard lock(m_lock);

@@ -17,7 +17,7 @@
 // When a process forks, its diagnostic tests and worker threads do not continue in the child process. So the child
 // creates a new service, and clears the marks of running tests.
 static ProcessWide<CRizDiagnostics, AfterFork::Recreate> gService;
-static const int gForkGuard = pthread_atfork(nullptr, nullptr, clearMarksOfAllTests);
+static const int gForkGuard = pthread_atfork(nullptr, nullptr, clearRunningTestMarks);
 
 // Returns the diagnostics service of this process.
 CRizDiagnostics& gMainDiagnostic()
@@ -31,25 +31,29 @@ CRizDiagnostics& gMainDiagnostic()
 // version of the driver decide.
 static bool doesOlderDriverSupportDiagnostics(const KdlDrvInfo& driver)
 {
-    // Most types of driver support diagnostics. These are the numbers of the three exceptions. The name of each
-    // constant says since which driver version the type supports diagnostics.
-    enum { NEVER = 1, SINCE_8_0_16_22 = 16, SINCE_6_1 = 17 };
-    constexpr uint32_t OLDEST_INTERFACE = 1;
-    if (driver.driverType == SINCE_8_0_16_22)
+    // The numbers of three types of driver. Two of them support diagnostics only from a certain version on.
+    enum { TYPE_WITHOUT_DIAGNOSTICS = 1, TYPE_NEEDING_VERSION_8 = 16, TYPE_NEEDING_VERSION_6 = 17 };
+    constexpr uint32_t INTERFACE_WITHOUT_DIAGNOSTICS = 1;
+    // For this type, only the version matters. The driver may report any interface level.
+    if (driver.driverType == TYPE_NEEDING_VERSION_8)
         return strncmp(driver.driverVersion, "8.0.16.22", sizeof driver.driverVersion) >= 0;
-    if (driver.driverType == NEVER || driver.interfaceLevel <= OLDEST_INTERFACE)
+    if (driver.driverType == TYPE_WITHOUT_DIAGNOSTICS || driver.interfaceLevel <= INTERFACE_WITHOUT_DIAGNOSTICS)
         return false;
-    return driver.driverType != SINCE_6_1 || strncmp(driver.driverVersion, "6.1", 3) >= 0;
+    return driver.driverType != TYPE_NEEDING_VERSION_6 || strncmp(driver.driverVersion, "6.1", 3) >= 0;
 }
 
 static RM_STATUS readDiagnosticsSupport(int board, bool& hasDiagnostics)
 {
-    constexpr uint32_t FAMILY_WITHOUT_DIAGNOSTICS = 0xF700;
-    // Converged adapters always support diagnostics, and one family never does. For other adapters, the driver decides.
-    if (AdapterFamily(board) == FAMILY_WITHOUT_DIAGNOSTICS || IsDrusselUsingBoardNum(board)) {
-        hasDiagnostics = AdapterFamily(board) != FAMILY_WITHOUT_DIAGNOSTICS;  // true for a converged adapter
+    constexpr uint32_t FAMILY_WITHOUT_DIAGNOSTICS = 0xF700;  // the model KZ700
+    if (AdapterFamily(board) == FAMILY_WITHOUT_DIAGNOSTICS) {
+        hasDiagnostics = false;
         return RM_STATUS_OK;
     }
+    if (IsDrusselUsingBoardNum(board)) {  // in spite of its name, this function is true for all converged adapters
+        hasDiagnostics = true;
+        return RM_STATUS_OK;
+    }
+    // For all other adapters, the driver decides.
     KdlDrvInfo driver;
     if (readDriverRecord(board, driver) != KDL_OK)
         return RM_STATUS_ERROR_MAILBOX_FAILED;
@@ -75,7 +79,7 @@ RM_STATUS CRizAdapterDiagnostic::CheckDiagnosticsSupport(RM_STATUS unsupportedSt
 // Creates a queue of tests for each local port. Does nothing if the queues already exist.
 RM_STATUS CRizDiagnostics::DiagInit()
 try {
-    constexpr uint32_t VERSION = 4;
+    constexpr uint32_t DIAGNOSTICS_VERSION = 4;  // DiagAvailable() returns this number to callers
     std::lock_guard lock(m_queuesLock);
     if (m_queues)
         return RM_STATUS_OK;
@@ -85,10 +89,10 @@ try {
     for (size_t i = 0; i < boards.size(); ++i) {
         const int board = int(boards[i]);
         HBA_NAME port{};
-        RizGetWwpn(board, &port);
+        RizGetWwpn(board, &port);  // after a failure, the name stays 0, and no caller finds the queue by it
         CRizAdapterDiagnostic& queue = (*queues)[i];
         queue.SetAdapterAddress(board, port);
-        queue.SetDiagVersion(VERSION);
+        queue.SetDiagVersion(DIAGNOSTICS_VERSION);
     }
     m_queues = queues;
     return listStatus;
@@ -160,16 +164,19 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     if (const RM_STATUS failed = queue->CheckDiagnosticsSupport(RM_STATUS_ERROR_NO_DIAGNOSTICS))
         return failed;
 
-    // When the process exits, this handler stops the service. The running tests use objects that other exit handlers
-    // destroy, so this handler must run before them. Exit handlers run in reverse order. So this handler is registered
-    // late, when the first test is queued.
+    // When the process exits, this handler stops the service. It must run before those exit handlers that destroy
+    // objects of the running tests. The handler that was registered last runs first. So this handler is not registered
+    // until the first test is queued.
     [[maybe_unused]] static const int stopsAtExit = atexit([] {
         UncutWork::forbidNewWork();
         gMainDiagnostic().Stop();
     });
-    // Each port with tests needs a worker, but there are at most MAX_WORKERS. The number of workers never decreases.
-    // The port of the new test always counts, because its queue does not contain the test yet.
-    const auto needsWorker = [&](auto& other) { return &other == queue.get() || other.NeedsWorker(); };
+    // Each port with tests needs a worker, but there are at most MAX_WORKERS. The number of workers never decreases,
+    // because AdjustThreadCount() would wait until the tests of the surplus workers have ended.
+    const auto needsWorker = [&](auto& other) {
+        const bool isQueueOfNewTest = &other == queue.get();  // this queue does not contain the test yet
+        return isQueueOfNewTest || other.NeedsWorker();
+    };
     const auto portsWithTests = unsigned(std::ranges::count_if(*GetQueues(), needsWorker));
     const unsigned workers = std::clamp(portsWithTests, m_workerCount, MAX_WORKERS);
     if (!m_pool)
@@ -182,7 +189,7 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     if (queue->QueueDiagnostic(std::move(test), slot) != RM_STATUS_OK)
         return RM_STATUS_ERROR_NO_DIAGNOSTICS;
     *handle = SlotToDiagHandle(port, slot);
-    m_pool->EnableThreads();
+    m_pool->EnableThreads();  // wakes the workers, so that one of them runs the test
     return RM_STATUS_OK;
 }
 

@@ -34,7 +34,7 @@ static RM_STATUS runWithSemaphore(int board, Operation operation)
     const AdapterLock lock(board);
     if (!lock)
         return RM_STATUS_ERROR_HBA_BUSY;
-    uint32_t temperature = 0;
+    uint32_t temperature = 0;  // GetBoardTemp() stores TEMPERATURE_CRITICAL instead if the adapter is overheated
     GetBoardTemp(board, &temperature);
     if (temperature == TEMPERATURE_CRITICAL)
         return RM_STATUS_ERROR_HBA_OVERHEAT;
@@ -53,49 +53,54 @@ static RM_STATUS runWithSemaphoreIfPortIsIdle(const CRizDiagnostics::Queue& queu
 
 constexpr uint32_t CONVENTIONAL_SPACE_SIZE = sizeof(RM_PCI_REGISTERS);
 
-// Returns the number of bytes that are copied to the caller's buffer if the caller requests `count` bytes. The result
-// can be larger than `count`, because always a whole record is copied. The caller's buffer must have space for it (see
-// Diagnostics.h). The size of the record may depend on the bus of the adapter. Returns 0 if the bus is unknown.
-static uint32_t getSizeToCopy(int board, uint32_t count)
+// Returns the size of the record that a caller receives who requests `count` bytes of registers. There are two records:
+// RM_PCI_REGISTERS with the conventional registers, and the larger PcieConfigRecord. A caller always receives a whole
+// record, so the result can be larger than `count` (see Diagnostics.h). Returns 0 if the port is unknown.
+static uint32_t getRecordSize(int board, uint32_t count)
 {
     if (count <= CONVENTIONAL_SPACE_SIZE)
         return CONVENTIONAL_SPACE_SIZE;
     const int bus = IsPCIExpressUsingBoardNum(board);
     if (bus == BUS_UNKNOWN)
         return 0;
+    // Older adapters than these two have only the conventional registers. For newer adapters, the larger record is read
+    // by DiagReadPCIExpressRegisters().
     return bus == BUS_CASKEL || bus == BUS_PELLIX ? sizeof(PcieConfigRecord) : CONVENTIONAL_SPACE_SIZE;
 }
 
-// Reads `count` bytes, and copies sizeToCopy bytes to the buffer. The bytes after the first `count` bytes are 0.
-static RM_STATUS readRegisters(int board, uint32_t offset, void* buffer, uint32_t count, uint32_t sizeToCopy)
+// Reads `count` bytes of registers, and copies a whole record to the buffer. The rest of the record is 0.
+static RM_STATUS readRegisters(int board, uint32_t offset, void* buffer, uint32_t count, uint32_t recordSize)
 {
-    if (count > sizeToCopy)
+    if (count > recordSize)
         return RM_STATUS_ERROR_INVALID_ARG;
     PcieConfigRecord registers{};
     if (KDL_ReadPciCfg(board, registers.bytes, offset, count) != KDL_OK)
         return RM_STATUS_ERROR;
-    memcpy(buffer, registers.bytes, sizeToCopy);
+    memcpy(buffer, registers.bytes, recordSize);
     return RM_STATUS_OK;
 }
 
 RM_STATUS CRizDiagnostics::DiagReadPCIRegisters(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
     return runIfPortIsIdle(AdapterDiagnosticLookup(port), RM_STATUS_ERROR_NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
-        const uint32_t sizeToCopy = getSizeToCopy(board, count);
-        if (!sizeToCopy)
+        const uint32_t recordSize = getRecordSize(board, count);
+        const bool isPortUnknown = recordSize == 0;
+        if (isPortUnknown)
             return RM_STATUS_ERROR_INVALID_HANDLE;
         const AdapterLock lock(board);
         if (!lock)
             return RM_STATUS_ERROR_HBA_BUSY;
-        return readRegisters(board, offset, buffer, count, sizeToCopy);
+        return readRegisters(board, offset, buffer, count, recordSize);
     });
 }
 
 RM_STATUS CRizDiagnostics::DiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
     return runWithSemaphoreIfPortIsIdle(AdapterDiagnosticLookup(port), RM_STATUS_ERROR_NO_DIAGNOSTICS, [&](int board) {
-        const uint32_t sizeToCopy = getSizeToCopy(board, count);
-        return sizeToCopy ? readRegisters(board, offset, buffer, count, sizeToCopy) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+        const uint32_t recordSize = getRecordSize(board, count);
+        const bool isPortUnknown = recordSize == 0;
+        return isPortUnknown ? RM_STATUS_ERROR_NOT_DOVOVE_PORT
+                             : readRegisters(board, offset, buffer, count, recordSize);
     });
 }
 
@@ -138,7 +143,8 @@ RM_STATUS CRizDiagnostics::DiagReadPCIExpressRegisters(HBA_NAME port, uint32_t o
         const uint32_t usedSize = isNicOrIscsi ? CONVENTIONAL_SPACE_SIZE : length;
         PcieConfigRecord selected{};
         const int status = CopyToPcieConfig(board, &selected, space, usedSize);
-        // The caller also receives the record after a failure. Then the record contains only the header of the space.
+        // CopyToPcieConfig() fails if the adapter has no list of PCI capabilities. Before that, it has already copied
+        // the standard header. The caller receives this header together with the failure.
         memcpy(record, &selected, std::min<size_t>(length, sizeof selected));
         return RM_STATUS(status);
     });
@@ -251,7 +257,7 @@ static RM_STATUS readBeacon(HBA_NAME port, int board, RM_BEACON_STATE* state)
     return featureStatus;
 }
 
-// Reads whether the beacon of any port is on.
+// Reads whether the beacon of this port is on. The port can belong to a Fibre Channel adapter or a converged adapter.
 RM_STATUS CRizDiagnostics::DiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state)
 {
     constexpr uint8_t READ = 0;

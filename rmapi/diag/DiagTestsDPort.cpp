@@ -104,13 +104,15 @@ RM_STATUS CRizDiagDPort::ReadAdapterResults(bool testMayContinue)
 
 RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
 {
-    // HasEnded() only says whether the worker has finished. It has then started the test on the adapter, where the test
-    // may still be running. m_isFinal is true when the test has also ended on the adapter.
-    if (!HasEnded()) {
+    // The worker has not started the test yet, and may be writing m_record. Only m_record.results can be read at the
+    // same time (see Results.h).
+    const bool hasWorkerFinished = HasEnded();
+    if (!hasWorkerFinished) {
         std::lock_guard lock(m_lock);
         results->results = copyResults(m_record.results);
         return RM_STATUS_ERROR_TEST_RUNNING;
     }
+    // The worker has started the test on the adapter. m_isFinal is true if the test has also ended there.
     constexpr bool TEST_MAY_CONTINUE = true;  // an unfinished test must not be ended
     const RM_STATUS readStatus = m_isFinal ? RM_STATUS_OK : ReadAdapterResults(TEST_MAY_CONTINUE);
     std::lock_guard lock(m_lock);

@@ -11,8 +11,9 @@
 // ---- Checking that the port supports an operation
 
 // A list of requirements contains FEATURE_* values that a port must have, and these two values:
-constexpr uint32_t NO_FEATURE = 0;  // no requirement
-// The port must not be in target mode. A port has FEATURE_COMSTAR if it is in this mode.
+constexpr uint32_t NO_FEATURE = 0;  // no requirement, for example because the caller has not passed a test pattern
+// The port must not be in target mode. COMSTAR is the software that uses a port in this mode, as a SCSI target. So a
+// port has FEATURE_COMSTAR only while it is in target mode.
 constexpr uint32_t NOT_IN_TARGET_MODE = FEATURE_COMSTAR;
 
 // Checks that a port meets all requirements of an operation. Returns RM_STATUS_ERROR_TARGET_MODE if the port must not
@@ -118,8 +119,9 @@ RM_STATUS _IntDiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t c
 
 RM_STATUS _IntDiagLoopBackTestV4(HBA_NAME port, const LoopbackTestParams* params)
 {
-    // For a loopback of another type, this version does not check whether the port has the necessary feature. So the
-    // test starts, and may then fail. _IntDiagLoopBackTestV3() checks the feature for each type.
+    // Unlike _IntDiagLoopBackTestV3(), this function only checks whether the port supports an external or internal
+    // loopback. A loopback of any other type (DDR DMA, MAC or PHY) is started without this check, and fails later if
+    // the port does not support it.
     const bool isTypeChecked = params->type == RM_DIAG_LB_EXTERNAL || params->type == RM_DIAG_LB_INTERNAL;
     const uint32_t typeFeature = isTypeChecked ? getFeatureForLoopbackTest(params->type) : NO_FEATURE;
     return runIfSupported({NOT_IN_TARGET_MODE, typeFeature, getFeatureForInfiniteTest(params->Infinite),

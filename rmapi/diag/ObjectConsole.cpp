@@ -232,6 +232,7 @@ static RM_STATUS DIREZOVTST_DeleteObject(int board, const char* name)
     return printIfFailed(SLI_CFG_DeleteObject(board, name), name, "deleting");
 }
 
+// Makes the firmware create a dump, and store it as an object in flash.
 static RM_STATUS DIREZOVTST_ForceDump(int board)
 {
     return Dump_ForceFFSDump(board);
@@ -242,6 +243,8 @@ static RM_STATUS DIREZOVTST_ForceDump(int board)
 // These commands may take the port out of service. The port stays out of service until the user enters another command
 // that brings it back.
 
+// Sends a state of four bits to the adapter. The library itself only uses two states: LinkDiagnosticState::ENTER and
+// LEAVE (see Guards.h).
 static RM_STATUS DIREZOVTST_FcoeSetLinkDiagState(int board, int bits)
 {
     if (bits < 0x01 || bits > 0x0F) {

@@ -36,14 +36,14 @@ public:
 private:
     CycleResult checkReply(uint32_t index, const ElsMessage& reply, uint32_t length);
     CycleResult handleReject(uint32_t index, uint8_t reason);
-    static constexpr const char* UNKNOWN_ERROR = nullptr;  // instead of a name
+    static constexpr const char* TRACE_AS_UNKNOWN_ERROR = nullptr;  // for the argument `name` of setAndTraceStatus()
     void setAndTraceStatus(RM_DiagStatus status, const char* name, uint32_t index);
 
     const int m_board;
     const KdlElsDestination m_destination;
     rm_diag_results& m_results;
     ElsMessage m_request{ELS_ECHO};
-    int m_unknownErrors = 0;
+    int m_unknownErrors = 0;  // the second unknown error of the driver library ends the test
     RM_STATUS m_status = RM_STATUS_OK;
 };
 
@@ -53,7 +53,8 @@ CycleResult EchoCycles::run(uint32_t index)
     uint32_t length = sizeof reply;
     const int result =
         KDL_SendELSCmd(m_board, &m_destination, m_request.data(), sizeof m_request, reply.data(), &length);
-    m_status = RM_STATUS(result);  // Diag_RunEchoTest() returns this number, unless one of the cases below replaces it
+    // The test returns the result of the driver library as its status. Two of the cases below replace this status.
+    m_status = RM_STATUS(result);
     ++atomicWord(m_results.ComplCycles);
     switch (result) {
         case KDL_OK:
@@ -80,7 +81,7 @@ CycleResult EchoCycles::run(uint32_t index)
 }
 
 // Stores the status of a reply that is not correct. `name` is the name of the status for the trace. With
-// UNKNOWN_ERROR, the trace says that the error is unknown.
+// TRACE_AS_UNKNOWN_ERROR, the trace says that the error is unknown.
 void EchoCycles::setAndTraceStatus(RM_DiagStatus status, const char* name, uint32_t index)
 {
     atomicWord(m_results.DiagStatus) = status;
@@ -95,7 +96,7 @@ CycleResult EchoCycles::checkReply(uint32_t index, const ElsMessage& reply, uint
     if (reply[0] == ELS_REJECT)
         return handleReject(index, reply[REASON_OFFSET]);
     if (reply[0] != ELS_ACCEPT) {
-        setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, UNKNOWN_ERROR, index);
+        setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, TRACE_AS_UNKNOWN_ERROR, index);
         return CycleResult::Passed;  // an unknown reply sets the status, but does not count as a failed cycle
     }
     const size_t dataEnd = std::clamp<size_t>(length, DATA_OFFSET, sizeof reply);
@@ -122,7 +123,7 @@ CycleResult EchoCycles::handleReject(uint32_t index, uint8_t reason)
         default:
             // The RejectReason is unknown. The test reports the same status as above, but continues with the next
             // cycle.
-            setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, UNKNOWN_ERROR, index);
+            setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, TRACE_AS_UNKNOWN_ERROR, index);
             return CycleResult::Failed;
     }
 }

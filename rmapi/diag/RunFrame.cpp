@@ -33,8 +33,10 @@ void Diag_Init()
 }
 
 // Returns the lock that excludes other processes during a D_Port test. The semaphore of the port cannot exclude them,
-// because it is released while the adapter runs the test. Before a thread calls this function, it must have set the
-// mark of the D_Port test in `runningTests`.
+// because it is released while the adapter runs the test.
+//
+// Call this function only after you have set the mark of the D_Port test in `runningTests`. Only one thread can set
+// this mark, so two threads never change the same element of `locks` at the same time.
 static std::optional<HolderLock>& getDPortTestLock(int board)
 {
     // The array is never destroyed, because other threads may still use the locks after main() has returned.
@@ -79,7 +81,7 @@ void ClearInUse(int board, RM_DIAG_TEST kind)
     runningTests[board] &= ~(1u << kind);
 }
 
-void clearMarksOfAllTests()
+void clearRunningTestMarks()
 {
     std::ranges::fill(runningTests, 0);
 }
@@ -116,6 +118,8 @@ void fillWithPattern(std::span<uint8_t> data, std::string_view pattern)
         data[i] = pattern.empty() ? uint8_t(i) : uint8_t(pattern[i % pattern.size()]);
 }
 
+// An infinite test counts its cycles in blocks of CYCLES_PER_TRACE. After 300,000 cycles, for example, the trace
+// contains the text "Cycle count=(3)x100000".
 void traceCycleCounts(const char* caller, uint32_t blocks, int testType, rm_diag_results& results)
 {
     const rm_diag_results now = copyResults(results);

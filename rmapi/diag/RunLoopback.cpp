@@ -106,8 +106,8 @@ static RM_STATUS enterLoopback(int board, uint8_t internal, rm_diag_results& res
     if (result == KDL_OK)
         return RM_STATUS_OK;
     const RM_STATUS status = logAndConvertConfigFailure(result, getLoopbackMode(internal));
-    const bool canRetry = status == RM_STATUS_ERROR && !loopback.isTrunked();
-    if (canRetry)
+    const bool maySecondAttemptSucceed = status == RM_STATUS_ERROR;  // see logAndConvertConfigFailure()
+    if (maySecondAttemptSucceed && !loopback.isTrunked())
         return RM_STATUS(RetryConfigLoopback(board, internal, &results, loopback));
     setFirstFailure(results, convertConfigResult(result));
     return status;

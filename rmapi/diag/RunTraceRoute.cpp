@@ -9,7 +9,10 @@
 #include "rmapi/fabric/CtMessage.h"
 #include "rmapi/fabric/Fabric.h"
 
-// Runs a trace route (FTR stands for "frame trace route").
+// Runs a trace route (FTR stands for "frame trace route"). The two pointers without a name have no effect.
+//
+// Unlike other tests, a trace route reports in DiagStatus why it has failed: by an RM_STATUS if it could not start, and
+// otherwise by the result of FCTraceRoute().
 RM_STATUS Diag_RunFTRTest(int board, HBA_NAME destination, uint32_t token, void*, void*, rm_diag_results* results,
                           _RM_DiagResultsFTR* route)
 {

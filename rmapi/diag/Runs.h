@@ -35,7 +35,7 @@ bool SetInUse(int board, RM_DIAG_TEST kind);
 void ClearInUse(int board, RM_DIAG_TEST kind);
 // Removes all marks. A forked child process must call this function, because the tests of its parent do not run in the
 // child.
-void clearMarksOfAllTests();
+void clearRunningTestMarks();
 // Returns whether a test of this kind is running on the board.
 bool IsSameTestRunning(int board, RM_DIAG_TEST kind);
 

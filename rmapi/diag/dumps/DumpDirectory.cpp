@@ -20,7 +20,7 @@
 #include "rmapi/cna/mal/MalController.h"
 
 constexpr uint32_t PATH_SIZE = 256;
-constexpr uint32_t ID_SIZE = 64;  // the largest buffer for a serial number or a host name
+constexpr uint32_t ID_SIZE = 64;  // the largest size of a buffer for a serial number or a host name
 
 // ---- Ids
 
@@ -66,7 +66,8 @@ DumpId readControllerDumpId(const HBA_NAME& function)
     return {formatSerialDumpId(serial), isRead};
 }
 
-// Copies the name of this host into a buffer, which may have at most ID_SIZE bytes.
+// Copies the name of this host. `length` is the size of the buffer `name`. A size above ID_SIZE is refused as a wrong
+// argument, although the function itself does not need this limit.
 RM_STATUS Dump_GetHostName(char* name, uint32_t length)
 {
     if (!name || length > ID_SIZE)
@@ -75,7 +76,9 @@ RM_STATUS Dump_GetHostName(char* name, uint32_t length)
     return RM_STATUS_OK;
 }
 
-// Copies the serial number of a converged adapter into a buffer, which may have at most ID_SIZE bytes.
+// Copies the serial number of a converged adapter, whose controller is called "Bandcore" (BC). `length` is the size of
+// the buffer `serial`. A size above ID_SIZE is refused as a wrong argument, although the function itself does not need
+// this limit.
 RM_STATUS Dump_GetBCSerialNumber(int32_t controller, char* serial, uint32_t length)
 {
     if (!serial || length > ID_SIZE)

@@ -15,8 +15,7 @@ static RM_STATUS createFiles(const std::string& id, FILE** text, FILE** records,
 {
     std::vector<const char*> extensions;
     std::vector<FILE**> streams;
-    // Adds a file to `extensions` and `streams` if the dump needs this file. If the caller has passed a null pointer
-    // for the stream of a necessary file, createFiles() fails below.
+    // Adds a file to `extensions` and `streams` if the dump needs this file.
     const auto addFile = [&](bool isNeeded, DumpFileKind kind, FILE** stream) {
         if (!isNeeded)
             return;
@@ -29,11 +28,13 @@ static RM_STATUS createFiles(const std::string& id, FILE** text, FILE** records,
     const bool hasRecords = !supportsFirmwareDumps(family) && !textOnly && gDumpType != DUMP_FOR_TEMPERATURE;
     addFile(ALWAYS, DUMP_TEXT, text);
     addFile(hasRecords, DUMP_RECORDS, records);
-    addFile(isTamrelBoard(family), DUMP_CHIP_LOG, chipLog);
+    addFile(isTamrelBoard(family), DUMP_CHIP_LOG, chipLog);  // dumps with textOnly are never created for this family
     addFile(supportsFirmwareDumps(family) && !textOnly, DUMP_OBJECT_IMAGE, image);
 
     std::vector<FILE*> files;
-    if (std::ranges::count(streams, nullptr) || createDumpFiles(prependHostName(id) + "_", extensions, basePath, files))
+    // The caller may pass a null pointer for the stream of a file, but only if the dump does not need this file.
+    const bool lacksStream = std::ranges::count(streams, nullptr) > 0;
+    if (lacksStream || createDumpFiles(prependHostName(id) + "_", extensions, basePath, files))
         return RM_STATUS_ERROR_CREATE_DUMP;
     for (size_t i = 0; i < files.size(); ++i) {
         tryLock(fileno(files[i]), F_WRLCK);  // hides the file from CRM_GetDumpFileNames() until it is complete
@@ -52,13 +53,20 @@ RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE
                                : RM_STATUS_ERROR_CREATE_DUMP;
 }
 
+// Returns `records`, or null if the caller's variable for this stream was never set. This is so for a dump about a
+// temperature event, which has no records: Dump_CreateDumpFiles() does not change the variable, which may contain any
+// value.
+static FILE* getRecordsIfSet(FILE* records)
+{
+    return gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr;
+}
+
 // Writes the line or the byte that ends each file.
 RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint32_t family)
 {
     for (FILE* file : {text, isTamrelBoard(family) ? chipLog : nullptr})
         Dump_WritePureStringToTxtFileNoLegend(file, "Dump File End\n");
-    // For a dump about a temperature event, `records` may be an invalid pointer (see DumpFileSet.h).
-    if (records && gDumpType != DUMP_FOR_TEMPERATURE) {
+    if (getRecordsIfSet(records)) {
         fputc(SID_END, records);
         fflush(records);
     }
@@ -68,8 +76,7 @@ RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint
 RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t)
 {
     RM_STATUS status = RM_STATUS_OK;
-    // For a dump about a temperature event, `records` may be an invalid pointer (see DumpFileSet.h).
-    for (FILE* file : {text, gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr, chipLog, image}) {
+    for (FILE* file : {text, getRecordsIfSet(records), chipLog, image}) {
         if (!file)
             continue;
         // Other processes may read a file as soon as it is unlocked. So the file must be complete before that.
@@ -97,22 +104,26 @@ RM_STATUS DumpFileSet::create(const std::string& id, bool textOnly)
 
 RM_STATUS DumpFileSet::saveImage()
 {
-    // After a success, the caller deletes the dump on the adapter. So the text must be complete, too.
+    // After a success, the caller deletes the dump on the adapter. Then the image file is the only copy of this dump,
+    // so it must be on the disk. The text is no such copy: it is enough that no write to it has failed.
     if (fflush(image) != 0 || ferror(image) || ferror(text) || fsync(fileno(image)) != 0)
         return RM_STATUS_ERROR_WRITING_FILE;
     m_isImageSaved = ftell(image) > 0;  // the image is empty if the adapter stores no dump
     return RM_STATUS_OK;
 }
 
+// Closes the files. Which files the function also removes:
+// - If a file could not be written completely: all files, except a saved image and a text about a temperature event.
+// - Otherwise: only an empty image. The image is empty if the adapter stores no dump.
 RM_STATUS DumpFileSet::finish(bool writesEndMarks)
 {
     if (writesEndMarks)
         Dump_TerminateDumpFiles(text, records, chipLog, m_family);
-    const bool isImageUnsaved = image && !m_isImageSaved;  // saveImage() has not saved it
-    bool hasFailed = isImageUnsaved && ftell(image) > 0;  // an empty image is no failure: the adapter may store no dump
+    const bool isImageUnsaved = image && !m_isImageSaved;
+    bool hasFailed = isImageUnsaved && ftell(image) > 0;
     for (FILE* file : {text, records, chipLog, image})
         hasFailed |= file && ferror(file);
-    // An incomplete text about a temperature event is kept, because it is better than no text.
+    // Even an incomplete text about a temperature event is useful.
     const bool isTemperatureText = gDumpType == DUMP_FOR_TEMPERATURE && text && ftell(text) > 0;
     const std::pair<DumpFileKind, bool> removableFiles[] = {
         {DUMP_TEXT, text && !m_isCallerStream && !isTemperatureText},
@@ -123,8 +134,6 @@ RM_STATUS DumpFileSet::finish(bool writesEndMarks)
         Dump_CloseDumpFiles(m_isCallerStream ? nullptr : text, records, chipLog, image, m_family);
     text = records = chipLog = image = nullptr;
     const RM_STATUS status = hasFailed ? RM_STATUS_ERROR_WRITING_FILE : closeStatus;
-    // After a failure, remove all removableFiles. After a success, only remove the image if it was not saved. A saved
-    // image is never removed.
     for (const auto& [kind, isRemovable] : removableFiles)
         if (isRemovable && (status != RM_STATUS_OK || kind == DUMP_OBJECT_IMAGE))
             removeDumpFile(m_base + DUMP_EXTENSIONS[kind]);

@@ -69,7 +69,8 @@ struct MatchingFiles {
     size_t readOnlyCount = 0;
 };
 
-// Returns whether the name ends with the extension and does not contain it anywhere else.
+// Returns whether the name ends with the extension and does not contain it anywhere else. A name such as "a.txt_1.txt"
+// does not count, because the library does not create such names.
 bool hasExtension(std::string_view name, std::string_view extension)
 {
     const size_t position = name.find(extension);
@@ -151,9 +152,9 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
         return hasDumpId(name, id) && !isFirmwareLog;
     });
     const size_t fileCount = writable.size() + readOnlyCount;
-    // The new dump will contain another file of this kind, so one more file must be removed. Only FAT files are
-    // different: old FAT files are removed before an EFD dump, which creates no new FAT file. DumpsConverged.h explains
-    // these two kinds of dumps.
+    // The new dump adds a file of this kind, so one more file must be removed. The only exception are FAT files
+    // (failure-analysis data of a controller). This function is called for all files of the controller before its
+    // processor log is saved (EFD dump), and this dump adds no FAT file.
     size_t filesToRemove = fileCount < retentionCount ? 0 : std::min(fileCount - retentionCount + 1, writable.size());
     if (kind == DUMP_FAT && filesToRemove > 0)
         --filesToRemove;
@@ -208,6 +209,10 @@ RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind)
     return RM_STATUS_OK;
 }
 
+// The names of the files contain one of these ids:
+// - The serial number of the adapter, for a dump of a newer adapter.
+// - The WWPN of the port, for all other dumps of a port, and for texts about temperature events.
+// - The name of this host and the serial number of the controller, for a FAT, EFD or core dump of a converged adapter.
 RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
 {
     const int board = RizGetBoardNumber(&port);
@@ -225,11 +230,10 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
         return RM_STATUS_ERROR_MAILBOX_FAILED;
     callForEachDumpFileKind(Dump_DeleteDumpFilesUnix, id.text.c_str(),
                             {DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_OBJECT_IMAGE, DUMP_CORE});
-    // Most dumps of a newer adapter have its serial number in their names. But the texts about temperature events have
-    // the WWPN of the port in their names.
+    // For a newer adapter, `id` is the serial number. So the texts about temperature events are still there.
     if (hasDumpsOfAdapter)
         Dump_DeleteDumpFilesUnix(formatPortDumpId(port).c_str(), DUMP_TEXT);
-    // The dumps of a controller are only removed if their names contain the name of this host.
+    // Like Dump_PurgeCnaDumpFiles(), this only removes files that were created under the present name of this host.
     if (hasController)
         callForEachDumpFileKind(Dump_DeleteDumpFilesUnix, prependHostName(controller.text).c_str(),
                                 {DUMP_FAT, DUMP_EFD, DUMP_TEXT, DUMP_CORE});
@@ -263,8 +267,9 @@ RM_STATUS Dump_CleanupDumpDir()
     return Dump_CleanupDumpDirUnix();
 }
 
-// Checks that the entries of a directory can be read. Each directory contains the entries "." and "..". isStandard says
-// which layout of `dirent` the caller expects. The library supports only the standard layout.
+// Returns whether readdir() can read the entries of a directory, each of which is a structure `dirent`. For this, the
+// function looks for the entries "." and "..", which each directory has. Old systems had another layout of `dirent`. If
+// isStandard is 0, the caller wants to know whether the directory has this old layout, and the result is always 0.
 int Dump_IsDirentValid(const char* directory, uint32_t isStandard)
 {
     constexpr int EXPECTED_ENTRIES = 2;  // "." and ".."

@@ -350,6 +350,8 @@ RM_STATUS Dump_HbaInfo(HBA_NAME port, int board, const HBA_ADAPTERATTRIBUTES* ad
     }
     if (!hasFcDriver(kind))
         return RM_STATUS_OK;
+    // These sections contain what the Fibre Channel driver reports. An FCoE function of a converged adapter has them,
+    // too, in addition to the sections above, which contain what the management service reports.
     Dump_Model(adapter, text, records);
     if (kind == DUMP_CNA_FCOE)
         Dump_WWN(names, text, records);
@@ -362,7 +364,7 @@ RM_STATUS Dump_HbaInfo(HBA_NAME port, int board, const HBA_ADAPTERATTRIBUTES* ad
         // cannot be read.
         if (gDumpType != DUMP_BY_DRIVER || !(IsTamrel(board) || IsPellixEnterprise(board)))
             Dump_Lmsd(board, text);
-    } else if (kind != DUMP_CNA_FCOE) {
+    } else if (kind != DUMP_CNA_FCOE) {  // a newer adapter (DUMP_DIREZOV_FC, DUMP_DIREZOV_CNA or DUMP_ZEVUDE)
         Dump_FFSFirmwareVersion(port, adapter, text);
         Dump_FFSBootBiosVersion(board, text);
     }

@@ -45,12 +45,12 @@ std::string formatRegisters(const ZozoviPanicLog& panic)
 // contains its number.
 enum Buffer { NO_BUFFER = 0, LOG_TABLE_BUFFER = 1, LOG_BUFFER = 2, PANIC_LOG_BUFFER = 3 };
 
-// Writes the status of a command to the library's log if it is a failure. Returns the same status. `buffer` is the
-// buffer for the reply.
-RM_STATUS logFailure(RM_STATUS status, const char* command, Buffer buffer)
+// Writes the status of a command to the library's log if it is a failure. Returns the same status. bufferNumber says
+// for which buffer there was not enough memory, if this is the failure.
+RM_STATUS logFailure(RM_STATUS status, const char* command, Buffer bufferNumber)
 {
     if (status == RM_STATUS_ERROR_MEMORY)
-        rm_fprintf(LogFp, "\nDump_TamrelLogs_v2: Malloc Error(%d)", buffer);
+        rm_fprintf(LogFp, "\nDump_TamrelLogs_v2: Malloc Error(%d)", bufferNumber);
     else if (status != RM_STATUS_OK)
         rm_fprintf(LogFp, "\nMMI %s Error; RmStatus=%d", command, status);
     return status;

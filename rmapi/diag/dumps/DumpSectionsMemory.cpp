@@ -96,9 +96,11 @@ RM_STATUS readDumpTable(int board, DumpTable& table)
     return RM_STATUS_ERROR_DUMP_NO_TABLE;
 }
 
+// Returns a text with a line for each entry of the dump table. In a line, w0 is the first word of the entry (its type
+// and size), and w1 is the second word (the address of an area). The last lines of a very large table are omitted.
 std::string formatDumpTable(const DumpTable& table)
 {
-    constexpr size_t MAX_TEXT_SIZE = 32 * 1024;
+    constexpr size_t MAX_TEXT_SIZE = 32 * 1024;  // in bytes
     std::string text = formatText("Addr=%08x: w0=%08x", DUMP_TABLE_POINTER, table.address);
     uint32_t address = table.address;
     for (const TableEntry& entry : table.entries) {

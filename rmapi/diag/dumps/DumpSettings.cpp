@@ -68,8 +68,10 @@ RM_STATUS CRM_DeleteDumpFiles(HBA_NAME port)
     return Dump_DeleteDumpFiles(port);
 }
 
-// Returns whether CRM_GetDumpFileNames() must list a file. Directories and locked files are not listed. A locked file
-// is still being written. A file that cannot be checked is listed.
+// Returns whether CRM_GetDumpFileNames() must list a name. All names are listed, also those of links, except:
+// - directories
+// - locked files, which are still being written
+// - names that have been removed meanwhile
 static bool mustListFile(const Descriptor& directory, const char* name)
 {
     struct stat state;
@@ -119,6 +121,7 @@ class ServedFile {
 public:
     RM_STATUS open(const char* name, uint32_t& size)
     {
+        // A file with a second name is refused, because this name may be a hard link to a private file of another user.
         const Descriptor directory = openDumpDirectory();
         Descriptor file(openat(directory.get(), name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
         struct stat state;
@@ -127,7 +130,7 @@ public:
             return RM_STATUS_ERROR_FILE_NOT_FOUND;
         if (state.st_size > UINT32_MAX)
             return RM_STATUS_ERROR;
-        size = byteSwap(uint32_t(state.st_size));  // callers expect a big-endian number
+        size = byteSwap(uint32_t(state.st_size));  // big-endian, because the caller sends this number over the network
         m_file = std::move(file);
         m_name = name;
         return RM_STATUS_OK;

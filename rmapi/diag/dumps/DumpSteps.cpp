@@ -55,7 +55,7 @@ uint32_t CRM_DumpDizaReport(uint32_t unused, void* text)
     return Dump_DizaReport(unused, static_cast<FILE*>(text));
 }
 
-void writeServiceReport(FILE* text)
+void writeDizaReportSection(FILE* text)
 {
     constexpr uint32_t UNUSED = 0;
     Dump_WritePureStringToTxtFileNoLegend(text, "---------------\nDIZA Report:\n");

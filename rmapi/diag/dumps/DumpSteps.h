@@ -35,7 +35,7 @@ struct DumpedPort {
 DumpAdapterKind getDumpAdapterKind(int board);
 // Writes the section "DIZA Report". On other systems, it contains a report of the management service for converged
 // adapters. This system has no such service, so the section only says that there are 0 nodes.
-void writeServiceReport(FILE* text);
+void writeDizaReportSection(FILE* text);
 
 // Calls attempt() until it returns true, but at most 200 times. An attempt to acquire a semaphore takes up to three
 // seconds. So the function gives up after ten minutes, or when the process exits. Then it returns false.

@@ -82,7 +82,8 @@ static std::string toBytes(uint64_t number, size_t count)
     return {reinterpret_cast<const char*>(&number), count};
 }
 
-// Returns the start of a record with data of the host: all bytes before the size (see DumpWriters.h).
+// Returns the start of a record with data of the host: all bytes before the size. The format requires the id twice,
+// before and after the text (see DumpWriters.h).
 static std::string formatRecordStart(uint8_t id, const char* heading, const char* label)
 {
     trace(TRACE_DUMP, ", sid=%x", id);
@@ -116,7 +117,7 @@ RM_STATUS Dump_WriteStringToDmpFile(FILE* records, const char* value, uint8_t id
     return writeBytes(records, record.append(padding, '\0'));
 }
 
-// Writes a record with data of the host that are not an array.
+// Writes a record with data from this host (not from the memory of the adapter) that are not an array.
 RM_STATUS Dump_WriteHostBlockToDmpFile(FILE* records, const void* words, uint32_t size, uint8_t id, const char* heading,
                                        const char* label, int swap)
 {
@@ -125,7 +126,7 @@ RM_STATUS Dump_WriteHostBlockToDmpFile(FILE* records, const void* words, uint32_
     return writeRecord(records, formatRecordStart(id, heading, label) + toBytes(size, SIZE_BYTES), words, size, swap);
 }
 
-// Writes a record with an array of the host.
+// Writes a record with an array from this host (not from the memory of the adapter), for example of the driver.
 RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words, uint32_t size, uint32_t elementSize,
                                         uint32_t elements, uint8_t id, const char* heading, const char* label, int swap)
 {
@@ -148,7 +149,8 @@ RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_
 RM_STATUS Dump_WritePortStructToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry, int swap)
 {
     // The entry of the dump table consists of the number of elements (2 bytes), their size (1 byte), the type (1 byte)
-    // and the address (4 bytes).
+    // and the address (4 bytes). The record contains the same values, but begins with the type. toBytes() takes only
+    // the lowest bytes of a number, so the higher bytes need not be removed here.
     const uint64_t type = entry >> 24, elementSize = entry >> 16, elementCount = entry, address = entry >> 32;
     const std::string recordStart =
         toBytes(type, 1) + toBytes(elementSize, 1) + toBytes(elementCount, 2) + toBytes(address, 4);
@@ -162,8 +164,9 @@ RM_STATUS writeSection(const DumpSection& section, const std::string& value, FIL
 {
     trace(TRACE_DUMP, "\nEPT: %s:\n %s", name, value.c_str());
     const RM_STATUS status = Dump_WriteStringToTxtFile(text, value.c_str(), section.heading, section.label);
-    // A dump about a temperature event has no binary file, so `records` is normally null. If a caller passes a stream
-    // all the same, only the driver parameters are written to it.
+    // A dump about a temperature event has no binary file, so `records` is null. Only another program that calls the
+    // exported functions itself can pass a stream during such a dump. Then the stream only receives the driver
+    // parameters.
     const bool omitsRecord = gDumpType == DUMP_FOR_TEMPERATURE && section.id != SID_DRIVER_PARAMS;
     if (!records || omitsRecord)
         return status;

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr char CALLER[] = "Dump_DriverDumpEpt";
+constexpr char LOGGED_FUNCTION_NAME[] = "Dump_DriverDumpEpt";  // the log names this function if a step fails
 
 RM_STATUS readPortName(DumpedPort& port, const char* caller)
 {
@@ -39,7 +39,7 @@ RM_STATUS writeAdapterAndDriverSections(DumpedPort& port, const DumpFileSet& fil
     if (port.kind == DUMP_OLDER_FC && isInService)
         Dump_ConfigRegions(port.board, files.text, files.records);
     if (port.kind == DUMP_DIREZOV_CNA)
-        writeServiceReport(files.text);
+        writeDizaReportSection(files.text);
     return RM_STATUS_OK;
 }
 
@@ -65,7 +65,7 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
         return RM_STATUS_ERROR_HBA_BUSY;
     uint32_t isDumpStored = 0;
     if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(port.board, &isDumpStored))
-        return logStepFailure(failed, CALLER, "Dump_IsFFSDumpAvailable");
+        return logStepFailure(failed, LOGGED_FUNCTION_NAME, "Dump_IsFFSDumpAvailable");
     if (!isDumpStored) {
         LogMessage2(LogFp, "Dump_DriverDumpEpt: No FFS dump image available");
         return RM_STATUS_OK;
@@ -74,18 +74,21 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
     constexpr bool NOT_TEXT_ONLY = false, WITHOUT_END_MARKS = false, IN_SERVICE = true;
     DumpFileSet files(family);
     if (const RM_STATUS failed = files.create(id.text, NOT_TEXT_ONLY))
-        return logStepFailure(failed, CALLER, "Dump_CreateDumpFiles");
-    if (const RM_STATUS failed = saveDumpObject(port.board, files, INITIATED_BY_FIRMWARE, CALLER)) {
+        return logStepFailure(failed, LOGGED_FUNCTION_NAME, "Dump_CreateDumpFiles");
+    if (const RM_STATUS failed = saveDumpObject(port.board, files, INITIATED_BY_FIRMWARE, LOGGED_FUNCTION_NAME)) {
         files.finish(WITHOUT_END_MARKS);
         return failed;
     }
-    const RM_STATUS deleteStatus = logStepFailure(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
+    const RM_STATUS deleteStatus =
+        logStepFailure(Dump_DeleteFFSDump(port.board), LOGGED_FUNCTION_NAME, "Dump_DeleteFFSDump");
     lock.reset();  // writeAdapterAndDriverSections() acquires the semaphore of the port itself
 
     if (const RM_STATUS failed = writeAdapterAndDriverSections(port, files, IN_SERVICE))
         return failed;
     if (const RM_STATUS failed = finishDump(files))
         return failed;
+    // If the adapter still stores the saved dump, this must not count as a success. Otherwise, Dump_DriverDumpEpt()
+    // would save the same dump again.
     return deleteStatus ? RM_STATUS_ERROR_PARTIAL_DATA : RM_STATUS_OK;
 }
 
@@ -115,9 +118,10 @@ void saveAdapterMemory(int board, const DumpFileSet& files, bool isPellix)
 void prepareRestartByDriver(int board)
 {
     DumpEnvironment environment(board);
+    // If the adapter does not go offline, it may still reach the second mode. So only the second result matters.
     enterDumpMode(environment, KDL_ENV_OFFLINE, "Calling (7) KDL_SetDumpEnv(DDI_OFFDI)...status=%08x");
     if (enterDumpMode(environment, KDL_ENV_WARM_START, "Calling (8) KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x"))
-        environment.dismiss();
+        environment.dismiss();  // otherwise, the destructor of `environment` would bring the adapter online
 }
 
 RM_STATUS traceAndReturnBusy()
@@ -127,24 +131,27 @@ RM_STATUS traceAndReturnBusy()
 }
 
 // Saves the logs of the FCoE chip. All ports of the adapter use this chip, so the function needs the semaphores of all
-// ports.
+// ports. If the logs cannot be read, the dump only lacks these logs, and the function returns RM_STATUS_OK.
 RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog)
 {
     std::optional<AllPortsLock> lock;
     if (!lockWithRetries(lock, port.name))
         return traceAndReturnBusy();
-    resetPort(port.board);
+    resetPort(port.board);  // the adapter had a fault, so it starts anew before its chip is used
     ChipMaintenance maintenance(port.board, ChipMaintenance::BY_RESET);
     enterMaintenanceAndWriteChipLogs(port.board, maintenance, chipLog);
-    // BY_RESET means that end() restarts the chip to return it to normal mode.
+    // BY_RESET means that end() restarts the chip to return it to normal mode. This is also necessary if the command
+    // for maintenance mode has failed, because it may have changed the mode nevertheless.
     logStepFailure(maintenance.end(), "Dump", "CRM_ZozoviCmd_Reset");
     return RM_STATUS_OK;
 }
 
-// Creates the whole dump of an older adapter.
+// Creates the whole dump of an older adapter. After the dump, the driver restarts the adapter.
 RM_STATUS createDumpOfOlderAdapter(DumpedPort& port)
 {
     const int board = port.board;
+    // saveAdapterMemory() brings most adapters back into service, so that their settings can be read. But it leaves a
+    // Pellix adapter ready for the restart by its driver. So the last steps are different for Pellix adapters.
     const bool isPellix = IsPellixEnterprise(board);
     // The family determines which files the dump has. Only Tamrel adapters need an additional file, for the logs of the
     // FCoE chip. So the family of all other adapters is not read.
@@ -169,9 +176,9 @@ RM_STATUS createDumpOfOlderAdapter(DumpedPort& port)
     lock.reset();  // the next two functions acquire the semaphores that they need
     if (const RM_STATUS failed = isTamrelBoard(family) ? saveChipLogs(port, files.chipLog) : RM_STATUS_OK)
         return failed;
-    if (const RM_STATUS failed = writeAdapterAndDriverSections(port, files, !isPellix))
+    const bool isInService = !isPellix;
+    if (const RM_STATUS failed = writeAdapterAndDriverSections(port, files, isInService))
         return failed;
-    // saveAdapterMemory() has already prepared the restart of a Pellix adapter.
     if (!isPellix) {
         if (!lockWithRetries(lock, board))
             return traceAndReturnBusy();
@@ -182,14 +189,15 @@ RM_STATUS createDumpOfOlderAdapter(DumpedPort& port)
 
 }  // namespace
 
-// Creates one dump for the driver. "Ept" stands for "entry point".
+// Creates one dump that the driver has requested. `data` and `size` belong to the event of the driver, and only appear
+// in the trace. "Ept" stands for "entry point".
 RM_STATUS Dump_DriverDumpEptV2(int board, void* data, uint32_t size)
 {
     rm_printf("\n*** EPT: Dump_DriverDumpEpt");
     gDumpType = DUMP_BY_DRIVER;
     trace(TRACE_DUMP, "EPT: Dump_DriverDumpEpt: boardNum=%x, out=%zx, outSize=%x", board, uintptr_t(data), size);
     DumpedPort port{.board = board, .kind = getDumpAdapterKind(board)};
-    if (const RM_STATUS failed = readPortName(port, CALLER))
+    if (const RM_STATUS failed = readPortName(port, LOGGED_FUNCTION_NAME))
         return failed;
     return port.kind == DUMP_OLDER_FC ? createDumpOfOlderAdapter(port) : saveFirmwareDump(port);
 }
@@ -225,10 +233,11 @@ static std::string formatTemperatureWarning(uint32_t kind, uint32_t celsius)
            formatText(" Temperature = %d\n\n", celsius);
 }
 
-// Creates a text file about a temperature event. "Ept" stands for "entry point".
+// Creates a text file about a temperature event. The library calls this function when the driver reports such an event.
+// "Ept" stands for "entry point".
 RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
 {
-    constexpr uint32_t ANY_FAMILY = 0;
+    constexpr uint32_t ANY_FAMILY = 0;  // the family only determines which other files a dump has besides its text
     constexpr bool TEXT_ONLY = true, WITH_ADDITIONAL = true;
     gDumpType = DUMP_FOR_TEMPERATURE;
     trace(TRACE_DUMP, "EPT: Dump_TemperatureDumpEpt: boardNum=%x, tempType=%x, temp=%x", board, kind, celsius);
@@ -243,7 +252,7 @@ RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
         return failed;
     if (const RM_STATUS failed = port.readAttributes(LocalAdapterHandle(port.name), WITH_ADDITIONAL)) {
         Dump_WriteStringToTxtFileNoLegend(files.text, "Fatal Temperature Event; cannot obtain adapter information.\n");
-        return failed;
+        return failed;  // the destructor of `files` closes the text file
     }
     Dump_WriteStringToTxtFileNoLegend(files.text, formatTemperatureWarning(kind, celsius).c_str());
     port.writeAdapterSections(files);

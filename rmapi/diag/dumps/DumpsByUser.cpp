@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr char CALLER[] = "Dump_UserInitiatedEpt";
+constexpr char LOGGED_FUNCTION_NAME[] = "Dump_UserInitiatedEpt";  // the log names this function if a step fails
 
 // ---- Steps before any file is created
 
@@ -29,7 +29,8 @@ DumpAdapterKind readFunctionKind(HBA_NAME function)
         return DUMP_OLDER_FC;
     if (isFcoe == 1)
         return DUMP_CNA_FCOE;
-    // The dumps of NIC and iSCSI functions have the same sections. So the value of the feature does not matter.
+    // The function is a NIC or iSCSI function. Both kinds of dumps have the same sections, so the value of the feature
+    // is ignored, and the result may be the wrong one of these two kinds.
     return _IntGetHBAFeature(function, FEATURE_CNA_NIC, &unused) == RM_STATUS_OK ? DUMP_CNA_NIC : DUMP_CNA_ISCSI;
 }
 
@@ -75,8 +76,8 @@ RM_STATUS checkPortAndReadAttributes(DumpedPort& port)
         return failed;
     if (port.board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    // GetDriverType() fails if it cannot read the version of the driver. Then no dump is created. The type itself is
-    // not needed.
+    // This call only checks that the driver responds: it fails if the version of the driver cannot be read. The type of
+    // the driver is not needed.
     constexpr HBA_HANDLE UNUSED_HANDLE = 0;
     uint32_t unusedType = 0;
     if (const RM_STATUS failed = GetDriverType(port.name, UNUSED_HANDLE, &unusedType))
@@ -93,26 +94,29 @@ RM_STATUS saveFirmwareDump(const DumpedPort& port, DumpFileSet& files, bool forc
     // There is no file for the image if the caller has provided a stream for the text. Then the dump of the adapter
     // cannot be saved.
     if (!files.image)
-        return logStepFailure(RM_STATUS_ERROR_INVALID_ARG, CALLER, "Dump_GetFFSDump");
+        return logStepFailure(RM_STATUS_ERROR_INVALID_ARG, LOGGED_FUNCTION_NAME, "Dump_GetFFSDump");
     std::optional<AllPortsLock> lock;
     if (!lockWithRetries(lock, port.name))
         return RM_STATUS_ERROR_HBA_BUSY;
     uint32_t isDumpStored = 0;
     if (Dump_IsFFSDumpAvailable(port.board, &isDumpStored) == RM_STATUS_OK && !isDumpStored && force) {
-        if (const RM_STATUS failed = logStepFailure(Dump_ForceFFSDump(port.board), CALLER, "Dump_ForceFFSDump"))
+        if (const RM_STATUS failed =
+                logStepFailure(Dump_ForceFFSDump(port.board), LOGGED_FUNCTION_NAME, "Dump_ForceFFSDump"))
             return failed;
     }
-    // Check again, because the firmware may have created a dump since the first check.
-    if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(port.board, &isDumpStored); !isDumpStored) {
-        LogMessage2(LogFp, "%s: Dump_IsFFSDumpAvailable error: status=0x%x, bDumpAvailable=%d", CALLER, failed,
-                    isDumpStored);
+    // Check again, because the firmware may have created a dump since the first check. If the check fails, isDumpStored
+    // is 0.
+    const RM_STATUS checkStatus = Dump_IsFFSDumpAvailable(port.board, &isDumpStored);
+    if (!isDumpStored) {
+        LogMessage2(LogFp, "%s: Dump_IsFFSDumpAvailable error: status=0x%x, bDumpAvailable=%d", LOGGED_FUNCTION_NAME,
+                    checkStatus, isDumpStored);
         // Without `force`, an adapter that stores no dump is not a failure: there is nothing to save.
-        const bool hasFirmwareIgnoredRequest = failed == RM_STATUS_OK && force;
-        return hasFirmwareIgnoredRequest ? RM_STATUS_ERROR_DUMP_FAILED : failed;
+        const bool hasFirmwareIgnoredRequest = checkStatus == RM_STATUS_OK && force;
+        return hasFirmwareIgnoredRequest ? RM_STATUS_ERROR_DUMP_FAILED : checkStatus;
     }
-    if (const RM_STATUS failed = saveDumpObject(port.board, files, INITIATED_BY_USER, CALLER))
+    if (const RM_STATUS failed = saveDumpObject(port.board, files, INITIATED_BY_USER, LOGGED_FUNCTION_NAME))
         return failed;
-    return logStepFailure(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
+    return logStepFailure(Dump_DeleteFFSDump(port.board), LOGGED_FUNCTION_NAME, "Dump_DeleteFFSDump");
 }
 
 // Saves the memory of an older adapter. The adapter is out of service during this time. When the function has acquired
@@ -125,6 +129,8 @@ RM_STATUS saveAdapterMemory(int board, const DumpFileSet& files, std::optional<U
         return RM_STATUS_ERROR_HBA_BUSY;
     if (!exitDelay.emplace())  // the process or the library is ending
         return RM_STATUS_ERROR_HBA_BUSY;
+    // The data that the driver shares with the adapter are saved while the adapter is offline. For its own memory, the
+    // adapter is started in a special mode. If it does not reach a mode, the dump only lacks what cannot be read then.
     DumpEnvironment environment(board);
     enterDumpMode(environment, KDL_ENV_OFFLINE, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(OFFDI): status=%x");
     Dump_SliInterfaceDump(board, files.text, files.records);
@@ -178,13 +184,14 @@ RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family,
     if (port.kind == DUMP_OLDER_FC)
         Dump_ConfigRegions(port.board, files.text, files.records);
     if (isConvergedFunction(port.kind) || port.kind == DUMP_DIREZOV_CNA)
-        writeServiceReport(files.text);
+        writeDizaReportSection(files.text);
     if (isConvergedFunction(port.kind))
-        return RM_STATUS_OK;
+        return RM_STATUS_OK;  // a dump of a single function only has a text
     if (hasEventLog(family))
         Dump_PellixNVLog(port.board, files.text, files.records);
     if (port.kind != DUMP_OLDER_FC)
         return saveFirmwareDump(port, files, force);
+    // Only older adapters are left. Their firmware cannot create a dump, so the library reads their memory.
     if (const RM_STATUS failed = saveAdapterMemory(port.board, files, exitDelay))
         return failed;
     // saveAdapterMemory() has created the object `exitDelay`.

@@ -102,15 +102,16 @@ static bool supportsEfdDumps(int32_t controller)
     return false;
 }
 
-// Saves a FAT dump and an EFD dump of each controller that stores failure-analysis data. The name of the function and
-// the trace use the names of adapter families: Drussel adapters are Bandcore adapters, and so converged adapters.
+// Saves two files of each controller that stores failure-analysis data: these data (FAT dump), and the log of its
+// processor (EFD dump). The files are created in the dump directory. In the name of the function and in the trace,
+// "Drussel" and "Bandcore" (BC) stand for any converged adapter.
 void Dump_Drussels()
 {
     Tags controllers;
     const RM_STATUS status = listTags(controllers, MAL_EnumerateBandcores);
     trace(TRACE_DUMP, "Dump_Drussels: MAL_EnumerateBandcores(): status=%d, BC Count=%zu", status, controllers.size());
     for (const int32_t controller : controllers) {
-        // Only a controller that stores failure-analysis data gets dumps.
+        // Skip controllers without failure-analysis data, and those of the Direzov family, which support neither dump.
         MAL_ControllerProperties properties{};
         if (MAL_GetBCProperties(controller, &properties) != RM_STATUS_OK || properties.FATDataValid != MAL_ENABLED ||
             !supportsEfdDumps(controller))
@@ -139,7 +140,7 @@ RM_STATUS Dump_GenerateFATDump(HBA_NAME port)
 }
 
 // Creates a file with the text that Dump_UserInitiatedEpt() writes.
-static RM_STATUS createTextFile(HBA_NAME port, const std::string& path)
+static RM_STATUS createDumpTextFile(HBA_NAME port, const std::string& path)
 {
     constexpr HBA_NAME UNUSED_HOST{};
     FILE* text = nullptr;
@@ -161,7 +162,7 @@ RM_STATUS Dump_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unus
             status = paths.findUnused(id.text);
         if (status == RM_STATUS_OK)
             status = GenerateEfdDump(controller, snapshotMode, paths.get(DUMP_EFD).c_str(), unused);
-        return status ? status : createTextFile(port, paths.get(DUMP_TEXT));
+        return status ? status : createDumpTextFile(port, paths.get(DUMP_TEXT));
     });
 }
 
@@ -187,15 +188,16 @@ static void stopAutoDumpOfAgent()
         rm_fprintf(LogFp, "\nGenerateCoreDump: Signaled auto-dump thread to stop. admserver pid(%d).\n", agent);
 }
 
-// Creates a core dump under a temporary name, and renames the file when it is complete. If the file cannot be renamed,
-// calls logRenameFailure().
+// Makes the management service write a core dump to a file with a temporary name, and renames the file when it is
+// complete. If it cannot be renamed, calls logRenameFailure(): one caller writes a line to the log, and the other one
+// writes it to the trace.
 static RM_STATUS saveCoreDump(int32_t controller, const char* options, const DumpPaths& paths,
                               void (*logRenameFailure)())
 {
     const std::string finalPath = paths.get(DUMP_CORE), temporaryPath = finalPath + UNFINISHED_EXTENSION;
     LogMessage2(LogFp, "Core dump started: Temporary dump file name is %s", temporaryPath.c_str());
     const RM_STATUS status = GenerateCoreDump(controller, options, temporaryPath.c_str());
-    // After RM_STATUS_ERROR_REBOOT_REQUIRED, the dump is complete if the service has created the file.
+    // After RM_STATUS_ERROR_REBOOT_REQUIRED, the dump is complete if the management service has created the file.
     struct stat state;
     if (status != RM_STATUS_OK &&
         (status != RM_STATUS_ERROR_REBOOT_REQUIRED || lstat(temporaryPath.c_str(), &state) != 0))
@@ -210,7 +212,8 @@ static RM_STATUS saveCoreDump(int32_t controller, const char* options, const Dum
 
 RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
 {
-    // An unknown port has a status of its own, because it may belong to a dead controller (see DumpsConverged.h).
+    // The library may not know the ports of a dead controller. So an unknown port has a status of its own. After this
+    // status, the caller looks for a dead controller with this port by Dump_RetrieveCoreFromDeadBoard().
     if (uint32_t unused; _IntGetHBAFeature(port, FEATURE_CNA_CORE_DUMP, &unused) == RM_STATUS_ERROR_NOT_DOVOVE_PORT)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     return runOnController(port, FEATURE_CNA_CORE_DUMP, [&](int32_t controller) {
@@ -220,8 +223,8 @@ RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
             return failed;
         if (const RM_STATUS failed = paths.findUnused(id.text))
             return failed;
-        // With these options, the user requests a dump of a controller that no longer works. The agent creates such
-        // dumps automatically, so it must stop this first.
+        // With these options, the user requests a dump of a controller that no longer works. The management agent of
+        // this host creates such dumps automatically (see Dump_BCAutoDump). It must stop this first.
         if (options && std::string_view(options).starts_with("dead"))
             stopAutoDumpOfAgent();
         return saveCoreDump(controller, options, paths,
@@ -242,6 +245,7 @@ static RM_STATUS traceFailure(RM_STATUS status, const char* step, const char* ca
     return status;
 }
 
+// Reads a core dump from a controller, and saves it as a new file in the dump directory.
 RM_STATUS Dump_RetrieveCoreDump(int32_t controller, const char* options)
 {
     trace(TRACE_DUMP, "EPT: Dump_RetrieveCoreDump:Options string=%s", options ? options : "");
@@ -256,6 +260,7 @@ RM_STATUS Dump_RetrieveCoreDump(int32_t controller, const char* options)
     if (const RM_STATUS failed = traceFailure(paths.findUnused(serial), "Dump_GenerateCnaFilenameBase"))
         return failed;
     return saveCoreDump(controller, options, paths, [] {
+        // This text names the wrong function. In fact, renameDumpFile() has failed.
         trace(TRACE_DUMP, "Dump_RetrieveCoreDump: Dump_GenerateCnaFilenameBase failed: Cannot rename dump file");
     });
 }
@@ -359,29 +364,33 @@ void Dump_BCAutoDump()
 
 // ---- Settings for the event log of the firmware
 
-// Returns whether the masks of PCI functions have bits for 4 or for 8 functions. This depends on the adapter family.
-static int getEventLogMaskMode(HBA_NAME port)
+// All controllers that support EFD dumps also have settings for their event log. There is no separate feature for them.
+constexpr uint32_t EVENT_LOG_FEATURE = FEATURE_CNA_EXTFATDUMP;
+
+// The event log settings contain masks with a bit for each PCI function. Returns whether these masks have 4 or 8 bits,
+// which depends on the adapter family.
+static int getPciFunctionMaskMode(HBA_NAME port)
 {
     return hasFeature(port, FEATURE_BRONDEL) ? MASK_OF_8_FUNCTIONS : MASK_OF_4_FUNCTIONS;
 }
 
-// Reads the event log settings of all modules of the firmware.
+// Reads the event log settings of all modules of a controller's firmware (BC stands for "Bandcore", the controller).
 RM_STATUS Dump_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)
 {
     if (!config)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return runOnController(port, FEATURE_CNA_EXTFATDUMP, [&](int32_t tag) {
-        return GetBcEventLogConfigDataAll(tag, config, getEventLogMaskMode(port));
+    return runOnController(port, EVENT_LOG_FEATURE, [&](int32_t controller) {
+        return GetBcEventLogConfigDataAll(controller, config, getPciFunctionMaskMode(port));
     });
 }
 
-// Changes the event log settings of one module of the firmware.
+// Changes the event log settings of one module of a controller's firmware (BC stands for "Bandcore", the controller).
 RM_STATUS Dump_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE* module)
 {
     if (!module)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return runOnController(port, FEATURE_CNA_EXTFATDUMP, [&](int32_t tag) {
-        return SetBcEventLogConfigDataModule(tag, module, getEventLogMaskMode(port));
+    return runOnController(port, EVENT_LOG_FEATURE, [&](int32_t controller) {
+        return SetBcEventLogConfigDataModule(controller, module, getPciFunctionMaskMode(port));
     });
 }
 
@@ -389,14 +398,15 @@ RM_STATUS Dump_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE
 RM_STATUS Dump_Set_BC_EventLogTraceLevel(HBA_NAME port, int32_t level, int32_t uart, int32_t ram, int32_t nvram,
                                          int32_t tftp)
 {
-    return runOnController(port, FEATURE_CNA_EXTFATDUMP,
-                           [&](int32_t tag) { return SetBcEventLogTraceLevel(tag, level, uart, ram, nvram, tftp); });
+    return runOnController(port, EVENT_LOG_FEATURE, [&](int32_t controller) {
+        return SetBcEventLogTraceLevel(controller, level, uart, ram, nvram, tftp);
+    });
 }
 
 // Restores the default settings of the firmware's event log.
 RM_STATUS Dump_Set_BC_DefaultLoggingConfig(HBA_NAME port)
 {
-    return runOnController(port, FEATURE_CNA_EXTFATDUMP, SetBcDefaultLoggingConfig);
+    return runOnController(port, EVENT_LOG_FEATURE, SetBcDefaultLoggingConfig);
 }
 
 // Reads the event log settings of all modules of the firmware.

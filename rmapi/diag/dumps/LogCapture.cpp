@@ -197,5 +197,7 @@ RM_STATUS CRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* level)
     const int result = KDL_FwLogConfig(board, &config);
     *state = config.capturing;
     *level = config.level;
-    return RM_STATUS(result);  // callers expect the number of the driver library (see RmFirmwareLog.h)
+    // The result is not converted to a status code. RmFirmwareLog.h describes the numbers of the driver library that
+    // callers receive: 2 if the driver does not support the log, and 3 if it has no buffer for the log.
+    return RM_STATUS(result);
 }

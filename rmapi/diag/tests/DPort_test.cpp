@@ -110,8 +110,10 @@ TEST_F(DPort, RestoresPortWhicheverDriverCallFails)
         return waitForStatus(handle);
     };
     const auto checkOutcome = [&](const sim::Outcome& outcome) {
+        // The status only says that the test has ended without a failure of the library. OverallTestResult is the
+        // result of the adapter, and 0 if the adapter has not run the test to its end.
         if (outcome.status == RM_STATUS_OK && m_results.OverallTestResult == 0) {
-            EXPECT_EQ(countResets(), 1u) << "a test without results must end with a reset";
+            EXPECT_EQ(countResets(), 1u) << "an incomplete test must end with a reset";
         }
         expectFinished(handle, outcome.status);  // also checks that the port is in service
     };
@@ -121,7 +123,7 @@ TEST_F(DPort, RestoresPortWhicheverDriverCallFails)
     }
 }
 
-TEST_F(DPort, ReportsWhyItDidNotRun)
+TEST_F(DPort, FailsIfAdapterOrSwitchRefusesIt)
 {
     // The statuses by which the adapter refuses a configuration command.
     struct Refusal {
@@ -140,14 +142,16 @@ TEST_F(DPort, ReportsWhyItDidNotRun)
     };
     constexpr uint32_t ONE_COMMAND = 1;
     sim::Fault noDiagnosticState = createRefusal(FCOE_SET_LINK_DIAG_STATE, COMMAND_NOT_SUPPORTED);
-    noDiagnosticState.times = sim::ALL_CALLS;  // the adapter always refuses the command
+    // Such an adapter refuses both commands: the one that enters the diagnostic state, and the one that leaves it. The
+    // other faults only concern one command.
+    noDiagnosticState.times = sim::ALL_CALLS;
     const sim::Fault timeoutAfterEffect = {.command = FCOE_SET_LINK_DIAG_STATE,
                                            .result = MAILBOX_STATUS_TIMEOUT,
                                            .status = MAILBOX_STATUS_TIMEOUT,
                                            .takesEffect = true};
 
-    // The first three tests fail before the adapter starts them, so the port needs no reset. The other tests fail when
-    // their results are read.
+    // The first three tests fail before the adapter starts them. So the port needs no reset, and the status is always
+    // RM_STATUS_ERROR_INTERNAL_CALL. The other tests fail when their results are read. Then the status is the reason.
     const struct {
         const char* reason;
         sim::Fault fault;
@@ -252,7 +256,8 @@ TEST_F(DPort, CanBeCanceledWhileItStartsOrRuns)
 
 TEST_F(DPort, FinishesWhenPortIsReset)
 {
-    // The adapter never finishes its D_Port test. A reset of the port ends the test, and removes its results.
+    // The adapter never finishes its D_Port test. A reset of the port ends the test, and removes its results. The
+    // library then reports the failure in DiagStatus. Only for a canceled test, it also changes DiagState.
     neverFinishDPortTests();
     const struct {
         const char* situation;

@@ -191,12 +191,12 @@ TEST_F(DiagQueue, TestFailsIfThereIsNoSemaphore)
     EXPECT_EQ(sim::callCount(firstPort->board, "KDL_ConfigLoopback"), 0u) << "the port must not enter loopback";
 }
 
-TEST_F(DiagQueue, AcceptsHandleOnlyForItsPort)
+TEST_F(DiagQueue, RunningTestAffectsOnlyItsPort)
 {
     const uint32_t handle = startEndlessLoopback(firstPort);
     rm_diag_results results;
 
-    // The handle belongs to the first port.
+    // The handle of the test belongs to the first port. So the second port must not accept it.
     EXPECT_EQ(RM_DiagGetResults(LOCAL_HOST, wwpnOf(secondPort), handle, &results), RM_STATUS_ERROR_NO_SUCH_TEST);
     EXPECT_EQ(cancelTest(secondPort, handle), RM_STATUS_ERROR_INVALID_HANDLE);
 
@@ -209,8 +209,8 @@ TEST_F(DiagQueue, AcceptsHandleOnlyForItsPort)
         EXPECT_EQ(cancelTest(firstPort, handle + unusedSlot), RM_STATUS_ERROR_NO_SUCH_TEST);
     }
 
-    // Diagnostic tests cannot be paused. The test is not paused, so there is nothing to resume, and this counts as a
-    // success.
+    // The first port accepts the handle, but a running test cannot be paused. To resume a test that is not paused has
+    // no effect, and succeeds.
     EXPECT_EQ(gMainDiagnostic().PauseDiagnostic(wwpnOf(firstPort), handle), RM_STATUS_ERROR);
     EXPECT_EQ(gMainDiagnostic().ResumeDiagnostic(wwpnOf(firstPort), handle), RM_STATUS_OK);
 

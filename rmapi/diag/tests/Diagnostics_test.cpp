@@ -33,8 +33,9 @@ TEST_F(Diagnostics, AreAvailableIfDriverSupportsThem)
     // The driver of the SLI-3 port does not support diagnostics. The last part of this test uses this port.
     sli3Port->features &= ~KDL_FEATURE_DIAGNOSTICS;
 
-    // The driver does not reply to a request about one port. This must not affect the other ports. The self test (POST)
-    // is refused in any case, because SLI-4 adapters do not support it.
+    // The driver does not reply to a request about one port. This must not affect the other ports. For this port, only
+    // the functions that need the driver's reply fail with RM_STATUS_ERROR_MAILBOX_FAILED. The self test (POST) does
+    // not need it: the library already knows that SLI-4 adapters do not support this test.
     const int fault = sim::injectFault(
         {.board = sli4Port->board, .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     EXPECT_EQ(_IntDiagAvailable(wwpnOf(sli4Port), &version), RM_STATUS_ERROR_MAILBOX_FAILED);
@@ -215,15 +216,15 @@ TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
     }
 
     // The library first reads the whole configuration space, which fails. Then it reads only the conventional
-    // registers, which succeeds.
+    // registers, which succeeds. The record still has the newer version, which contains the generation of the adapter.
     constexpr int32_t GENERATION_OF_SLI4_PORT = 6;
     RM_PCI_REGISTERS_V2 registers;
     sim::injectFault({.call = "KDL_ReadPciCfg", .result = KDL_FAILED});
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.expressKind, GENERATION_OF_SLI4_PORT);
 
-    // Both reads fail. So the library reads the registers in the older version (RM_PCI_REGISTERS), and returns
-    // generation 0.
+    // Both reads fail. So the library reads the older version of the record (RM_PCI_REGISTERS), which does not contain
+    // the generation. Then expressKind is 0.
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = 2, .result = KDL_FAILED});
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.expressKind, 0);

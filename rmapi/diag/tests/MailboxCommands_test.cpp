@@ -79,6 +79,8 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
 {
     // Each row calls a function that sends mailbox commands. The functions __wrap_... above store these commands in
     // sentCommands, and the test compares them with the expected commands.
+    //
+    // The expected retries and pauses are those in the table of repeated commands in Mailbox.cpp.
     constexpr HBA_NAME WWPN = {{0x10, 1, 2, 3, 4, 5, 6, 7}}, WWNN = {{0x20, 1, 2, 3, 4, 5, 6, 7}};
     constexpr KekEntry KEY = {.parameters = {1, 2, 3, 4, 5, 6, 7, 8}, .key = {0xAA, 0xBB}, .idLength = 3, .id = "ABC"};
     const int sli3Board = port(PELLIX)->board, sli4Board = port(DIREZOV_G6)->board;
@@ -98,7 +100,9 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
     // The WWPN and the WWNN from above: SLI-3 adapters expect the bytes of each word in reverse order.
     const std::string SLI3_NAMES = " 03020110 07060504 03020120 07060504";
     const std::string SLI4_NAMES = " 10010203 04050607 20010203 04050607";
-    const std::string ALL_BITS = " ffffffff ffffffff ffffffff", FOUR_ZEROS = " 00000000 00000000 00000000 00000000";
+    // Three words without data. In the format for SLI-3 adapters, all their bits are set.
+    const std::string ALL_BITS = " ffffffff ffffffff ffffffff";
+    const std::string FOUR_ZEROS = " 00000000 00000000 00000000 00000000";
 
     const struct {
         const char* name;

@@ -237,7 +237,9 @@ TEST_F(DiagTestRuns, ReportsThatPortCouldNotLeaveLoopback)
 TEST_F(DiagTestRuns, FindsWrongLastByteOfReceivedData)
 {
     constexpr uint32_t CYCLES = 3;
-    constexpr uint8_t FIRST_LINK = 1;
+    constexpr uint8_t FIRST_LINK = 1;  // of the trunk
+    // A pattern can use all bytes of its buffer. Then it has no NUL at its end, and the library must not read beyond
+    // the end of the buffer.
     const char patternWithoutNul[RM_DIAG_PATTERN_SIZE] = {'p', 'a', 't', 't', 'e', 'r', 'n', 's'};
 
     // Each cycle sends 4096 bytes. The simulated port returns the last byte with a wrong value. The port has a trunk of
@@ -262,12 +264,13 @@ TEST_F(DiagTestRuns, FindsWrongLastByteOfReceivedData)
     EXPECT_EQ(outcomeOf(results),
               (Outcome{.status = RM_DIAG_STATUS_ERROR_MISCOMPARE, .cycles = 1, .cycleErrors = 1, .receiveErrors = 1}))
         << "the failure at the end must not replace the first failure";
+    // The results contain the number of the link within the adapter, counted from 0. This trunk has the links 2 and 3.
     EXPECT_EQ(results.TrunkLink, 2u) << "the trunk begins with link 2 of the adapter";
     EXPECT_EQ(sim::callCount(port->board, "KDL_ConfigLoopbackV2"), 2u);
     EXPECT_TRUE(isInService(port));
 }
 
-TEST_F(DiagTestRuns, RestartsTrunkLoopbackOnSameLink)
+TEST_F(DiagTestRuns, TrunkLoopbackUsesOnlyLinkOfItsTrunk)
 {
     constexpr uint32_t CYCLES = 2;
     constexpr uint8_t FIRST_LINK = 1, THIRD_LINK = 3;
@@ -278,8 +281,8 @@ TEST_F(DiagTestRuns, RestartsTrunkLoopbackOnSameLink)
     EXPECT_EQ(IsTrunkingEnabled(firstPort->board), 1);
     EXPECT_EQ(IsTrunkingEnabled(sli4Port->board), 0) << "this adapter has no trunks";
 
-    // At the first two attempts, the port is not ready. So the test leaves loopback and enters it again. It must select
-    // the same link as before.
+    // At the first two attempts, the port is not ready. So the test leaves loopback and enters it again. It must again
+    // select a link, and not the whole port, for which it would call KDL_ConfigLoopback().
     sim::injectFault({.call = "KDL_RunLoopbackTest", .times = 2, .result = KDL_NOT_READY});
     const uint32_t handle = startTrunkLoopback(firstPort, FIRST_LINK, CYCLES);
     EXPECT_EQ(outcomeOf(waitForResults(firstPort, handle)), (Outcome{.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}));
@@ -291,19 +294,20 @@ TEST_F(DiagTestRuns, RestartsTrunkLoopbackOnSameLink)
     EXPECT_EQ(waitForResults(firstPort, handleOfThirdLink).DiagStatus, RM_DIAG_STATUS_ERROR_TIMEOUT);
 }
 
-TEST_F(DiagTestRuns, TestsNoLinkIfTrunkCannotBeRead)
+TEST_F(DiagTestRuns, TrunkLoopbackFailsIfTrunkCannotBeRead)
 {
-    constexpr uint8_t WHOLE_PORT = 0;  // instead of the number of a link
-    // This port has a trunk of two links.
+    // The port has a trunk of two links. Before the loopback starts, the library reads from the driver which links
+    // these are, to convert the number of the selected link. It does so even if no link is selected.
+    constexpr uint8_t WHOLE_PORT = 0;  // no link is selected, because the links of a trunk are counted from 1
     sim::Port& port = enableTrunks();
 
-    // The driver cannot read the trunk. No test must start.
+    // This read fails. So no test must start.
     uint32_t handle = 0;
     sim::injectFault({.call = "KDL_GetTrunkInfo", .result = KDL_FAILED});
     EXPECT_EQ(startTrunkLoopback(port, WHOLE_PORT, ONE_CYCLE, &handle), RM_STATUS_ERROR);
     EXPECT_EQ(sim::callCount(port->board, "KDL_ConfigLoopbackV2"), 0u);
 
-    // The driver does not support trunks. So the test starts, and tests the whole port instead of a link.
+    // A driver that does not support trunks is no failure. So the test of the whole port starts.
     sim::injectFault({.call = "KDL_GetTrunkInfo", .result = KDL_NOT_SUPPORTED});
     EXPECT_EQ(readResults(port, startTrunkLoopback(port, WHOLE_PORT, ONE_CYCLE)).TrunkLink, 0u);
 }
@@ -428,17 +432,17 @@ TEST_F(DiagTestRuns, SelfTestRetriesBusyAdapterAndLeavesOverheatedAdapterStopped
     EXPECT_FALSE(isInService(sli3Port));
 }
 
-TEST_F(DiagTestRuns, ResetsSlowAdapterOnlyAfterItsSelfTest)
+TEST_F(DiagTestRuns, SelfTestWaitsUntilSlowAdapterIsReady)
 {
-    // Adapters of this family must not be reset before their self test has finished. The control register shows when
-    // the self test has finished. In this test, the first attempts to read the register fail. So the self test must
-    // read it again and again.
+    // The library restarts the adapter, which then tests itself. At the end, the library resets the adapter. Adapters
+    // of this family must not be reset before they are ready, which their control register shows. Here, the first
+    // attempts to read this register fail. So the library must read it again and again before the reset.
     constexpr uint32_t FAILED_READS = 30;
     const sim::Port& slowPort = port(PELLIX_S);
     sim::injectFault({.call = "ReadCtlReg", .times = FAILED_READS, .result = KDL_FAILED});
     EXPECT_EQ(waitForResults(slowPort, startSelfTest(slowPort)).DiagStatus, RM_DIAG_STATUS_OK);
     EXPECT_GT(sim::callCount(slowPort->board, "ReadCtlReg"), FAILED_READS)
-        << "the self test must wait until the control register shows that the adapter is ready";
+        << "the library must wait until the control register shows that the adapter is ready";
     EXPECT_TRUE(isInService(slowPort));
 }
 
@@ -463,6 +467,7 @@ TEST_F(DiagTestRuns, PciLoopbackReportsFailureOfMailboxCommand)
          .mailboxStatus = OTHER_FAILURE,
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR_MAILBOX, .cycles = CYCLES, .cycleErrors = 1}},
+        // After a timeout, the driver library also returns the mailbox status as its result.
         {.result = MAILBOX_STATUS_TIMEOUT,
          .mailboxStatus = MAILBOX_STATUS_TIMEOUT,
          .errorHandling = STOP_ON_ERROR,
@@ -533,7 +538,8 @@ TEST_F(DiagTestRuns, LoopbackSavesPortCounters)
     // Without statistics, all counters are 0.
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_NONE, RxFrames), 0);
 
-    // The increase of the counters: the loopback has 10 cycles, and each cycle sends 4 KB in two frames.
+    // The increase of the counters: the loopback has 10 cycles, and each cycle sends 4 KB in two frames. The last
+    // counter (ExCountOrig) counts the exchanges that the port has started. A simulated loopback starts none.
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, RxFrames), 10 * 2);
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, RxKBCount), 10 * 4);
     EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, TxKBCount), NOT_COUNTED);

@@ -100,10 +100,16 @@ TEST_F(TraceRoute, AcceptsAllCtCommandsButChecksToken)
         FTR_CTCallback(port->board, GS_TYPE, command.data(), uint32_t(command.size()), tag, &context);
         EXPECT_EQ(hasEnded, row.endsTraceRoute);
 
-        // The simulated port stores its response as little-endian words: a plain header with the command code 8002,
-        // which means "accepted".
+        // The response is a plain header: revision (03, whatever the revision of the command is), service (fa01), and
+        // the code 8002, which means "accepted". The simulated port stores each word with its lowest byte first. So the
+        // bytes of each word are in reverse order.
         std::vector<uint8_t> response;
         ASSERT_TRUE(port.readBlob("response " + std::to_string(tag), response));
-        EXPECT_EQ(hexText(response.data(), response.size()), "00000003000001fa0000028000000000");
+        const std::string acceptedInReverseOrder =
+            "00000003"
+            "000001fa"
+            "00000280"
+            "00000000";
+        EXPECT_EQ(hexText(response.data(), response.size()), acceptedInReverseOrder);
     }
 }

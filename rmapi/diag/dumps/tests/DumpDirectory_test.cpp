@@ -310,8 +310,9 @@ TEST_F(DumpDirectory, IsNotUsedIfAnotherUserHasReplacedItByLink)
     std::filesystem::create_symlink("/tmp/elsewhere", DUMP_PATH_DEFAULT);
     ASSERT_EQ(lchown(DUMP_PATH_DEFAULT, OTHER_USER, OTHER_USER), 0);
 
-    // The library must not follow the link. So it neither deletes nor reads the file, and creates no dump.
-    // listDumpFiles() follows the link, and finds the unchanged file.
+    // The library must not follow the link. So it neither deletes nor reads the file, and creates no dump. Deleting
+    // still returns RM_STATUS_OK, as it always does if there is nothing to delete. At the end, listDumpFiles() follows
+    // the link, and finds the unchanged file.
     uint32_t buffer = 0, length = 0, size = 0;
     EXPECT_EQ(Dump_DeleteDumpFilesUnix("S1", DUMP_TEXT), RM_STATUS_OK);
     EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, wwpnOf(port(OTHER_NEWER_ADAPTER))), RM_STATUS_ERROR_CREATE_DUMP);

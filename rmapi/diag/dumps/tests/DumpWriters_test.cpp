@@ -83,7 +83,8 @@ TEST(DumpWriters, WriteProductDataUpToFirstInvalidItem)
 {
     // Region 14 contains the product data (VPD) as a list of items. An item consists of a tag, a length of two bytes,
     // and data. The tag 82 stands for the name. The tags 90 and 91 stand for keywords such as PN, each with a length
-    // and a value. The tag 78 ends the list. WRITTEN(call) returns the text that the call writes to `file`.
+    // and a value. The tag 78 ends the list. The keyword RV is only a checksum at the end of the tag 90, so the text
+    // does not contain it. WRITTEN(call) returns the text that the call writes to `file`.
     const std::string completeData = "\x82\4\0Card\x90\x0F\0PN\2abSN\1cRV\3xyz\x91\5\0V1\2\x01\xFE\x78\0\0"s;
     const struct {
         const char* description;
@@ -93,9 +94,7 @@ TEST(DumpWriters, WriteProductDataUpToFirstInvalidItem)
         {.description = "complete data",
          .region = completeData,
          .expectedText = "Name: Card\n PN: ab\n SN: c\n V1: 01 fe "},
-        {.description = "no keyword before RV, which ends the list",
-         .region = "\x82\4\0Card\x90\4\0RV\1x"s,
-         .expectedText = "Name: Card"},
+        {.description = "only the keyword RV", .region = "\x82\4\0Card\x90\4\0RV\1x"s, .expectedText = "Name: Card"},
         {.description = "a name whose length is too large",
          .region = "\x82\xFF\xFF"
                    "Card",

@@ -125,11 +125,15 @@ TEST_F(DumpFailures, LeaveOlderAdapterInService)
         });
     }
 
-    // The dump takes the adapter offline. After that, all attempts to bring it online or to reset it fail. The dump
-    // must report this.
-    constexpr uint32_t CALLS_BEFORE_ONLINE = 4;  // the dump reads and changes the mode of the adapter twice
+    // The dump takes the adapter offline. After that, the adapter cannot be brought online, and also not be reset. The
+    // dump must report this.
+    //
+    // KDL_SetDumpEnv() reads or changes the mode of the adapter. The dump uses two modes, and makes two calls for each:
+    // it reads the present mode, and then changes it. After that, it tries three times to bring the adapter online.
+    constexpr uint32_t CALLS_BEFORE_ONLINE = 4, ATTEMPTS_TO_GO_ONLINE = 3;
     const sim::Port& adapter = port(PELLIX_ADAPTER);
-    sim::injectFault({.call = "KDL_SetDumpEnv", .skip = CALLS_BEFORE_ONLINE, .times = 3, .result = -1});
+    sim::injectFault(
+        {.call = "KDL_SetDumpEnv", .skip = CALLS_BEFORE_ONLINE, .times = ATTEMPTS_TO_GO_ONLINE, .result = -1});
     sim::injectFault({.call = "KDL_ResetAdapter", .result = KDL_FAILED});
     EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_LIBKDL);
 }
@@ -153,6 +157,7 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
             // A successful dump leaves the adapter ready for its driver. For a Pellix adapter, this happens before the
             // last steps of the dump, which can still fail. So a failed dump may leave it in this state, too.
             const bool mayBeReadyForDriver = isPellix || outcome.status == RM_STATUS_OK;
+            // If the adapter is not restarting at the moment, this function returns its present state.
             const bool isReadyForDriver = sim::getAdapterStateAfterRestart(adapter) == sim::AdapterState::WarmStart;
             EXPECT_TRUE(isOnline(adapter) || (isReadyForDriver && mayBeReadyForDriver))
                 << "the adapter is neither online nor left to its driver";
@@ -286,9 +291,10 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
             EXPECT_TRUE(hasWaitingDump(adapter)) << "the adapter must keep the dump that was not saved";
         }
 
-        // The file "more" fills the space of the removed dump. Clients are notified of a temperature event although its
-        // text cannot be written, and no further dump is removed. So the texts of all older dumps except the oldest one
-        // remain.
+        // Now an adapter gets too hot. The library reports this event to clients, and also tries to save a text about
+        // it, for which it could remove an older dump. But the file "more" has filled the space of the removed dump, so
+        // the text cannot be written. The event must be reported nevertheless, and all older dumps except the oldest
+        // one must still exist.
         writeDumpFile("more", LARGE_CONTENT);
         sim::notifyChange(adapter, sim::Change::Temperature, uint32_t(sim::TemperatureEvent::Critical));
         EXPECT_EQ(client.receiveTexts(), "CRITICAL temperature event\n");

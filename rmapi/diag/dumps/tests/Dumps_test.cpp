@@ -174,14 +174,18 @@ TEST_F(Dumps, ContainMemoryAndInformationOfOlderAdapter)
                                                             {INDIRECT_ADDRESS, getMemory(adapter, 0x830000, 96)}};
     EXPECT_TRUE(records.ofPort == expectedMemory) << "the records contain other memory";
 
-    // The records also contain data of the driver and of the flash. The simulated driver fills its data structures like
-    // the memory from these addresses on.
+    // The records also contain data structures of the driver. The simulated driver fills them with invented bytes,
+    // which getMemory() returns for these two addresses. The sizes are those of the simulated driver.
     constexpr uint32_t RINGS = 0x60000, MAILBOX = 0x30000;
-    EXPECT_EQ(records.ofHost["SLI Interface Structures: Cmd/Rsp Rings"], getMemory(adapter, RINGS, 640));
-    EXPECT_EQ(records.ofHost["SLI Interface Structures: Mailbox"], getMemory(adapter, MAILBOX, 256));
+    constexpr uint32_t RINGS_SIZE = 640, MAILBOX_SIZE = 256;
+    EXPECT_EQ(records.ofHost["SLI Interface Structures: Cmd/Rsp Rings"], getMemory(adapter, RINGS, RINGS_SIZE));
+    EXPECT_EQ(records.ofHost["SLI Interface Structures: Mailbox"], getMemory(adapter, MAILBOX, MAILBOX_SIZE));
+
+    // Other records contain data about the adapter, and data from its flash: a configuration region and the event log.
     EXPECT_EQ(records.ofHost["HBA Information: Adapter Serial Number"],
               "Adapter Serial Number: " + std::string(adapter->serialNumber) + '\0');
-    constexpr size_t WAKEUP_RECORD_SIZE = 60, EVENT_LOG_SIZE = 2600;
+    constexpr size_t WAKEUP_RECORD_SIZE = 60;
+    constexpr size_t EVENT_LOG_SIZE = 2600;  // of a simulated adapter
     EXPECT_EQ(records.ofHost["Config Region Data: Config Region 4: Wake-up Params"].size(), WAKEUP_RECORD_SIZE);
     std::string expectedEventLog;
     while (expectedEventLog.size() < EVENT_LOG_SIZE)
@@ -214,13 +218,14 @@ TEST_F(Dumps, ContainMemoryAndInformationOfOlderAdapter)
                             "\n Addr=0000302c: w0=03000000\n\nDump File End\n"}));
 }
 
-TEST_F(Dumps, OmitSectionsOnRequestOrIfUnreadable)
+TEST_F(Dumps, OmitSectionsOnRequestOrWithoutValidData)
 {
     constexpr int READ_EVENT_LOG_STATUS = 0x37;  // a mailbox command
     const sim::Port& adapter = port(PELLIX_ADAPTER);
 
     // A dump consists of sections. The debug options omit three groups of sections, and the event log cannot be read.
-    // Nine records remain.
+    // These nine records remain: three about software versions, five about the adapter (model, serial number, firmware,
+    // boot BIOS and names), and one with the driver parameters.
     Options.debugMode = DEBUG_NO_REGION_DUMP | DEBUG_NO_MEMORY_DUMP | DEBUG_NO_SLI_DUMP;
     sim::injectFault({.command = READ_EVENT_LOG_STATUS,
                       .result = MAILBOX_STATUS_HARD_FAILURE,
@@ -232,7 +237,8 @@ TEST_F(Dumps, OmitSectionsOnRequestOrIfUnreadable)
                 testing::AllOf(HasSubstr(": NV Log not supported by the driver\n"), Not(HasSubstr("Dump Table")),
                                Not(HasSubstr("Config Region"))));
 
-    // The dump table lists the areas of memory that a dump contains. This table is valid.
+    // A dump also omits the memory of the adapter if the adapter has no valid dump table, which lists the areas of this
+    // memory. Dump_CheckDumpTable() checks the table. This table is valid.
     uint32_t words = 0;
     EXPECT_EQ(Dump_CheckDumpTable(adapter->board, &words), RM_STATUS_OK);
     EXPECT_EQ(words, std::size(sim::DUMP_TABLE));

@@ -118,8 +118,9 @@ TEST_F(ConvergedDumps, OnlyCompleteCoreDumpGetsItsFinalName)
 
 TEST_F(ConvergedDumps, FindDeadControllerByItsMacAddresses)
 {
-    // The controller was already dead when the library created its list of adapters. So the list does not contain the
-    // MAC addresses of this controller.
+    // One controller was already dead when the library created its list of adapters. So the list does not contain the
+    // MAC addresses of this controller. To find it, the library must request the MAC addresses of all dead controllers
+    // from the management service again.
     service.injectFault({.verb = "get", .name = "MACAddress"});
     service.injectFault({.verb = "get", .name = "PermanentMACAddress"});
     rebuildModel();
@@ -229,6 +230,8 @@ TEST_F(ConvergedDumps, EventLogSettingsCanBeReadAndChanged)
 
 TEST_F(ConvergedDumps, VNTagFileMustHaveValidSize)
 {
+    // A VN-Tag file is a configuration file for converged adapters. VN-Tags mark the frames of virtual interfaces. The
+    // public function accepts files from 120 to 16320 bytes (see RmDiag.h).
     rmvntagconfigInfo info{.kind = RM_VNTAG_CONFIG_FILE, .path = "/tmp/tags"};
     EXPECT_EQ(RM_SetVNTagConfigInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR_OPENING_RESOURCE)
         << "there is no such file";
