@@ -32,7 +32,7 @@ static uint32_t checkPrograms(const FirmwareRules& rules, FILE* file, const Abso
     for (Image_header header; programs.next(header);) {
         if (const uint32_t damaged = checkProgramIsComplete(file, programs.offset(), header))
             return damaged;
-        const uint32_t refused = checkProgramFits(rules, file, programs.offset(), header);
+        const uint32_t refused = checkAdapterAcceptsProgram(rules, file, programs.offset(), header);
         if (refused && !canSkipProgram(refused))
             return refused;
         // If the new programs are not written beside the old programs, the download erases all old programs. After
@@ -83,7 +83,7 @@ static uint32_t checkImageContents(const FirmwareRules& rules, FILE* file, const
     return image.kind() == FILE_TYPE_BWC ? checkBootCodeIsForFamily(rules.family, file, image) : 0;
 }
 
-static uint32_t checkImageFits(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image)
+static uint32_t checkAdapterAcceptsImage(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image)
 {
     uint8_t verdict = rules.oemFlag;  // CheckAbsImageFile() reads the OEM flag, and replaces it with the verdict
     return CheckAbsImageFile(static_cast<int>(rules.family), file, &image.header, rules.vpdList.c_str(), &verdict);
@@ -95,10 +95,10 @@ static uint32_t checkAllImages(const FirmwareRules& rules, int fileKind, FILE* f
 {
     ImageWalker images(file, checksumKind);
     for (AbsoluteImage image; images.next(image);) {
-        // CheckOskeltImageFile() has called checkImageFits() for all images of a .all file, and for the first image of
-        // any other file.
+        // CheckOskeltImageFile() has called checkAdapterAcceptsImage() for all images of a .all file, and for the first
+        // image of any other file.
         const bool isAlreadyChecked = fileKind == KIND_ALL || image.offset == 0;
-        if (const uint32_t refused = isAlreadyChecked ? 0 : checkImageFits(rules, file, image))
+        if (const uint32_t refused = isAlreadyChecked ? 0 : checkAdapterAcceptsImage(rules, file, image))
             return refused;
         if (const uint32_t damaged = checkImageIsComplete(file, image, checksumKind))
             return damaged;
@@ -219,12 +219,14 @@ uint32_t AreaWriter::sendAndStoreProgress(FlashCommand& command, Step step, cons
     command.bytes[STEP_OFFSET] = step;
     command.bytes[AREA_OFFSET] = static_cast<uint8_t>(m_image.header.exit_swi);  // contains the number of the area
     // Only a command with data can fail because of the signature.
-    const uint32_t recognizedStatus = step >= DATA ? FLASH_BAD_SIGNATURE : 0;
+    const uint32_t detectedStatus = step >= DATA ? FLASH_BAD_SIGNATURE : 0;
     const uint32_t failed = step == START_ERASE
                                 ? command.sendFirstEraseCommand(m_board, getFirmwarePartBit(m_image.header))
-                                : command.sendAndRecognizeFailure(m_board, recognizedStatus);
+                                : command.sendAndDetectMailboxStatus(m_board, detectedStatus);
     if (failed)
         trace(TRACE_ADAPTER, "\nProcessLoadAreaAbs2Mb - %s Error (%04x)", stepName, command.status());
+    // The reply says which step the adapter has finished (a value of Progress), and at which address the next command
+    // must continue. erase() and write() need both to continue.
     m_progress = command.bytes[PROGRESS_OFFSET];
     m_address = command.word(ADDRESS_WORD);
     return failed;
@@ -361,6 +363,8 @@ static uint32_t replaceAllPrograms(const FirmwareRules& rules, FILE* file, const
 {
     constexpr bool NO_RECORD_UPDATE = true;
     trace(TRACE_ADAPTER, "[StartAbsDownload2Mb] non-robust download. Reseting WakeUps (before downloading)\n");
+    // The download erases all old programs, so the record must not name them any more. The entries for boot code stay,
+    // because the expansion ROM is not erased.
     record = {.bootBios = record.bootBios, .expansionRom = record.expansionRom};
     // Checks the new programs, and enters them in the record. replaceFlashArea() then writes all of them at once.
     ProgramList newPrograms;
@@ -390,10 +394,11 @@ static uint32_t writeBootArea(int board, int fileKind, FILE* file, const Absolut
     return result == SUCCEEDED ? 0 : result;
 }
 
-// Writes one image of the file to its area of flash. "2Mb" stands for adapters with an expansion ROM.
-uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FILE* file, uint64_t headerOffset,
-                               int checksumKind, WakeupRecord* wakeupRecord, ProgramList* programList,
-                               bool writesBesideOldPrograms, uint8_t* signedFlag)
+// Writes one absolute image of the file to its area of flash. In the name of the function, "Abs" stands for absolute
+// images, and "2Mb" for adapters with an expansion ROM.
+uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int /* unused */, FILE* file,
+                               uint64_t headerOffset, int checksumKind, WakeupRecord* wakeupRecord,
+                               ProgramList* programList, bool writesBesideOldPrograms, uint8_t* signedFlag)
 {
     const int board = rules.board;
     AbsoluteImage image{headerOffset};
@@ -422,6 +427,7 @@ uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FI
             }
             [[fallthrough]];
         case FILE_TYPE_FWC:
+            // AWC and FWC images can be signed, and replace their whole area.
             if (const uint32_t refused = installImageKey(board, file, image, signedFlag))
                 return refused;
             return replaceFlashArea(board, file, image, checksumKind);
@@ -445,8 +451,8 @@ static bool hasSpaceBesideOldPrograms(uint32_t family, int fileKind, const Wakeu
 
 // Writes the record to the adapter. If the new programs were written beside the old ones, also deletes the programs
 // that are no longer needed.
-static uint32_t writeWakeupRecord(int board, const WakeupRecord& record, const ProgramList& newPrograms,
-                                  bool writesBesideOldPrograms)
+static uint32_t writeRecordAndDeleteOldPrograms(int board, const WakeupRecord& record, const ProgramList& newPrograms,
+                                                bool writesBesideOldPrograms)
 {
     if (const uint32_t failed = UpdateAbsWakeupParms(board, &record)) {
         trace(TRACE_ADAPTER, "Update Wakeup Parameters Error %08x\n", failed);
@@ -455,7 +461,7 @@ static uint32_t writeWakeupRecord(int board, const WakeupRecord& record, const P
     if (newPrograms.empty() || !writesBesideOldPrograms)
         return 0;
     trace(TRACE_ADAPTER, "[StartAbsDownload2Mb] WAKEUPs has changed (after downloading). Calling DeleteOldPRGs()...\n");
-    ProgramList keep = listRecordPrograms(record);
+    ProgramList keep = listProgramsInWakeupRecord(record);
     keep.insert(keep.end(), newPrograms.begin(), newPrograms.end());
     DeleteOldPRGs(board, keep);
     return 0;
@@ -476,7 +482,8 @@ static uint32_t removeMissingOverlays(int board, const ProgramList& newPrograms,
     return 0;
 }
 
-// Checks a file with absolute images, and writes all its images. "2Mb" stands for adapters with an expansion ROM.
+// Checks a file with absolute images, and writes all its images. Returns when the download has finished. In the name of
+// the function, "Abs" stands for absolute images, and "2Mb" for adapters with an expansion ROM.
 uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind,
                              ProgramList* programList, uint8_t* signedFlag)
 {
@@ -495,6 +502,8 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
     if (const uint32_t refused = checkAllImages(rules, fileKind, file, checksumKind, writesBesideOldPrograms))
         return refused;
 
+    // Writes the images, and enters their programs in a copy of the wake-up record. The adapter receives this copy when
+    // all images are in flash.
     WakeupRecord record = oldRecord;
     ImageWalker images(file, checksumKind);
     for (AbsoluteImage image; images.next(image);) {
@@ -507,14 +516,17 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
     if (images.end() == ImageWalker::UNREADABLE)
         return IMAGE_FILE_ERROR;
     // An earlier, interrupted download may have deleted overlays that this file does not contain. If the file contains
-    // new firmware, the adapter can start without these overlays, but the record must not name them any more.
+    // new firmware, the adapter can start without these overlays, but the record must not name them any more. If this
+    // download has replaced all old programs at once, the record already names only the new ones.
     const bool mayLackOverlays = writesBesideOldPrograms && findHalfWrittenParts(rules.board) & ALL_OVERLAYS &&
                                  std::ranges::count(*programList, PROGRAM_FIRMWARE, &ProgramId::type);
     if (const uint32_t failed = mayLackOverlays ? removeMissingOverlays(rules.board, *programList, record) : 0)
         return failed;
-    if (const uint32_t failed =
-            record == oldRecord ? 0 : writeWakeupRecord(rules.board, record, *programList, writesBesideOldPrograms))
-        return failed;
+    if (record != oldRecord) {
+        if (const uint32_t failed =
+                writeRecordAndDeleteOldPrograms(rules.board, record, *programList, writesBesideOldPrograms))
+            return failed;
+    }
 
     // All images are in flash, so the written parts no longer count as half-written.
     if (mayLackOverlays)

@@ -7,7 +7,7 @@
 
 uint32_t GetBootBiosImages(int board, ProgramList* table)
 {
-    constexpr size_t MAX_IMAGES = 10;
+    constexpr size_t MAX_IMAGES = 10;    // a limit of this list, and not of the adapter
     constexpr uint32_t NO_PROGRAMS = 1;  // readFlashProgramIds() returns 1 for an empty flash, which is no failure here
     const uint32_t failed = readFlashProgramIds(board, *table);
     std::erase_if(*table, [](const ProgramId& id) { return id.type() != PROGRAM_BOOT_BIOS; });
@@ -55,7 +55,9 @@ uint32_t maintainBootBios_DWC1(int board, WakeupRecord* record, int* changed)
     return updateExpansionRom(board, *record, *changed, KEEP_BOOT_BIOS_ENTRY);
 }
 
-// Like maintainBootBios_DWC1(), but also enters the new boot code in the entry bootBios.
+// Updates the boot code in the expansion ROM after new programs were written (DWC image). Unlike
+// maintainBootBios_DWC1(), also changes the entry bootBios, so that it names the same boot code as the entry
+// expansionRom.
 uint32_t maintainBootBios_DWC2(int board, WakeupRecord* record, int* changed)
 {
     return updateExpansionRom(board, *record, *changed, UPDATE_BOOT_BIOS_ENTRY);
@@ -79,9 +81,10 @@ static uint32_t recordBootAreaAndUpdateRom(int board, uint32_t version, WakeupRe
     if (versionInRom != 0 && versionInRom != version)
         return maintainBootBios_BWC(board, &record, &changed, version);
     record.expansionRom = {{version, 0}};
-    // If the expansion ROM already contained this boot code, an enabled boot BIOS must name the same boot code. If the
-    // expansion ROM was empty, the entry bootBios does not change.
-    if (versionInRom == version && record.bootBios.words[0] != 0)
+    // The entry bootBios names the enabled boot BIOS, which is a copy in the expansion ROM. If the ROM was empty, there
+    // was no such copy, so the entry does not change.
+    const bool isBootBiosEnabled = record.bootBios.words[0] != 0;
+    if (versionInRom == version && isBootBiosEnabled)
         record.bootBios = record.expansionRom;
     return processLoadExpRom(board, &record, WITH_RECORD_UPDATE);
 }
@@ -100,8 +103,9 @@ uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const
     return failed ? replaceAmbiguousFailure(failed) : SUCCEEDED;
 }
 
-// Updates the boot BIOS in the expansion ROM. Does nothing if the ROM is empty, or if the record names one program for
-// the ROM and a different one as the boot BIOS. Sets `changed` to 1 if the record has changed.
+// Copies the boot BIOS program that the record names in its entry expansionRom from flash to the expansion ROM. Does
+// nothing if the ROM is empty, or if the record names one program for the ROM and a different one as the boot BIOS.
+// Sets `changed` to 1 if the record has changed.
 static uint32_t updateBootBiosInRom(int board, WakeupRecord& record, int& changed)
 {
     if (record.expansionRom.words[0] == 0)
@@ -109,14 +113,18 @@ static uint32_t updateBootBiosInRom(int board, WakeupRecord& record, int& change
     const bool isBootBiosDisabled = record.bootBios.words[0] == 0;
     if (isBootBiosDisabled)
         return maintainBootBios_DWC1(board, &record, &changed);  // changes only the entry expansionRom
-    // maintainBootBios_DWC2() changes both entries.
+    // maintainBootBios_DWC2() changes both entries, so the boot BIOS stays enabled.
     return record.bootBios.words[0] == record.expansionRom.words[0] ? maintainBootBios_DWC2(board, &record, &changed)
                                                                     : 0;
 }
 
-// Enters the programs of a DWC image in a copy of the wake-up record. Returns 1 if the record has changed. "2Mb" stands
-// for adapters with an expansion ROM.
-uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, uint32_t offset, int, WakeupRecord* out)
+// Reads the wake-up record of the adapter, enters the programs of a DWC image, and returns the new record in `out`. The
+// name of the function calls this record "wake-up parameters"; "2Mb" stands for adapters with an expansion ROM. Returns
+// 1 if the record has changed.
+//
+// If `mode` is ALWAYS_UPDATE_BOOT_BIOS, the function also updates the boot BIOS for files that are not .dwc files.
+uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, uint32_t offset, int /* unused */,
+                                 WakeupRecord* out)
 {
     // This function returns 0 or 1 after a success. So replaceAmbiguousFailure() replaces the failure 1.
     WakeupRecord record;

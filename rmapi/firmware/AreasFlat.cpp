@@ -19,7 +19,7 @@ static bool acceptsFirmware(const ImageFamily& family, uint8_t id)
 
 // Returns whether an image with a kernel is so large that it also replaces the programs. The kernel begins at the
 // address 0 of the flash, and the programs begin at getFlashBase().
-static bool reachesPrograms(uint32_t family, const AbsoluteImage& image)
+static bool imageOverwritesPrograms(uint32_t family, const AbsoluteImage& image)
 {
     return image.bodySize() > getFlashBase(family);
 }
@@ -28,6 +28,7 @@ static bool reachesPrograms(uint32_t family, const AbsoluteImage& image)
 // firmware for the adapter.
 static uint32_t checkAdapterCanStartWithImage(uint32_t family, FILE* file, const AbsoluteImage& image)
 {
+    // There are rules only for families with a flat flash. Other families are not checked.
     const ImageFamily* row = findImageFamily(family);
     if (!row || !row->isFlat())
         return 0;
@@ -37,7 +38,7 @@ static uint32_t checkAdapterCanStartWithImage(uint32_t family, FILE* file, const
 
     WakeupRecord newRecord{};
     const bool hasPrograms = setWakeupProgramsFromImage(file, image.header, getFlashBase(family), newRecord);
-    const bool erasesPrograms = reachesPrograms(family, image) && family != FAMILY_WITHOUT_PROGRAMS;
+    const bool erasesPrograms = imageOverwritesPrograms(family, image) && family != FAMILY_WITHOUT_PROGRAMS;
     // An image with only a kernel is accepted if the adapter keeps its old programs.
     const bool keepsOldPrograms = hasKernel && !hasPrograms && !erasesPrograms;
     if (keepsOldPrograms)
@@ -78,7 +79,7 @@ static uint8_t getWrittenParts(uint32_t family, const AbsoluteImage& image)
 {
     if (image.header.imagebase != 0)  // the image begins after the kernel, where the programs are
         return ALL_PROGRAMS;
-    return reachesPrograms(family, image) ? PART_KERNEL | ALL_PROGRAMS : PART_KERNEL;
+    return imageOverwritesPrograms(family, image) ? PART_KERNEL | ALL_PROGRAMS : PART_KERNEL;
 }
 
 static uint32_t eraseFlashForImage(int board, const AbsoluteImage& image)

@@ -24,14 +24,14 @@
 
 namespace {
 
-struct Versions {
+struct FirmwareVersions {
     std::string firmware = "n/a";
     std::string bootCode = "n/a";
 };
 
-Versions readPciFunctionVersions(const HBA_NAME& function, uint32_t firmwareTag, uint32_t bootCodeTag)
+FirmwareVersions readFirmwareVersionsOfPciFunction(const HBA_NAME& function, uint32_t firmwareTag, uint32_t bootCodeTag)
 {
-    Versions versions;
+    FirmwareVersions versions;
     char text[256];
     if (RizGetCNAAttrString(function, firmwareTag, text, sizeof text) == RM_STATUS_OK)
         versions.firmware = text;
@@ -40,7 +40,7 @@ Versions readPciFunctionVersions(const HBA_NAME& function, uint32_t firmwareTag,
     return versions;
 }
 
-Versions readAdapterVersions(HBA_HANDLE handle)
+FirmwareVersions readFirmwareVersionsOfAdapter(HBA_HANDLE handle)
 {
     HBA_ADAPTERATTRIBUTES attributes{};
     if (readAndRefreshIfStale(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) != HBA_STATUS_OK)
@@ -55,7 +55,7 @@ public:
     {
     }
 
-    RM_STATUS checkPortAndReadVersions();
+    RM_STATUS checkPortAndReadFirmwareVersions();
     RM_STATUS waitForPortAndDownload();
     void writeSystemLog(RM_STATUS status) const;
 
@@ -63,7 +63,7 @@ private:
     bool downloadIfPortIsFree(RM_STATUS& status);
     template <typename Lock>
     bool downloadIfLockIsHeld(const Lock& lock, RM_STATUS& status);
-    Versions readNewVersions() const;
+    FirmwareVersions readNewFirmwareVersions() const;
 
     const HBA_NAME m_port;
     const char* const m_path;
@@ -73,15 +73,15 @@ private:
     bool m_isSecureFirmwareOff = false;
     HBA_HANDLE m_handle = 0;  // only for traces
     int m_board = -1;
-    Versions m_oldVersions;
+    FirmwareVersions m_oldVersions;
     // Delays an exit of the process, from the start of the download until the result is in the system log.
     std::optional<UncutWork> m_exitDelay;
 };
 
-RM_STATUS PortDownload::checkPortAndReadVersions()
+RM_STATUS PortDownload::checkPortAndReadFirmwareVersions()
 {
     if (m_isConverged) {
-        m_oldVersions = readPciFunctionVersions(m_port, OperationalName, BootCodeVersion);
+        m_oldVersions = readFirmwareVersionsOfPciFunction(m_port, OperationalName, BootCodeVersion);
     } else {
         if (lacksFeature(m_port, FEATURE_FWDOWNLOAD))
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -94,7 +94,7 @@ RM_STATUS PortDownload::checkPortAndReadVersions()
             return RM_STATUS_ERROR_WWN_FORMAT;
         }
         m_handle = adapter.handle();
-        m_oldVersions = readAdapterVersions(m_handle);
+        m_oldVersions = readFirmwareVersionsOfAdapter(m_handle);
     }
     m_board = RizGetBoardNumber(&m_port);
     return m_board < 0 ? RM_STATUS_ERROR_INVALID_HANDLE : RM_STATUS_OK;
@@ -140,14 +140,14 @@ RM_STATUS PortDownload::waitForPortAndDownload()
     return status;
 }
 
-Versions PortDownload::readNewVersions() const
+FirmwareVersions PortDownload::readNewFirmwareVersions() const
 {
     if (m_isConverged) {
         RizRefreshCNAAttrs(m_port, CNA_GROUP_ALL);
-        return readPciFunctionVersions(m_port, FirmwareVersionOnFlash, BootBiosVersion);
+        return readFirmwareVersionsOfPciFunction(m_port, FirmwareVersionOnFlash, BootBiosVersion);
     }
     const LocalAdapterHandle adapter(m_port);
-    Versions versions = adapter ? readAdapterVersions(adapter.handle()) : Versions{};
+    FirmwareVersions versions = adapter ? readFirmwareVersionsOfAdapter(adapter.handle()) : FirmwareVersions{};
     // All ports of a newer adapter share the firmware. Such an adapter may still run the old firmware. But it also
     // reports the version of the firmware in flash, which is the new version.
     AddlHbaAttributesSLI4 firmware;
@@ -168,10 +168,10 @@ void PortDownload::writeSystemLog(RM_STATUS status) const
         LegacyDownloadLog(m_path, &fileKind, &hasFirmware, &hasBootCode);
     const bool isWritten = status == RM_STATUS_OK || status == RM_STATUS_ERROR_REBOOT_REQUIRED ||
                            status == RM_STATUS_ERROR_INT_REBOOT_REQ || status == RM_STATUS_CHANGES_WAIT;
-    const Versions newVersions = isWritten ? readNewVersions() : Versions{};
+    const FirmwareVersions newVersions = isWritten ? readNewFirmwareVersions() : FirmwareVersions{};
 
-    // `content` is "firmware" or "bootcode". `version` is the member of Versions for this content.
-    const auto writeLine = [&](const char* content, std::string Versions::*version) {
+    // `content` is "firmware" or "bootcode". `version` is the member of FirmwareVersions for this content.
+    const auto writeLine = [&](const char* content, std::string FirmwareVersions::*version) {
         const std::string port = formatWwpnInUpperCase(m_port);
         if (isWritten)
             CRM_SystemLog(LOG_INFO, "Adapter %s has been updated from version %s to version %s using %s file '%s'. %s",
@@ -186,9 +186,9 @@ void PortDownload::writeSystemLog(RM_STATUS status) const
                           m_isSecureFirmwareOff ? "Secure Firmware is disabled" : "");
     };
     if (hasFirmware)
-        writeLine("firmware", &Versions::firmware);
+        writeLine("firmware", &FirmwareVersions::firmware);
     if (hasBootCode)
-        writeLine("bootcode", &Versions::bootCode);
+        writeLine("bootcode", &FirmwareVersions::bootCode);
 }
 
 }  // namespace
@@ -202,17 +202,19 @@ RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path)
         rm_fprintf(LogFp, "\n  pResourceName=%s, ", path);
         logPrintfWwn(*port);
     }
+    // An exit of the process must not interrupt a download (see UncutWork.h). So if the process or the library is
+    // already ending, no download begins, as if the port were in use.
     if (!UncutWork::canBegin())
         return RM_STATUS_ERROR_HBA_BUSY;
     PortDownload download(*port, path);
-    if (const RM_STATUS failed = download.checkPortAndReadVersions())
+    if (const RM_STATUS failed = download.checkPortAndReadFirmwareVersions())
         return failed;
     const RM_STATUS status = download.waitForPortAndDownload();
     download.writeSystemLog(status);
     return status;
 }
 
-// Not used: verifyFirmware() (Verification.h) checks firmware files.
+// A placeholder: checks nothing, and has no callers. verifyFirmware() (Verification.h) checks firmware files.
 RM_STATUS RMDL_VerifyFirmware()
 {
     return RM_STATUS_OK;

@@ -86,8 +86,9 @@ void stopLinkSearch(int board, std::optional<LoopbackMode>& loopback)
     if (!hasExpansionRom)
         return;
     trace(TRACE_ADAPTER, "*** PORTSTATE: Link Down. Adapter has Exp ROM (new)");
-    // The guard must never reset the port. If the download fails, the flash may contain incomplete firmware, and the
-    // adapter would not start again. After a complete download, RMDL_Download() resets the port.
+    // `loopback` is a guard: its destructor ends the loopback mode when RMDL_Download() returns. If this fails, the
+    // guard would normally reset the port. But after a failed download, the flash may contain incomplete firmware, and
+    // the adapter would not start again. So the guard gets the argument Reset::Never.
     loopback.emplace(board, std::nullopt, Reset::Never);
     if (loopback->enter(KDL_LOOPBACK_INTERNAL) == KDL_OK)
         trace(TRACE_ADAPTER, "Entered Loopback mode\n");
@@ -152,10 +153,11 @@ constexpr struct {
      "ERROR_DIGITAL_SIGNATURE_MISSING. SKIPPING RESET!!!..."},
 };
 
-// Reads whether the adapter has changed settings, apart from the firmware, that take effect only after a reset. Returns
-// RM_STATUS_CHANGES_WAIT if changes are waiting, and RM_STATUS_OK if there are none, or if the adapter does not report
-// them.
-RM_STATUS checkPendingChanges(int board)
+// Reads whether settings of the adapter were changed that take effect only after a reset. Returns
+// RM_STATUS_CHANGES_WAIT if there are such settings, and RM_STATUS_OK if there are none, or if the adapter does not
+// report them. The function is called when the new firmware itself needs no reset. The trace calls the settings "SRB
+// changes".
+RM_STATUS checkSettingsWaitingForReset(int board)
 {
     constexpr size_t CHANGES_OFFSET = 1, VERSION_OFFSET = 3;
     constexpr uint8_t OTHER_CHANGES = 0x01, SUPPORTS_VERSION_1 = 0x80;
@@ -182,7 +184,7 @@ ResetDecision decideResetAndResult(int board, const BoardKind& kind, uint32_t do
         }
     }
     if (downloadResult == RM_STATUS_OK && kind.isNewerFc)
-        return {NO_RESET, checkPendingChanges(board)};
+        return {NO_RESET, checkSettingsWaitingForReset(board)};
     // If an earlier download was interrupted, some parts of the firmware may still be incomplete, because this file did
     // not contain them. The adapter would not start again after a reset.
     const uint8_t incompleteParts = downloadResult == RM_STATUS_OK ? findHalfWrittenParts(board) : uint8_t{0};
@@ -193,7 +195,8 @@ ResetDecision decideResetAndResult(int board, const BoardKind& kind, uint32_t do
               incompleteParts);
         return {NO_RESET, RM_STATUS_ERROR};
     }
-    // An older adapter needs a reset after a successful download. After a failure, RMDL_Download() does not reset it.
+    // An older adapter needs a reset after a successful download. The decision contains this reset also after a
+    // failure, but then RMDL_Download() only writes the failure to the trace, and does not reset the adapter.
     return {kind.isOlderFc() ? uint32_t{KDL_RESET_PORT} : NO_RESET, downloadResult};
 }
 
@@ -262,7 +265,7 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     // The reason for this pause is unknown.
     riz_usleep(ONE_SECOND);
     if (!request)
-        return RM_STATUS_ERROR_BUFFER_ALLOC;
+        return RM_STATUS_ERROR_BUFFER_ALLOC;  // the documented status for this case, although its name does not fit
     const UncutWork exitDelay;  // from now on, an exit of the process waits until the download has finished
     if (!exitDelay)             // the process or the library is ending
         return RM_STATUS_ERROR_HBA_BUSY;
@@ -270,6 +273,8 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     const BoardKind kind(board);
     if (!kind.isConverged && RizBrdNumToHbaApiBrdNum(board) < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
+    // Only one download to a board may run at a time. If the board has no semaphore, the mark must also keep forked
+    // children from starting a download.
     const bool hasSemaphore = kind.isNewerFc || kind.isOlderFc();
     const DownloadMark mark(board, hasSemaphore);
     if (!mark)

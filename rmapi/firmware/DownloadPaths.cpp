@@ -49,6 +49,8 @@ static bool canRetryAfter(uint32_t result)
 template <typename Retry>
 static uint32_t retryFailedDownload(uint32_t result, const char* deleterName, Retry retry)
 {
+    // If the flash is full, the first retry deletes all programs that can be deleted, so a second retry would find no
+    // more space. The first failure decides on the number of retries.
     constexpr int RETRIES_FOR_SPACE = 1, RETRIES_FOR_SIGNATURE = 3;
     if (result == FLASH_NOT_AUTHENTIC)
         trace(TRACE_ADAPTER, "\n[UpdateDraxilFirmware] !!!!SEC_AUTHENTICATION_ERROR!!!\n\n");
@@ -75,7 +77,7 @@ static void deleteProgramsOfSameType(int board, const ProgramId& newProgram)
         return id.type() == newProgram.type() && !std::ranges::count(inFlash, id);
     };
     // If the record names no deleted program, the adapter can still start.
-    if (isFlashRead && std::ranges::none_of(listRecordPrograms(record), wasDeleted))
+    if (isFlashRead && std::ranges::none_of(listProgramsInWakeupRecord(record), wasDeleted))
         endPart(board, part);
 }
 
@@ -103,7 +105,7 @@ static uint32_t downloadProgram(const FirmwareRules& rules, FILE* file, uint8_t&
     });
 }
 
-// Writes a file with one or more absolute images.
+// Writes a file with one or more absolute images. An absolute image has a fixed address in flash.
 static uint32_t downloadAbsoluteImages(const FirmwareRules& rules, FileKind kind, FILE* file, int checksumKind,
                                        uint8_t& signedFlag)
 {
@@ -121,6 +123,8 @@ static uint32_t downloadAbsoluteImages(const FirmwareRules& rules, FileKind kind
     });
 }
 
+// Writes a file with absolute images, which have fixed addresses in flash, or with a relative image: a single program,
+// for which the adapter chooses the address.
 static uint32_t downloadImageFile(int board, const char* path, uint8_t& signedFlag)
 {
     const ImageFile file = openImageFile(path);
@@ -159,7 +163,9 @@ static uint32_t downloadToOlderAdapter(int board, const char* path)
         return IMAGE_BAD_SIGNATURE;
     if (isSignatureFailure(result))
         return IMAGE_NOT_SIGNED;
-    // The adapter restarts when its security data are deleted. A half-written adapter would not start again.
+    // Before a download of signed firmware, the adapter has received a key. The key is no longer needed, so it is
+    // deleted with all other security data. This restarts the adapter, and a half-written adapter would not start
+    // again.
     const bool isHalfWritten = findHalfWrittenParts(board) != 0;
     return result == 0 && signedFlag && !isHalfWritten ? ZeroizeSecurityData(static_cast<uint32_t>(board)) : result;
 }

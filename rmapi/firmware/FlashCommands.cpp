@@ -26,14 +26,14 @@ bool FlashCommand::readPiece(FILE* file, bool asWords)
     return true;
 }
 
-uint32_t FlashCommand::sendAndRecognizeFailure(int board, uint32_t recognizedStatus)
+uint32_t FlashCommand::sendAndDetectMailboxStatus(int board, uint32_t detectedStatus)
 {
     constexpr int ERASE_REPLY_SIZE = 24, DATA_REPLY_SIZE = 32;
     const int replySize = word(FLAGS) & FLASH_ERASE ? ERASE_REPLY_SIZE : DATA_REPLY_SIZE;
     const int failed = sendMailboxAndRecordFailure(board, *this, replySize);
     // The caller can distinguish this mailbox status from all other failures.
-    if (failed && recognizedStatus && status() == recognizedStatus)
-        return recognizedStatus;
+    if (failed && detectedStatus && status() == detectedStatus)
+        return detectedStatus;
     return static_cast<uint32_t>(failed);
 }
 

@@ -85,17 +85,17 @@ uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length)
 // Deletes the security data of the adapter. This normally restarts the adapter.
 uint32_t ZeroizeSecurityData(uint32_t board)
 {
+    // The caller resets the adapter after the first of these results, but not after the second one (see RESET_DECISIONS
+    // in DownloadActivation.cpp).
+    constexpr uint32_t NEEDS_RESET = RM_STATUS_OK, HAS_RESTARTED = RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS;
     SecurityCommand command(SecurityCommand::ZEROIZE);
     const int result = sendRepeatedCommand(static_cast<int>(board), repeated::SECURITY, command);
     // The adapter restarts after this command, possibly before it has replied. So a timeout is not a failure.
     if (result != 0 && result != MAILBOX_STATUS_TIMEOUT) {
         command.traceFailure(__func__, board, result);
-        return 0;  // the adapter has not restarted, and still needs a reset
+        return NEEDS_RESET;
     }
-    // Here, RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS is not a failure. It means that the adapter has already restarted, and
-    // needs no reset.
-    return GetAdapterState(static_cast<int>(board)) == ADAPTER_READY ? RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS
-                                                                     : RM_STATUS_OK;
+    return GetAdapterState(static_cast<int>(board)) == ADAPTER_READY ? HAS_RESTARTED : NEEDS_RESET;
 }
 
 // ---- Bringing the adapter to a key
@@ -105,7 +105,9 @@ static void traceStep(const char* step)
     trace(TRACE_ADAPTER, "[ProcessKEK] %s\n", step);
 }
 
-static uint32_t readKeyId(uint32_t board, std::string& id, const char* purpose)
+// Reads the name of the adapter's key. failedStep is a part of the message after a failure, for example "get the
+// board".
+static uint32_t readKeyId(uint32_t board, std::string& id, const char* failedStep)
 {
     char text[KEY_ID_SIZE] = "";
     uint32_t length = sizeof text;
@@ -113,7 +115,7 @@ static uint32_t readKeyId(uint32_t board, std::string& id, const char* purpose)
     if (failed == UNSUPPORTED)
         LogMessage2(LogFp, "[ProcessKEK] ERROR: GetDownloadKekId command not supported.\n");
     else if (failed)
-        LogMessage2(LogFp, "[ProcessKEK] ERROR: Failed to %s KEK ID string.\n", purpose);
+        LogMessage2(LogFp, "[ProcessKEK] ERROR: Failed to %s KEK ID string.\n", failedStep);
     id = text;
     return failed;
 }
@@ -158,8 +160,9 @@ static uint32_t installKeys(uint32_t board, const std::vector<const KekEntry*>& 
     return failed;
 }
 
-// Sends the key that is called targetId to the adapter, and before it all keys that the adapter needs first.
-uint32_t ProcessKek(uint32_t board, const char* targetId, int)
+// Replaces the key of the adapter (KEK, key-encryption key) with the key that is called targetId. Before this key,
+// sends all keys that the adapter needs first.
+uint32_t ProcessKek(uint32_t board, const char* targetId, int /* unused */)
 {
     const KekEntry* target = targetId ? findKeyEncryptionKey(targetId) : nullptr;
     if (!target) {

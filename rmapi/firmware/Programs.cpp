@@ -99,7 +99,7 @@ static uint32_t checkProgramId(const FirmwareRules& rules, const ProgramId& id)
     return 0;
 }
 
-uint32_t checkProgramFits(const FirmwareRules& rules, FILE* file, uint64_t offset, const Image_header& header)
+uint32_t checkAdapterAcceptsProgram(const FirmwareRules& rules, FILE* file, uint64_t offset, const Image_header& header)
 {
     if (rules.family == FAMILY_WITHOUT_PROGRAMS)
         return IMAGE_INCOMPATIBLE;
@@ -132,14 +132,15 @@ static uint32_t installProgramKey(const FirmwareRules& rules, FILE* file, uint64
     return failed;
 }
 
+// Lets the adapter choose a free part of its flash for the program, and erase it.
 static uint32_t eraseFlashForProgram(int board, const Image_header& header)
 {
     constexpr size_t ID_WORD = 4;
-    constexpr uint32_t NO_ADDRESS = 0;
+    constexpr uint32_t NO_ADDRESS = 0;  // the adapter chooses the address
     FlashCommand command(MBX_LOAD_PROGRAM, FLASH_DATA_IN_MAILBOX | FLASH_ERASE, NO_ADDRESS, header.length);
     command.setWord(ID_WORD, header.id.words[0]);
     command.setWord(ID_WORD + 1, header.id.words[1]);
-    const uint32_t failed = command.sendAndRecognizeFailure(board, FLASH_NO_SPACE);
+    const uint32_t failed = command.sendAndDetectMailboxStatus(board, FLASH_NO_SPACE);
     if (failed == FLASH_NO_SPACE)
         trace(TRACE_ADAPTER,
               "[StartRelativeDownload] *** ERASE_FLASH failed. IssueMboxWithRetry returned NO_FLASH_MEM_AVAIL (0x%x)\n",
@@ -148,16 +149,17 @@ static uint32_t eraseFlashForProgram(int board, const Image_header& header)
 }
 
 // Sends the data of a program to the adapter. If asWords is true, the file contains big-endian words, and the function
-// converts them to the byte order of the host.
+// converts them to the byte order of the host. If `temporary` is true, the adapter stores the program, but does not
+// start with it yet.
 static uint32_t sendProgram(int board, FILE* file, uint32_t size, bool asWords, bool temporary)
 {
-    constexpr uint32_t NO_ADDRESS = 0;
+    constexpr uint32_t NO_ADDRESS = 0;  // the adapter has chosen the address
     const uint8_t flags = FLASH_DATA_IN_MAILBOX | (temporary ? FLASH_TEMPORARY : 0);
     return forEachPiece(size, [&](uint32_t, uint32_t length, bool isLast) {
         FlashCommand command(MBX_LOAD_PROGRAM, flags | (isLast ? FLASH_LAST_PIECE : 0), NO_ADDRESS, length);
         if (isLast)
             trace(TRACE_ADAPTER, "[StartRelativeDownload] Setting load_cmplt bit to 1.  *Last packet*\n");
-        return command.readPiece(file, asWords) ? command.sendAndRecognizeFailure(board, FLASH_BAD_SIGNATURE)
+        return command.readPiece(file, asWords) ? command.sendAndDetectMailboxStatus(board, FLASH_BAD_SIGNATURE)
                                                 : IMAGE_FILE_ERROR;
     });
 }
@@ -169,8 +171,9 @@ static uint32_t ignoreMissingRecordEntry(uint32_t result)
     return result == WAKEUP_NO_SLOT ? 0 : result;
 }
 
-// Checks one program, and writes it to flash if doProgram is true. If `temporary` is true, the adapter does not start
-// with the program yet. "Relative" means that the adapter itself chooses the address in flash.
+// Checks one program, and writes it to flash if doProgram is true. Returns when the whole program is written. If
+// `temporary` is true, the adapter does not start with the program yet. "Relative" means that the adapter itself
+// chooses the address in flash.
 uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int dataMode, FILE* file,
                                WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool doProgram,
                                uint8_t* signedFlag)
@@ -182,7 +185,7 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
         return failed;
     if (!hasGoodChecksum(header))
         return IMAGE_BAD_CHECKSUM;
-    if (const uint32_t refused = checkProgramFits(rules, file, offset, header))
+    if (const uint32_t refused = checkAdapterAcceptsProgram(rules, file, offset, header))
         return refused;
     if (const uint32_t damaged = checkProgramIsComplete(file, offset, header))
         return damaged;
@@ -210,8 +213,11 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
         return failed;
     }
 
+    // Enters the program in wakeupRecord. This is also necessary if the program was only checked: the caller then
+    // writes the whole image that contains the program, and sends the record to the adapter.
+    //
     // UpdateTempWakeupParms() also copies a boot BIOS from flash to the expansion ROM. This is not possible if the
-    // program was only checked, and is not in flash yet.
+    // program is not in flash yet.
     if (!doProgram)
         setWakeupProgram(board, header.id, *wakeupRecord);
     else if (const uint32_t failed = ignoreMissingRecordEntry(UpdateTempWakeupParms(board, &header.id, wakeupRecord)))
@@ -241,7 +247,7 @@ uint32_t DeleteImageType(int board, uint8_t type)
     return 0;
 }
 
-ProgramList listRecordPrograms(const WakeupRecord& record)
+ProgramList listProgramsInWakeupRecord(const WakeupRecord& record)
 {
     return {record.initialProgram, record.bootBios, record.sli1,        record.sli2,
             record.sli3,           record.sli4,     record.expansionRom};
@@ -254,7 +260,7 @@ uint32_t CleanFlash(int board)
     WakeupRecord record;
     if (ReadWakeupParms(board, &record))
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    ProgramList inFlash, keep = listRecordPrograms(record);
+    ProgramList inFlash, keep = listProgramsInWakeupRecord(record);
     if (const uint32_t failed = readFlashProgramIds(board, inFlash))
         return failed;
     // Besides the programs in the wake-up record, one test program is kept. The reason is unknown.

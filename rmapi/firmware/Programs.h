@@ -34,7 +34,8 @@ struct FirmwareRules {
 // Checks that the program at the offset is complete, and that its checksums are correct.
 uint32_t checkProgramIsComplete(FILE* file, uint64_t offset, const Image_header& header);
 // Checks that the adapter accepts the program at the offset. Does not change the adapter.
-uint32_t checkProgramFits(const FirmwareRules& rules, FILE* file, uint64_t offset, const Image_header& header);
+uint32_t checkAdapterAcceptsProgram(const FirmwareRules& rules, FILE* file, uint64_t offset,
+                                    const Image_header& header);
 
 constexpr int ERASE_FIRST = 2;                                    // a value for eraseMode
 constexpr int DATA_AS_WORDS = 1;                                  // a value for dataMode
@@ -62,4 +63,4 @@ uint32_t CleanFlash(int board);
 // Deletes all programs that are not in keepList. Ignores all failures. If the programs in flash cannot be listed,
 // deletes nothing.
 void DeleteOldPRGs(int board, std::span<const ProgramId> keepList);
-ProgramList listRecordPrograms(const WakeupRecord& record);
+ProgramList listProgramsInWakeupRecord(const WakeupRecord& record);

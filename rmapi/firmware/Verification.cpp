@@ -58,7 +58,8 @@ RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdPro
     return VerifyOskeltFile(file.get(), imageKind, GetFileChecksumType(path), family, out, vpdProgType, fVerified);
 }
 
-// Does the same as GetSra().
+// Fills in an Sra, the description of a firmware file (see RmFirmware.h). The library exports this function under two
+// names.
 RM_STATUS RM_GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified)
 {
     return GetSra(path, family, out, vpdProgType, fVerified);
@@ -101,6 +102,8 @@ private:
 bool Verification::hasFeatureValue(uint32_t tag, uint32_t expected)
 {
     uint32_t value = !expected;  // differs from the expected value, in case readFeature() does not set it
+    // An older remote host does not support all features, and returns a failure for the others. Then the port does not
+    // have the feature, and the verification can continue.
     const RM_STATUS status = m_queries.readFeature(tag, &value);
     if (status != RM_STATUS_OK && !isNotSupportedByRemote(status))
         m_readFailure = status;

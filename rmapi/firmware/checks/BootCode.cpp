@@ -34,10 +34,11 @@ uint32_t FindBootBiosInDWC(uint64_t imageOffset, const Aif_header* header, FILE*
     return 0;
 }
 
-// Searches an image for a boot BIOS program. Only a DWC image can contain one. "2Mb" stands for adapters with an
-// expansion ROM.
-uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int, int, FILE* file, uint64_t imageOffset, int checksumType,
-                                             char* hasBootCode)
+// Searches an absolute image for a boot BIOS program, and sets *hasBootCode to 1 if there is one. Does not load
+// anything. Only a DWC image can contain such a program. Afterwards, the read position of the file is the start of the
+// image. In the name of the function, "2Mb" stands for adapters with an expansion ROM.
+uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int /* unused */, int /* unused */, FILE* file, uint64_t imageOffset,
+                                             int checksumType, char* hasBootCode)
 {
     AbsoluteImage image{imageOffset};
     if (!seekTo(file, imageOffset) || readHeader(file, image.header))
@@ -98,6 +99,7 @@ uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char*
         trace(TRACE_ADAPTER, "[ALLImageBootCodeCheck] fileSize %08x accumulated size %08x\n",
               static_cast<uint32_t>(images.lengthOfAllImages() - image.offset),
               static_cast<uint32_t>(images.lengthOfAllImages()));
+        // Searches this image for a boot BIOS program. The function ignores its first two arguments.
         if (const uint32_t failed = ProcessLoadAreaAbs2MbForDWCBootBios(fileKind, bootState, file, image.offset,
                                                                         checksumType, hasBootCode)) {
             trace(TRACE_ADAPTER, "[ALLImageBootCodeCheck] ProcessLoadAreaAbs2MbForDWCBootBios Error %08x\n", failed);
@@ -130,7 +132,7 @@ static uint32_t findBootCodeInProgram(FILE* file, char& hasBootCode)
 uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, char* hasBootCode)
 {
     *isAbsolute = *hasBootCode = 0;
-    *fileKind = findFileKindInPath(path);
+    *fileKind = findFileKindAnywhereInPath(path);
     if (*fileKind != KIND_ALL && *fileKind != KIND_PRG)
         return traceAndReturnFailure(__func__, "Not a .ALL or .PRG file.", RM_STATUS_ERROR);
     const ImageFile file = openImageFile(path);

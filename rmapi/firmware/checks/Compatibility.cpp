@@ -71,10 +71,15 @@ static uint32_t convertToCheckResult(bool isAccepted)
     return isAccepted ? 0 : IMAGE_INCOMPATIBLE;
 }
 
+// Checks an AWC image (kernel). An image has a type and a variant. The rule of the family (kernelRule) says which of
+// them must be right:
+//
+// - TYPE: only the type.
+// - VARIANT: only the variant.
+// - OEM_VARIANT: the type. For an adapter that was made for a server manufacturer (OEM), also the variant.
 uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag)
 {
     constexpr uint16_t OMBREL_IMAGE = 0xFD00;
-    // An image has a type and a variant. The rule of the family says which of them the function must check.
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
     if (!row || row->isFlat() || (row->kernelRule != ImageFamily::VARIANT && imageType != row->imageType))
         return IMAGE_INCOMPATIBLE;
@@ -100,6 +105,7 @@ uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag
 // the line for the trace.
 static uint32_t checkImageId(int family, int id, IdList ImageFamily::*ids, Check check, const char* unknownFamilyText)
 {
+    // The table contains ids of images only for families whose flash is divided into areas.
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
     if (!row || row->flashLayout != ImageFamily::AREAS) {
         trace(TRACE_ADAPTER, "%s", unknownFamilyText);
@@ -143,6 +149,7 @@ uint32_t CheckFWCImageType(int family, int id)
 static constexpr ProgramType CHECKED_TYPES[] = {PROGRAM_FIRMWARE, PROGRAM_BOOT_BIOS, PROGRAM_SLI1, PROGRAM_SLI2,
                                                 PROGRAM_SLI3};
 
+// Checks the id of a program: whether the family accepts it, and whether the revision in the id is not too new.
 static uint32_t checkProgram(Check check, int family, const uint8_t* id, char oemFlag)
 {
     if (!id)

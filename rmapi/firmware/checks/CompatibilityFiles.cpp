@@ -23,7 +23,7 @@ public:
     {
     }
 
-    uint32_t checkAwcImage();
+    uint32_t checkKernelImage();
     uint32_t checkDwcImage();
     uint32_t checkBwcImage() { return checkImageByListOrFamilyTable("BWC", CheckBWCImageType); }
     uint32_t checkFwcImage();
@@ -37,12 +37,12 @@ private:
         m_verdict = listResult.verdict;
         return listResult;
     }
-    // Returns the version of the image, which has the form of a program id.
-    ProgramId getVersion() const { return {{m_image.header.AVersion}}; }
+    // Returns the id of the image. It has the form of a program id, and is in the field AVersion of the header.
+    ProgramId getImageId() const { return {{m_image.header.AVersion}}; }
     bool needsSignatures() const { return m_family == FAMILY_QUENOR; }
 
     uint32_t checkImageByListOrFamilyTable(const char* kind, uint32_t (*checkByFamilyTable)(int family, int id));
-    uint32_t checkAwcImageByFamilyTable(uint8_t id);
+    uint32_t checkKernelImageByFamilyTable(uint8_t id);
     uint32_t checkProgramOfImage(const Image_header& header, uint64_t offset);
     uint32_t refuseUnsignedImage(const char* kind) const;
 
@@ -77,14 +77,15 @@ uint32_t ImageCheck::refuseUnsignedImage(const char* kind) const
 // adapters of a server manufacturer.
 uint32_t ImageCheck::checkImageByListOrFamilyTable(const char* kind, uint32_t (*checkByFamilyTable)(int family, int id))
 {
-    const ListVerdict verdict = checkListAndStoreVerdict(getVersion()).verdict;
+    const ListVerdict verdict = checkListAndStoreVerdict(getImageId()).verdict;
     if (verdict == NOT_LISTED)
-        return refuseUnlistedProgram(kind, getVersion());
+        return refuseUnlistedProgram(kind, getImageId());
     trace(TRACE_ADAPTER, "[CheckAbsImageFile] %s: *fVerified = %d. Use %s way\n", kind, verdict,
           verdict == LISTED ? "eVPD" : "old");
-    return verdict == LISTED ? 0 : checkByFamilyTable(m_family, getVersion().family());
+    return verdict == LISTED ? 0 : checkByFamilyTable(m_family, getImageId().family());
 }
 
+// Checks an FWC image: additional firmware that only FAMILY_QUENOR needs (see ImageFile.h).
 uint32_t ImageCheck::checkFwcImage()
 {
     if (const uint32_t refused = checkImageByListOrFamilyTable("FWC", CheckFWCImageType))
@@ -99,9 +100,9 @@ uint32_t ImageCheck::checkFwcImage()
     return isInsideImage && IsAuthenticated_FWC(m_file, &isSigned) == 0 ? 0 : refuseUnsignedImage("FWC");
 }
 
-// Checks an AWC image by the table in ImageFamilies.cpp. The argument `id` only appears in the trace. Afterwards, the
-// read position of the file is at the first byte after the header of the image.
-uint32_t ImageCheck::checkAwcImageByFamilyTable(uint8_t id)
+// Checks a kernel (AWC image) by the table in ImageFamilies.cpp. The argument `id` only appears in the trace.
+// Afterwards, the read position of the file is at the first byte after the header of the image.
+uint32_t ImageCheck::checkKernelImageByFamilyTable(uint8_t id)
 {
     if (!seekTo(m_file, m_image.bodyOffset())) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] fseek(fptr, saved_file_pos, SEEK_SET) failed\n");
@@ -119,8 +120,8 @@ uint32_t ImageCheck::checkAwcImageByFamilyTable(uint8_t id)
     return CheckAWCImageType(m_family, static_cast<int>(imageType), static_cast<char>(variant), m_isOem);
 }
 
-// Checks an image that contains a kernel.
-uint32_t ImageCheck::checkAwcImage()
+// Checks an AWC image, which contains a kernel.
+uint32_t ImageCheck::checkKernelImage()
 {
     constexpr uint32_t KERNEL_TYPE = 0xFF000000;  // the list of an adapter contains kernels as programs of this type
     ProgramId id{};
@@ -129,9 +130,10 @@ uint32_t ImageCheck::checkAwcImage()
     if (isIdRead && checkListAndStoreVerdict(id).verdict == LISTED) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] AWC. eVPD. TFF match\n");
     } else {
-        // The kernel is not in the list, or its id cannot be read. It is checked as if the adapter had no list.
+        // The kernel is not in the list, or its id cannot be read. Unlike a program, a kernel can be accepted although
+        // it is missing in the list: it is checked as if the adapter had no list.
         m_verdict = NO_LIST;
-        if (const uint32_t refused = checkAwcImageByFamilyTable(id.family()))
+        if (const uint32_t refused = checkKernelImageByFamilyTable(id.family()))
             return refused;
     }
     // IsAuthenticated_AWC() returns 0 if the image is signed.
@@ -193,17 +195,17 @@ uint32_t ImageCheck::checkProgramOfImage(const Image_header& header, uint64_t of
     return IsLargeSizeQuenorDwcPrg(id) ? IMAGE_INCOMPATIBLE : 0;
 }
 
-// Checks an image that contains programs.
+// Checks a DWC image, which contains programs: first the id of the image, and then each program.
 uint32_t ImageCheck::checkDwcImage()
 {
-    const ProgramId id = getVersion();
+    const ProgramId id = getImageId();
     const ListResult listResult = checkListAndStoreVerdict(id);
     if (listResult.isRefused)
         return refuseUnlistedProgram("DWC", id);
     trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: *fVerified = %d. Use %s way (Type: 0x%x, ID: 0x%x)\n",
           listResult.verdict, listResult.needsCheckByFamilyTable() ? "old" : "eVPD", id.type(), id.family());
-    // The version of a DWC image normally has the form of an SLI-2 program id. The table contains only such ids. The
-    // programs of the image are checked in any case.
+    // The id of a DWC image is normally the id of an SLI-2 program. The table contains only such ids, so an image with
+    // another id is not checked by the table. The programs of the image are checked in any case.
     if (listResult.needsCheckByFamilyTable() && id.type() == PROGRAM_SLI2) {
         if (const uint32_t refused = CheckDWCImageType(m_family, id.family(), m_isOem))
             return refused;
@@ -273,7 +275,7 @@ uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, con
     return readKeepingPosition(file, [&] {
         switch (header->zinit_br) {  // this field contains the kind of the image
             case FILE_TYPE_AWC:
-                return check.checkAwcImage();
+                return check.checkKernelImage();
             case FILE_TYPE_DWC:
                 return check.checkDwcImage();
             case FILE_TYPE_BWC:

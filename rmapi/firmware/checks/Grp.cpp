@@ -10,7 +10,7 @@ namespace {
 
 // The values that identify a generation in the second and the third word of the header
 struct Generation {
-    uint32_t magicNumbers[2];  // the second word has one of these two values
+    uint32_t magicNumbers[2];  // the second word has one of these two values, which are equal for most generations
     uint16_t family;           // in the upper half of the third word
 };
 constexpr Generation G5 = {{0xFEAA0001, 0xFEAA0001}, 0xF7A2}, G6 = {{0xFEAA0003, 0xFEAA0003}, 0xF70C},
@@ -30,6 +30,7 @@ RM_STATUS checkGrpHeader(const char* path, const Generation& generation)
     const uint32_t magicNumber = header.words[1], family = header.words[2] >> 16;
     if (magicNumber != generation.magicNumbers[0] && magicNumber != generation.magicNumbers[1])
         return RM_STATUS_ERROR_INCOMP_IMAGE;
+    // Here, RM_STATUS_ERROR_FW_SIGNATURE means a wrong family code. The function checks no digital signature.
     return family == generation.family ? RM_STATUS_OK : RM_STATUS_ERROR_FW_SIGNATURE;
 }
 
@@ -46,13 +47,15 @@ void SwapGRPHeaderForBigEndian(_GRP_HEADER* header)
         SwapSizeN(reinterpret_cast<uint8_t*>(&header->words[i]), sizeof header->words[i]);
 }
 
-// Checks that a .grp file is for adapters of the generation Direzov G5.
-RM_STATUS FFS_VerifyFirmware(void*, const char* path)
+// Checks that a .grp file is for adapters of the generation Direzov G5. The names of functions for adapters that store
+// their firmware as an object in flash begin with "FFS".
+RM_STATUS FFS_VerifyFirmware(void* /* unused */, const char* path)
 {
     return checkGrpHeader(path, G5);
 }
 
-// Does the same as FFS_VerifyFirmware().
+// Checks that a .grp file is for adapters of the generation Direzov G5. "V2" is the second version of the function,
+// without the unused argument.
 RM_STATUS FFS_VerifyFirmwareV2(const char* path)
 {
     return checkGrpHeader(path, G5);

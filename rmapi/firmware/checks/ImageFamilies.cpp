@@ -109,27 +109,28 @@ constexpr struct {
 } OEM_SLI3[] = {{0xF100, "73 7C"},       {0xF10A, "73 7C"},          {0xFD00, "CD C3 CB CC"},
                 {0xFD0D, "CE C1 CB CC"}, {0xFE00, "ED E3 EA EB EC"}, {0xFE0D, "EE E1 EA EB EC"}};
 
-// An exception from the table FAMILIES. RM_GetSra() describes a firmware file by an Sra (see RmFirmware.h). For some
-// types of programs, this description follows other values than those in the table.
-struct SraException {
+// Replaces values in a row of the table FAMILIES, for programs of one type. This only affects an Sra, the description
+// of a firmware file that RM_GetSra() returns (see RmFirmware.h).
+struct FamilyOverride {
     uint16_t family;
-    uint8_t type;      // the ProgramType to which the exception applies
+    uint8_t type;      // the ProgramType for which the values are replaced
     uint8_t hbaType;   // replaces ImageFamily::hbaType
     IdList ids = ANY;  // replaces the accepted ids; ANY means that the ids in the table are valid
 };
-constexpr SraException SRA_EXCEPTIONS[] = {
+constexpr FamilyOverride FAMILY_OVERRIDES[] = {
     {0xF185, PROGRAM_SLI2, 0x05, "39"}, {0xF802, PROGRAM_SLI2, 0x04, OVERLAY_21},
     {0xF98D, PROGRAM_BOOT_BIOS, 0x0D},  {0xFC00, PROGRAM_FIRMWARE, 0x0F},
     {0xFC00, PROGRAM_SLI1, 0x0F},       {0xFC00, PROGRAM_SLI2, 0x0F},
     {0xFC00, PROGRAM_SLI3, 0x0F},
 };
 
-// Returns the exception for programs of this type, or null if there is none. Then the values in the table are valid.
-const SraException* findSraException(uint16_t family, uint8_t type)
+// Returns the values that replace those in the table FAMILIES for programs of this type. Returns null if the values in
+// the table are valid.
+const FamilyOverride* findFamilyOverride(uint16_t family, uint8_t type)
 {
     const auto found =
-        std::ranges::find_if(SRA_EXCEPTIONS, [&](auto& row) { return row.family == family && row.type == type; });
-    return found == std::end(SRA_EXCEPTIONS) ? nullptr : found;
+        std::ranges::find_if(FAMILY_OVERRIDES, [&](auto& row) { return row.family == family && row.type == type; });
+    return found == std::end(FAMILY_OVERRIDES) ? nullptr : found;
 }
 
 }  // namespace
@@ -168,19 +169,20 @@ const IdList* ImageFamily::findAcceptedIds(uint8_t type, bool isOem) const
     }
 }
 
-// For a few types of programs, the number of the family is not ImageFamily::hbaType.
-uint8_t ImageFamily::getHbaType(uint8_t type) const
+// Returns the number that the description of a program (Sra::Hba_type) contains for this family.
+uint8_t ImageFamily::getHbaTypeForProgram(uint8_t programType) const
 {
-    const SraException* exception = findSraException(code, type);
-    return exception ? exception->hbaType : hbaType;
+    const FamilyOverride* replacement = findFamilyOverride(code, programType);
+    return replacement ? replacement->hbaType : hbaType;
 }
 
-uint8_t ImageFamily::getHbaTypeIfAccepted(const ProgramId& id, bool isOem) const
+uint8_t ImageFamily::getHbaTypeIfProgramIsAccepted(const ProgramId& id, bool isOem) const
 {
-    const SraException* exception = findSraException(code, id.type());
-    const bool hasOtherIds = exception && exception->ids.table[0];  // table[0] is the number of ids
-    const IdList* ids = hasOtherIds ? &exception->ids : findAcceptedIds(id.type(), isOem);
-    return ids && ids->contains(id.family()) ? getHbaType(id.type()) : 0;
+    // For some types of programs, a single program in a file needs another id than the same program in an image.
+    const FamilyOverride* replacement = findFamilyOverride(code, id.type());
+    const bool hasOtherIds = replacement && replacement->ids.table[0];  // table[0] is the number of ids
+    const IdList* ids = hasOtherIds ? &replacement->ids : findAcceptedIds(id.type(), isOem);
+    return ids && ids->contains(id.family()) ? getHbaTypeForProgram(id.type()) : 0;
 }
 
 bool isRevisionTooNew(uint32_t family, uint32_t idWord)

@@ -156,7 +156,7 @@ static void describeProgramByTable(const ProgramId& id, uint32_t family, bool is
     trace(TRACE_ADAPTER, "[VerifyPrg] %s. AdapterFamily=0x%x\n", type->name, family);
     out.Rsc_progtype = type->sraType;
     if (const ImageFamily* row = findImageFamily(family))
-        out.Hba_type = row->getHbaTypeIfAccepted(id, isOem);
+        out.Hba_type = row->getHbaTypeIfProgramIsAccepted(id, isOem);
 }
 
 // Checks a program for FAMILY_QUENOR. Boot code has no signature, but must be built for this family.
@@ -173,7 +173,7 @@ static RM_STATUS checkQuenorProgram(FILE* file, const Image_header& header)
     return RM_STATUS_ERROR_FW_SIGNATURE;
 }
 
-// Checks a file with a single program, and describes the file in `out`.
+// Checks whether an adapter can accept a file with a single program, and also describes the file in `out`.
 RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgType, uint8_t* fVerified)
 {
     Image_header header;
@@ -200,6 +200,8 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
         trace(TRACE_ADAPTER,
               "[VerifyPrg] *fVerified = %d. ZOV_Vorsta = %d. Use old way (Type=0x%x, Image_header.id.ID=0x%x)\n",
               *fVerified, oemFlag, id.type(), id.family());
+        // If the table does not accept the program, out->Hba_type stays 0. This is no failure here: the caller must
+        // pass the description to isFileForFamily(), which then refuses the file.
         describeProgramByTable(id, family, oemFlag, *out);
     } else {
         trace(TRACE_ADAPTER, "[VerifyPrg] *fVerified = %d. Use eVPD way (Type=0x%x, Image_header.id.ID=0x%x)\n",
@@ -217,7 +219,7 @@ bool isFileForFamily(uint32_t family, const Sra& sra)
         return false;
     if (sra.Rsc_subtype == SRA_PRG) {
         const auto program = std::ranges::find(PROGRAM_TYPES, sra.Rsc_progtype, &ProgramTypeEntry::sraType);
-        return program != std::end(PROGRAM_TYPES) && sra.Hba_type == row->getHbaType(program->type);
+        return program != std::end(PROGRAM_TYPES) && sra.Hba_type == row->getHbaTypeForProgram(program->type);
     }
     // A flat flash has no boot area for BWC images. Only FAMILY_QUENOR accepts FWC images.
     const uint32_t acceptedKinds =

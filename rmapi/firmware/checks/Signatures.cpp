@@ -16,6 +16,7 @@ const KekEntry gADL_KEK_Data[KEK_COUNT] = {
 
 const KekEntry* findKeyEncryptionKey(std::string_view id)
 {
+    // Only as many characters are compared as the name of the key has. Any characters after the name are ignored.
     const auto found =
         std::ranges::find_if(gADL_KEK_Data, [&](const KekEntry& entry) { return entry.isNamePrefixOf(id); });
     return found == std::end(gADL_KEK_Data) ? nullptr : found;
@@ -113,7 +114,8 @@ uint32_t findKeyBlockOfProgram(const Image_header* program, bool isBeforeEndOfHe
     constexpr int64_t DISTANCE_FROM_END = 220;
     if (!program)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // The read position of the file is normally the end of the header, and for some callers 4 bytes before it.
+    // The read position of the file is the end of the header, or 4 bytes before it if isBeforeEndOfHeader is true. No
+    // caller in this library uses the second case.
     const int64_t position = sizeof *program - (isBeforeEndOfHeader ? 4 : 0);
     return calculateKeyBlockOffsetInProgram(*program, DISTANCE_FROM_END, position, offset);
 }
@@ -233,7 +235,8 @@ bool IsLargeSizeQuenorDwcPrg(ProgramId id)
 {
     constexpr uint32_t MAJOR_VERSION = 0xF000, MINOR_VERSION = 0x0F00;  // bits of the first word
     const bool isFirmware = id.type() == PROGRAM_FIRMWARE || id.type() == PROGRAM_SLI2 || id.type() == PROGRAM_SLI3;
-    // A version counts as early if its major or its minor number is 0.
+    // The large programs have versions whose major or minor number is 0, such as 0.9 or 2.0. So 3.0 counts as early,
+    // too.
     const bool isEarlyVersion = !(id.words[0] & MAJOR_VERSION) || !(id.words[0] & MINOR_VERSION);
     return isFirmware && isEarlyVersion;
 }

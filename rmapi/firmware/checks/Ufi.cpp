@@ -50,6 +50,8 @@ RM_STATUS VerifyCNAFirmwareBC2(const CnaImageRequest* request)
         trace(TRACE_ADAPTER, "[VerifyCNAFirmwareBC2] MATCH UFI deviceID %x\n", header.controller.deviceId);
         return RM_STATUS_OK;
     }
+    // The header contains only one device id. But the file can be for several adapters, which are listed in its flash
+    // directory.
     constexpr uint32_t START_OF_FILE = 0;
     ufi_flash_dir directory;
     if (const RM_STATUS failed = ReadUFIFlashDir(request->path, &directory, START_OF_FILE))

@@ -166,7 +166,9 @@ TEST_F(Areas, DeletesProgramsIfTheFlashIsFull)
     EXPECT_EQ(downloadFirmware(pellix, "between.dwc", image::createDwcImage(PELLIX, between)), RM_STATUS_ERROR);
     EXPECT_TRUE(restartPort(pellix)) << "the adapter must still be able to start";
 
-    // A file with only the firmware of this release fits, because its download deletes the old firmware first.
+    // A file with only the firmware of this release fits. If the flash is full, the download of a single program also
+    // deletes the old program of the same type, although the adapter uses it. The download of an image deletes only
+    // unused programs.
     EXPECT_EQ(downloadFirmware(pellix, "between.prg", createPrgImage(PELLIX, Firmware, between)), RM_STATUS_OK);
     EXPECT_EQ(listProgramVersions(pellix, Firmware), "2.50a1");
 }
@@ -360,7 +362,7 @@ TEST_F(Areas, AdaptersWithFlatFlashAcceptOnlyTheirOwnImages)
     }
 }
 
-TEST_F(Areas, FlatImagesAreAcceptedByTheIdOfTheirFirmware)
+TEST_F(Areas, FamiliesAcceptFlatImagesWithTheirFirmwareIds)
 {
     // The device id and the chip of an adapter decide to which family it belongs. Each family accepts firmware with
     // certain ids. The test downloads an image with each of these ids.
@@ -431,6 +433,8 @@ TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
     } rows[] = {
         {"a small kernel", smallKernel, OLD_FIRMWARE},
         {"a kernel that ends where the programs begin", largestKernel, OLD_FIRMWARE},
+        // Any data can follow the last program. The download must not take them for another program, and must not
+        // refuse the file because of them.
         {"a kernel with programs", kernelAndPrograms, "3.21a5"},
         {"a kernel with programs and zeros", append(kernelAndPrograms, zeros), "3.21a5"},
         {"a kernel with programs and erased flash", append(kernelAndPrograms, erasedFlash), "3.21a5"},
@@ -454,18 +458,20 @@ TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
         EXPECT_STREQ(flatAdapter->firmwareVersion, isAccepted ? row.expectedFirmware : OLD_FIRMWARE);
     }
 
-    // A file with the extension .aif needs no checksums. The path must not contain an earlier dot, because the
-    // extension begins at the first dot.
+    // An image that replaces the firmware can also be in a .aif file. Such a file needs no checksums, so the checksum
+    // at its end is removed. The path must not contain an earlier dot, because the extension begins at the first dot.
     const std::string path = "/tmp/new.aif";
     ASSERT_TRUE(replaceFile(path.c_str(), onlyPrograms.substr(0, onlyPrograms.size() - CHECKSUM_SIZE)));
     EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(flatAdapter), path.c_str()), RM_STATUS_OK);
     EXPECT_STREQ(flatAdapter->firmwareVersion, "3.21a5");
 }
 
-TEST_F(Areas, WakeUpRecordDoesNotNameOverlaysThatAFlatImageHasErased)
+TEST_F(Areas, WakeUpRecordDoesNotListErasedOverlays)
 {
-    // The first image contains all overlays. The second image contains only the SLI-2 overlay, and its download erases
-    // all others. If the wake-up record still named an erased overlay, the adapter could not start.
+    // The flash of this adapter is not divided into areas, so each image replaces all programs. The first image
+    // contains all overlays. The second image contains only the SLI-2 overlay, and its download erases all others. The
+    // wake-up record lists the programs that the adapter loads when it starts. If it still listed an erased overlay,
+    // the adapter could not start.
     const std::string fewerPrograms =
         image::createFlatDwcImage({image::getProgramOfFamily(DRAXIL, Firmware, NEW_RELEASE),
                                    image::getProgramOfFamily(DRAXIL, Sli2, NEW_RELEASE)});
@@ -513,7 +519,7 @@ TEST_F(Areas, AdapterOfUnknownFamilyGetsNoFirmware)
     }
 }
 
-TEST_F(Areas, DamagedFilesDoNotChangeTheAdapter)
+TEST_F(Areas, RefusedFilesDoNotChangeTheAdapter)
 {
     // Returns an image with programs, in which one word has a wrong value. The checksum of the image is wrong, too,
     // unless it is calculated again (NEW_CHECKSUM).
@@ -525,11 +531,13 @@ TEST_F(Areas, DamagedFilesDoNotChangeTheAdapter)
             image::updateChecksum(file);
         return file;
     };
-    constexpr size_t FIRST_PROGRAM = image::HEADER_SIZE + 4, PROGRAM_SIZE = 1024;
+    constexpr size_t ADDITIONAL_WORD = 4;  // precedes the first program
+    constexpr size_t FIRST_PROGRAM = image::HEADER_SIZE + ADDITIONAL_WORD, PROGRAM_SIZE = 1024;
     constexpr size_t SECOND_PROGRAM = FIRST_PROGRAM + PROGRAM_SIZE;  // its first word is its length
     constexpr uint32_t BEYOND_THE_IMAGE = 0x100000, SHORTER_THAN_A_HEADER = 44;
 
-    // In each file, a correct kernel precedes the image with the fault. The download must find the fault before it
+    // Some of the files are damaged, and others are complete, but not suitable for the adapter. In each file, a correct
+    // kernel precedes the image with the fault. The download must find the fault before it
     // writes the kernel. So at the end of this test, the adapter must be unchanged.
     //
     // A file can contain several images, whatever its extension is. But the extension decides which check must find the

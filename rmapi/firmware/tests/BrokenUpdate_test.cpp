@@ -48,7 +48,8 @@ RM_STATUS runSelfTest(HBA_NAME port)
     return runDiagnosticTest(port, [&](uint32_t* handle) { return RM_DiagRunPOST(LOCAL_HOST, port, handle); });
 }
 
-// Repeats the call until the change of the port's names has finished.
+// Repeats a call that changes the names (WWNs) of a port, and returns its last status. The change takes some time.
+// Until it has finished, the call returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS.
 template <typename Call>
 RM_STATUS repeatUntilNamesAreChanged(Call call)
 {
@@ -62,15 +63,16 @@ RM_STATUS repeatUntilNamesAreChanged(Call call)
 }
 
 template <uint32_t KIND>
-RM_STATUS changeNames(HBA_NAME port)
+RM_STATUS changeWwnsOfPort(HBA_NAME port)
 {
-    constexpr HBA_NAME PORT{{0x10, 0, 1, 2, 3, 4, 5, 6}}, NODE{{0x20, 0, 1, 2, 3, 4, 5, 6}};
+    constexpr HBA_NAME NEW_PORT_NAME{{0x10, 0, 1, 2, 3, 4, 5, 6}}, NEW_NODE_NAME{{0x20, 0, 1, 2, 3, 4, 5, 6}};
     return repeatUntilNamesAreChanged(
-        [&](auto* status) { return RM_ChangeWWN(LOCAL_HOST, port, PORT, NODE, KIND, status); });
+        [&](auto* status) { return RM_ChangeWWN(LOCAL_HOST, port, NEW_PORT_NAME, NEW_NODE_NAME, KIND, status); });
 }
 
+// Gives the port its former names again: KIND says whether these are the factory names or the permanent names.
 template <uint32_t KIND>
-RM_STATUS restoreNames(HBA_NAME port)
+RM_STATUS restoreWwnsOfPort(HBA_NAME port)
 {
     return repeatUntilNamesAreChanged([&](auto* status) { return RM_RestoreWWN(LOCAL_HOST, port, KIND, status); });
 }
@@ -98,8 +100,9 @@ void failWhileFlashIsWritten(const sim::Port& port)
                       .status = 1});
 }
 
-// Puts the port into service. If this takes effect only after another step, such as a reset, returns this step: a value
-// of RM_ParamActivation. The test expects the step PARAM_AFTER_RESET, and treats every other number as a failure.
+// Puts the port into service. If this takes effect only after another step, such as a reset, returns this step (a value
+// of RM_ParamActivation) in place of the status. The table RESTARTERS has only one number for the expected result of a
+// call, and expects PARAM_AFTER_RESET from this function.
 RM_STATUS enablePort(HBA_NAME port)
 {
     uint8_t activation = 0;
@@ -107,9 +110,11 @@ RM_STATUS enablePort(HBA_NAME port)
     return status || activation == PARAM_AT_ONCE ? status : activation;
 }
 
-RM_STATUS readAttributes(HBA_NAME port)
+// Reads the attributes of the port, and returns only the status. The attributes do not matter: the call is one of those
+// that must reset a port with the mark RESET_DUE.
+RM_STATUS requestAttributes(HBA_NAME port)
 {
-    uint32_t block[1024], size = sizeof block;
+    uint32_t block[1024], size = sizeof block;  // has space for all attributes
     return RM_GetHBAAttributes(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
 }
 
@@ -122,7 +127,7 @@ void holdLinkDown(sim::Port& port)
 
 // Sets the mark RESET_DUE, which remains if a process is killed while the port is out of service. The mark says that
 // the next process must reset the port. The link is down, because a port that is online would not be reset.
-void leaveResetDue(sim::Port& port)
+void markPortForReset(sim::Port& port)
 {
     const AdapterLock lock(port->board);
     addPortMarks(port->board, RESET_DUE);
@@ -164,22 +169,22 @@ const struct Restarter {
      .statusIfRefused = RM_STATUS_OK,
      .restarts = [](uint16_t device) { return device == TAMREL; }},
     {.name = "volatile names",
-     .call = changeNames<WWN_CHANGE_VOLATILE>,
+     .call = changeWwnsOfPort<WWN_CHANGE_VOLATILE>,
      .statusIfRefused = RM_STATUS_ERROR_LIBKDL,
      .restarts = supportsVolatileNames,
      .statusWithoutRestart = RM_STATUS_ERROR_WWN_NOT_SUPPORTED},
     {.name = "permanent names instead of volatile ones",
-     .call = changeNames<WWN_CHANGE_NON_VOLATILE>,
+     .call = changeWwnsOfPort<WWN_CHANGE_NON_VOLATILE>,
      .statusIfRefused = RM_STATUS_ERROR_LIBKDL,
      .prepare = setVolatileNames,
      .restarts = supportsVolatileNames},
     {.name = "own names instead of volatile ones",
-     .call = restoreNames<WWN_RESTORE_NON_VOLATILE>,
+     .call = restoreWwnsOfPort<WWN_RESTORE_NON_VOLATILE>,
      .statusIfRefused = RM_STATUS_ERROR_LIBKDL,
      .prepare = setVolatileNames,
      .restarts = supportsVolatileNames},
     {.name = "factory names instead of volatile ones",
-     .call = restoreNames<WWN_RESTORE_FACTORY>,
+     .call = restoreWwnsOfPort<WWN_RESTORE_FACTORY>,
      .statusIfRefused = RM_STATUS_ERROR_LIBKDL,
      .prepare = setVolatileNames,
      .restarts = supportsVolatileNames},
@@ -188,9 +193,9 @@ const struct Restarter {
      .statusIfRefused = PARAM_AFTER_RESET,
      .prepare = holdLinkDown},
     {.name = "reading attributes after a process was killed",
-     .call = readAttributes,
+     .call = requestAttributes,
      .statusIfRefused = RM_STATUS_OK,
-     .prepare = leaveResetDue,
+     .prepare = markPortForReset,
      .logLinesIfRefused = 0},
 };
 
@@ -246,7 +251,8 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
             const sim::NextStart& nextStart = sim::getNextFirmwareStart(adapter);
             ASSERT_TRUE(nextStart.isPending && !nextStart.comesUp) << "the adapter must be half written";
 
-            // A call that normally restarts the adapter must not do so now.
+            // A call that normally restarts the adapter must not do so now, and returns statusIfRefused. But some calls
+            // never restart an adapter of this kind. They have nothing to refuse, and return statusWithoutRestart.
             if (restarter.restarts(device))
                 callAndCheck(restarter, adapter, restarter.statusIfRefused, restarter.logLinesIfRefused);
             else

@@ -26,8 +26,10 @@ TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
         // waits for the port. The port is free, so no wait is necessary.
         HolderLock(unsigned(adapter->board), HolderLock::Clock::now()).setPortMarks(RESET_DUE);
     };
-    // Because of the mark RESET_DUE, the library resets the port as soon as it acquires the port. SetBrdEnv is a part
-    // of this reset. If it fails, the port keeps its mark, and the next process tries the reset again.
+    // Because of the mark RESET_DUE, the library resets the port as soon as it acquires the port, before the download
+    // begins. SetBrdEnv is a part of this reset. It must fail in this test, so that the port keeps its mark during the
+    // download. Then the next process finds the mark and a half-written adapter, and the test can check that it does
+    // not reset this adapter.
     const auto downloadWhileResetFails = [&] {
         sim::injectFault({.call = "SetBrdEnv", .times = sim::ALL_CALLS, .result = DRIVER_FAILURE});
         return downloadFile();

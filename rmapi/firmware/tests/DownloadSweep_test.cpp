@@ -187,8 +187,10 @@ TEST_F(DownloadSweep, ProgramsInTheListOfTheAdapterAreWritten)
     const auto acceptProgramsOfCaskel = [](const sim::Port& port) {
         port.changeSetting("vpd.V3", "T2:E3 T6:E3 T7:E3 TB:E3");
     };
+    // The library reads the product data when it starts, so the list must exist before. Each repetition begins with the
+    // initial state of the adapter, which has no list. So `prepare` must set the list again.
     acceptProgramsOfCaskel(port(PELLIX));
-    startLocalAdapters();  // reads the product data again
+    startLocalAdapters();
     checkDownloadWithEachCallFailing(
         {.device = PELLIX,
          .name = "a.dwc",

@@ -38,7 +38,8 @@ int IssueMbox(int board, void* mailbox, uint32_t commandSize, uint32_t replySize
     return callDriverAndMeasure<decltype(&IssueMbox)>(__func__, board, mailbox, commandSize, replySize);
 }
 
-// Does the same as IssueMbox(), for the driver function that repeats failed commands.
+// Replaces the function of the driver library that sends a mailbox command, and repeats it after a failure. Measures
+// the time of all attempts together.
 int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay)
 {
     return callDriverAndMeasure<decltype(&KDL_IssueMboxWithRetryV2)>(__func__, board, mailbox, words, retries, delay);
@@ -55,9 +56,10 @@ static void measureDownload(benchmark::State& state, uint16_t device, const char
     const TestFolder folder;
     const std::string path = folder.write(name, file);
     Clock::duration totalTime{};
-    commandTime = {};
+    commandTime = {};  // callDriverAndMeasure() adds the time of each mailbox command
     for (auto _ : state) {
         sim::Store::get()->restoreInitialState();
+        // The measured files are larger than the flash of a real adapter.
         sim::Store::get()->findPortByBoard(board)->changeSetting("flash-capacity", "0x1000000");
         const Clock::time_point start = Clock::now();
         int kind;

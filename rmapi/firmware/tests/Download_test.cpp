@@ -63,10 +63,11 @@ protected:
 
 TEST_F(Download, ResetAndStatusDependOnWhatTheNewFirmwareNeeds)
 {
-    // After the download, the adapter reports which step it needs to run the new firmware.
+    // After the download, the adapter reports which step it needs to run the new firmware. RESET_OR_PCI_RESET is a
+    // reset of the PCI functions if changes of other settings are waiting for it, and otherwise a reset of the adapter.
     const char* const NOTHING = "0";
     const char* const REBOOT_OF_HOST = "1";
-    const char* const RESET = "2";
+    const char* const RESET_OR_PCI_RESET = "2";
     const char* const RESET_OF_ADAPTER = "3";
     const char* const RESET_OF_PCI = "5";
 
@@ -84,14 +85,14 @@ TEST_F(Download, ResetAndStatusDependOnWhatTheNewFirmwareNeeds)
         const char* otherChanges;
         bool canResetPci;
         RM_STATUS expectedStatus;
-        uint32_t expectedResets;
+        uint32_t expectedResets;  // includes resets that the driver does not support, and refuses
     } rows[] = {
         {DIREZOV_G5, NOTHING, NO_OTHER_CHANGES, CAN_RESET_PCI, OK, 0},
         {DIREZOV_G5, NOTHING, OTHER_CHANGES, CAN_RESET_PCI, WAIT, 0},
         {DIREZOV_G5, REBOOT_OF_HOST, NO_OTHER_CHANGES, CAN_RESET_PCI, REBOOT, 0},
-        {DIREZOV_G5, RESET, NO_OTHER_CHANGES, CAN_RESET_PCI, OK, 1},
-        {DIREZOV_G5, RESET, OTHER_CHANGES, CAN_RESET_PCI, OK, 1},
-        {DIREZOV_G5, RESET, OTHER_CHANGES, CANNOT_RESET_PCI, WAIT, 1},
+        {DIREZOV_G5, RESET_OR_PCI_RESET, NO_OTHER_CHANGES, CAN_RESET_PCI, OK, 1},
+        {DIREZOV_G5, RESET_OR_PCI_RESET, OTHER_CHANGES, CAN_RESET_PCI, OK, 1},
+        {DIREZOV_G5, RESET_OR_PCI_RESET, OTHER_CHANGES, CANNOT_RESET_PCI, WAIT, 1},
         {ZEVUDE, RESET_OF_ADAPTER, NO_OTHER_CHANGES, CANNOT_RESET_PCI, OK, 1},
         {ZEVUDE_PLUS, RESET_OF_PCI, NO_OTHER_CHANGES, CAN_RESET_PCI, OK, 1},
         // The driver does not support the reset that the firmware needs. So the new firmware stays inactive.
@@ -298,13 +299,13 @@ TEST_F(Download, FileThatChangesDuringTheDownloadIsWrittenAsItWas)
 
 TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
 {
-    // The product data of an adapter can list the programs that it accepts. If the download read this list a second
-    // time after it has written the kernel, it could refuse the programs. Then the adapter would have a new kernel and
-    // old programs.
+    // The product data of an adapter can list the programs that it accepts. A download must read this list only once,
+    // before it writes anything. If it read the list again after it has written the kernel, it could refuse the
+    // programs. Then the adapter would have a new kernel and old programs.
 
-    // The list contains only programs of another family. But the list cannot be read when the download checks the file.
-    // So the download accepts the file. Two faults are necessary, because the library can read the list by GetVPDInfo()
-    // or by a mailbox command.
+    // In this test, a second read of the list would have another result than the first one. The list contains only
+    // programs of another family, but it cannot be read when the download checks the file. So the download accepts the
+    // file. Two faults are necessary, because the library can read the list by GetVPDInfo() or by a mailbox command.
     older.changeSetting("vpd.V3", "T2:E3 T3:E3");
     RizClearCNAMgmt();  // so that the library reads the product data again
     const int readFaults[] = {
@@ -316,15 +317,16 @@ TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
                           .status = 1})};
 
     // When the first program is written, the adapter reports once that its flash is full. So the download checks and
-    // writes the file a second time.
+    // writes the file a second time. This second check must not read the list again.
     sim::injectFault(
         {.board = older->board, .command = MBX_LOAD_PROGRAM, .result = KDL_FAILED, .status = FLASH_NO_SPACE});
+
+    // The download stops at its first erase command, when it has already accepted the file. Then the list becomes
+    // readable, and the download continues. It must ignore the list.
     sim::HeldCall firstErase({.board = older->board, .command = MBX_LOAD_AREA});
     auto status = std::async(std::launch::async, [&] {
         return downloadFirmware(older, "a.all", image::createAllFile(PELLIX, NEW_RELEASE));
     });
-
-    // From the first erase on, the list can be read again. The download must ignore the list.
     firstErase.waitUntilCallIsMade();
     std::ranges::for_each(readFaults, sim::removeFault);
     firstErase.release();
@@ -384,6 +386,8 @@ TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
         })) << "the child's download must return "
             << row.childStatus;
         firstWrite.release();
+        // If both processes had written at the same time, the adapter would have refused some of their commands, and a
+        // download would have failed.
         EXPECT_EQ(parentStatus.get(), row.parentStatus);
     }
 }
@@ -564,15 +568,16 @@ TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)
     sim::removeAllFaults();
 
     // The driver restarts, and gives the adapter a different board number. The library must still know that the kernel
-    // in flash is half written. So it must write the kernel of the first file again, although the adapter runs this
-    // version.
+    // in flash is half written, because it stores this for the adapter, and not for the board number (see
+    // HalfWritten.h). So it must write the kernel of the first file again, although the adapter runs this version.
     const int formerBoard = older->board;
     std::swap(older->board, newer->board);
     startLocalAdapters();  // reads the board numbers again
     EXPECT_EQ(downloadFirmware(older, "new.all", allFile), RM_STATUS_OK);
     EXPECT_TRUE(restartPort(older)) << "the flash must contain a complete kernel";
 
-    // The former board number still has the mark for a new kernel. Clears this mark, because the next test needs a port
+    // The failed download has also set the mark KERNEL_WRITTEN. Such a mark belongs to a board number (see
+    // SemaphoresMarks.h), so the former number still has it. Clears this mark, because the next test needs a port
     // without marks.
     const AdapterLock lock(formerBoard);
     clearPortMarks(formerBoard, KERNEL_WRITTEN);

@@ -40,7 +40,9 @@ TEST_F(Keys, AdapterGetsNoKeyIfASecretIsMissing)
     // The file with the secrets ends before the last secret of the second key. The firmware needs this key. So the
     // download fails, and the adapter must not even get the first key.
     //
-    // This test must be the first one, because the library reads the secrets only once.
+    // This test must be the first one: if an earlier test had used the missing secret, the library would still have it
+    // in memory. Later tests find all secrets, because the library reads the file again for a secret that it does not
+    // have yet.
     const std::string secrets = readFileContent(SECRET_SETTINGS_FILE);
     ASSERT_TRUE(replaceFile(SECRET_SETTINGS_FILE, secrets.substr(0, secrets.find("DownloadKek2Params"))));
     EXPECT_EQ(downloadFirmware(adapter, "new.prg", createPrgImage(PELLIX_S, Firmware, SIGNED_RELEASE)),
@@ -69,7 +71,7 @@ TEST_F(Keys, AdapterGetsBothKeysAndNoneIsLogged)
     // The log contains the steps, but no part of a key.
     log += folder.read("log");
     EXPECT_NE(log.find("[ProcessKEK] HBA UPDATED TO TARGET KEK\n"), log.npos);
-    std::erase(log, ' ');
+    std::erase(log, ' ');  // the log may contain the bytes of a mailbox with blanks between them
     for (const size_t key : {1, 2}) {
         EXPECT_FALSE(containsPartOf(log, sim::DOWNLOAD_KEYS[key].key)) << "key " << key;
         EXPECT_FALSE(containsPartOf(log, sim::DOWNLOAD_KEYS[key].parameters)) << "parameters of key " << key;

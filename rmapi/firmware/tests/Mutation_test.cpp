@@ -153,7 +153,7 @@ TEST_F(Mutation, DamagedFilesDoNotChangeOlderAdapters)
     EXPECT_FALSE(HasFailure()) << output;
 }
 
-TEST_F(Mutation, DamagedFilesOfNewerAndConvergedAdaptersEndWithAStatus)
+TEST_F(Mutation, DamagedFilesForNewerAndConvergedAdaptersCauseNoCrash)
 {
     constexpr uint32_t VENDOR = 0xFD1F, NO_SUBSYSTEM = 0, REVISION = 16;
     constexpr uint32_t CONVERGED_DEVICES[] = {0x0704, 0x0714, 0x0724};  // one of each generation
@@ -186,10 +186,12 @@ TEST_F(Mutation, DamagedFilesOfNewerAndConvergedAdaptersEndWithAStatus)
         for (const uint32_t device : CONVERGED_DEVICES) {
             const RM_STATUS status = VerifyCNAFirmware(device, VENDOR, NO_SUBSYSTEM, NO_SUBSYSTEM, REVISION,
                                                        folder.write("a.ufi", file).c_str());
+            // The damage can be in a part of the file that is not checked. So the file may also be accepted.
+            const bool isAcceptedOrUnspecificError = status == RM_STATUS_OK || status == RM_STATUS_ERROR;
             // The status codes for faults of a file have consecutive numbers.
             const bool isFileError =
                 status >= RM_STATUS_ERROR_INCOMP_IMAGE && status <= RM_STATUS_ERROR_OPENING_RESOURCE;
-            EXPECT_TRUE(status <= RM_STATUS_ERROR || isFileError)
+            EXPECT_TRUE(isAcceptedOrUnspecificError || isFileError)
                 << "status " << status << " does not describe a fault of a file";
         }
     }

@@ -42,8 +42,8 @@ std::string replaceWord(std::string file, size_t offset, uint32_t word)
     return file;
 }
 
-// Returns a signed program. Its header contains this offset for the end of the signed data, and a correct checksum.
-std::string createProgramWithSignedEnd(uint32_t end)
+// Returns a signed program. Its header says that the signed data end at this offset, and has a correct checksum.
+std::string createProgramWithEndOfSignedData(uint32_t end)
 {
     constexpr uint8_t ID = 0x72;                       // the id of firmware for PELLIX_S
     constexpr size_t KEY = 1, SIGNED_END_OFFSET = 32;  // the number of the key, and an offset in the header
@@ -86,7 +86,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
                         NOT_SIGNED = RM_STATUS_ERROR_FW_SIGNATURE;
 
     // The first argument of checkFile() is the family of the adapter. The list of its programs and the OEM flag can
-    // follow.
+    // follow. Each file contains an id, such as 0x78. If the expected status is OK, this id belongs to the family. If
+    // it is WRONG_ADAPTER, the id belongs to other families, unless a comment names another reason.
 
     // ---- Single programs. createPrgFile(TYPE, ID) creates a program with an id, which says for which adapters it was
     // built. Each family accepts certain ids for each type of program. For the family PELLIX, these are:
@@ -224,9 +225,9 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", replaceWord(createPrgFile(Firmware, 0x72, 1), KEY_NAME, 0x41424344)),
               NOT_SIGNED);
     EXPECT_EQ(checkFile({PELLIX_S}, "a.prg",
-                        createProgramWithSignedEnd(END_IN_NEXT_PROGRAM) + createPrgFile(Firmware, 0x72, 1)),
+                        createProgramWithEndOfSignedData(END_IN_NEXT_PROGRAM) + createPrgFile(Firmware, 0x72, 1)),
               NOT_SIGNED);
-    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createProgramWithSignedEnd(0)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", createProgramWithEndOfSignedData(0)), NOT_SIGNED);
 
     // Kernels and loaders must be signed, too.
     EXPECT_EQ(checkFile({PELLIX_S}, "a.awc", createAwcImage(0x72, VERSION)), NOT_SIGNED);
@@ -254,6 +255,8 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
 
 TEST(Compatibility, DescribesKindAndAdapterTypeOfAFile)
 {
+    // RM_GetSra() describes a firmware file in an Sra. The description says what the file contains, and for which
+    // adapters it was built.
     const TestFolder folder;
     using Bytes = std::array<uint8_t, sizeof(Sra)>;
     const auto readSra = [&](uint32_t family, const char* name, const std::string& file) {
@@ -303,7 +306,8 @@ TEST(Compatibility, ChecksIdAndRevisionOfPrograms)
     EXPECT_EQ(check(CheckBootBiosPrg, FAMILY_WITH_REVISION_RULE, {BootBios, ID, "3.80n0"}), ACCEPTED);
     EXPECT_EQ(check(CheckFuncFwPrg, SIMILAR_FAMILY, {Firmware, ID, "3.80n0"}), ACCEPTED);
 
-    // Programs with ids of other families are refused, unless the family is unknown or accepts all ids.
+    // Programs with ids of other families are refused, unless the family is unknown or accepts all ids. The family
+    // PELLIX accepts all ids of SLI-1 programs, but not of other programs.
     EXPECT_EQ(check(CheckSli2Prg, SIMILAR_FAMILY, {Sli2, ID_OF_OTHER_FAMILY, "1.00n0"}), IMAGE_INCOMPATIBLE);
     EXPECT_EQ(check(CheckSli1Prg, PELLIX, {Sli1, UNKNOWN_ID, "1.00n0"}), ACCEPTED);
     EXPECT_EQ(check(CheckSli3Prg, UNKNOWN_FAMILY, {Sli3, UNKNOWN_ID, "1.00n0"}), ACCEPTED);
@@ -319,7 +323,7 @@ namespace {
 // The results of LegacyDownloadLog() for a file.
 struct Examination {
     uint32_t result;
-    int isImage;  // 0 if the file contains a single program
+    int isImage;  // 1 if the file contains images, even if they are damaged; 0 if it contains a single program
     int hasBootCode;
 
     bool operator==(const Examination&) const = default;
@@ -345,10 +349,11 @@ Examination examineFile(const char* name, const std::string& file)
 
 TEST(Compatibility, FindsBootCodeInAFile)
 {
-    constexpr uint32_t EXAMINED = RM_STATUS_OK, NOT_EXAMINED = RM_STATUS_ERROR;
-    constexpr Examination WITH_BOOT_CODE = {.result = EXAMINED, .isImage = 1, .hasBootCode = 1};
-    constexpr Examination REFUSED_IMAGE = {.result = NOT_EXAMINED, .isImage = 1, .hasBootCode = 0};
-    constexpr Examination NO_IMAGE_OR_BOOT_CODE = {.result = NOT_EXAMINED, .isImage = 0, .hasBootCode = 0};
+    // LegacyDownloadLog() returns RM_STATUS_ERROR for files that it refuses, but also for a single program without boot
+    // code.
+    constexpr Examination WITH_BOOT_CODE = {.result = RM_STATUS_OK, .isImage = 1, .hasBootCode = 1};
+    constexpr Examination REFUSED_IMAGE = {.result = RM_STATUS_ERROR, .isImage = 1, .hasBootCode = 0};
+    constexpr Examination NO_IMAGE_OR_BOOT_CODE = {.result = RM_STATUS_ERROR, .isImage = 0, .hasBootCode = 0};
     constexpr uint8_t BOOT_ID = 0x79, FIRMWARE_ID = 0x78;  // ids of programs for the family PELLIX
 
     // A chain of images is only examined if its name contains ".all".
@@ -366,10 +371,11 @@ TEST(Compatibility, FindsBootCodeInAFile)
     // Only a boot BIOS program counts as boot code, and not a boot image.
     const std::string withBootImage =
         joinImages({sim::image::createDwcImage(PELLIX, {VERSION}), createBwcImage(BOOT_ID, VERSION, PELLIX)});
-    EXPECT_EQ(examineFile("a.all", withBootImage), (Examination{.result = EXAMINED, .isImage = 1, .hasBootCode = 0}));
+    EXPECT_EQ(examineFile("a.all", withBootImage),
+              (Examination{.result = RM_STATUS_OK, .isImage = 1, .hasBootCode = 0}));
 
     // Single programs. If the program is too short to contain its type, it is taken for boot code.
-    constexpr Examination BOOT_PROGRAM = {.result = EXAMINED, .isImage = 0, .hasBootCode = 1};
+    constexpr Examination BOOT_PROGRAM = {.result = RM_STATUS_OK, .isImage = 0, .hasBootCode = 1};
     EXPECT_EQ(examineFile("a.prg", createPrgFile(BootBios, BOOT_ID)), BOOT_PROGRAM);
     EXPECT_EQ(examineFile("a.prg", createPrgFile(Firmware, FIRMWARE_ID)), NO_IMAGE_OR_BOOT_CODE);
     EXPECT_EQ(examineFile("a.prg", "too short"), BOOT_PROGRAM);
