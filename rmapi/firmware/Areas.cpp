@@ -502,8 +502,8 @@ uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* fil
     if (const uint32_t refused = checkAllImages(rules, fileKind, file, checksumKind, writesBesideOldPrograms))
         return refused;
 
-    // Writes the images, and enters their programs in a copy of the wake-up record. The adapter receives this copy when
-    // all images are in flash.
+    // Writes the images, and enters their programs in a copy of the wake-up record. After the last image,
+    // writes this copy to the adapter.
     WakeupRecord record = oldRecord;
     ImageWalker images(file, checksumKind);
     for (AbsoluteImage image; images.next(image);) {

@@ -537,8 +537,8 @@ TEST_F(Areas, RefusedFilesDoNotChangeTheAdapter)
     constexpr uint32_t BEYOND_THE_IMAGE = 0x100000, SHORTER_THAN_A_HEADER = 44;
 
     // Some of the files are damaged, and others are complete, but not suitable for the adapter. In each file, a correct
-    // kernel precedes the image with the fault. The download must find the fault before it
-    // writes the kernel. So at the end of this test, the adapter must be unchanged.
+    // kernel precedes the image with the fault. The download must find the fault before it writes the kernel. So at the
+    // end of this test, the adapter must be unchanged.
     //
     // A file can contain several images, whatever its extension is. But the extension decides which check must find the
     // fault. In a .all file, CheckOskeltImageFile() checks all images. In a .dwc file, it only checks the first image,
