@@ -19,14 +19,19 @@ constexpr Version FIRST_VERSION = {false, makeSelectorFormat(0x1E9, CT_REPLY_SIZ
 constexpr Version SECOND_VERSION = {true, makeSelectorFormat(0x773, CT_REPLY_SIZE),
                                     makeSelectorFormat(0x774, HEAD_SIZE), BFS_XfrBootParams_V2};
 
+// The byte order of this host, which the function Version::convert needs. gHostEndian is 0 on little-endian hosts.
+bool isLittleEndianHost()
+{
+    return gHostEndian == 0;
+}
+
 RM_STATUS readBootParams(const Version& version, HBA_NAME host, HBA_NAME port, void* params, uint32_t type,
                          const char* callerName)
 {
     Request request(version.readFormat, host, port, callerName);
     request.failUnless(params).writeWord(SELECTOR, type);
-    const bool isLittleEndian = gHostEndian == 0;
     if (const uint8_t* wire = request.fetchBytes(RECORD, getBootRecordSize(type, version.isSecond)))
-        version.convert(params, wire, type, isLittleEndian);
+        version.convert(params, wire, type, isLittleEndianHost());
     return request.status();
 }
 
@@ -34,10 +39,10 @@ RM_STATUS writeBootParams(const Version& version, HBA_NAME host, HBA_NAME port, 
                           const char* callerName)
 {
     const auto size = uint32_t(getBootRecordSize(type, version.isSecond));
-    const bool isLittleEndian = gHostEndian == 0;
     uint8_t wire[sizeof(RM_BOOT_PARAMS_EFI_V2)];
     Request request(version.writeFormat.withSize(HEAD_SIZE + size), host, port, callerName);
-    const bool isConverted = params && version.convert(wire, params, type, isLittleEndian) == RM_STATUS_OK;
+    // If there is no record, or if its type is unknown, the request fails, and `wire` is not sent.
+    const bool isConverted = params && version.convert(wire, params, type, isLittleEndianHost()) == RM_STATUS_OK;
     return request.failUnless(isConverted).writeWord(SELECTOR, type).writeBytes(RECORD, wire, size).send();
 }
 

@@ -9,26 +9,26 @@
 
 // ---- Parameters, tests and firmware
 
-constexpr RequestFormat GET_PARAMS = [] {
+constexpr RequestFormat GET_CHIP_PARAMS = [] {
     RequestFormat format = selector::makeSelectorFormat(0x10E, CT_REPLY_SIZE);
     // This trace line has always contained an old name of the function. "%.0s" skips the current name, which is the
     // first argument.
     format.style.traceFormats.after = "%.0sRRM_GetSaxtarParams: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x";
     return format;
 }();
-constexpr RequestFormat SET_PARAM = selector::makeSelectorFormat(0x11C, selector::HEAD_SIZE);
-constexpr RequestFormat TEST = selector::makeSelectorFormat(0x12A, selector::HEAD_SIZE);
+constexpr RequestFormat SET_CHIP_PARAM = selector::makeSelectorFormat(0x11C, selector::HEAD_SIZE);
+constexpr RequestFormat RUN_CHIP_TEST = selector::makeSelectorFormat(0x12A, selector::HEAD_SIZE);
 
 // Reads the parameters of the FCoE chip.
 RM_STATUS RRM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
 {
-    return Request(GET_PARAMS, host, port).readRecord(selector::RECORD, params, CRM_XfrZozoviParams);
+    return Request(GET_CHIP_PARAMS, host, port).readRecord(selector::RECORD, params, CRM_XfrZozoviParams);
 }
 
 // Changes one parameter of the FCoE chip.
 RM_STATUS RRM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, uint32_t value)
 {
-    return Request(SET_PARAM, host, port)
+    return Request(SET_CHIP_PARAM, host, port)
         .writeWord(selector::SELECTOR, parameter)
         .writeWord(selector::VALUE, value)
         .send();
@@ -37,14 +37,15 @@ RM_STATUS RRM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, u
 // Runs a command of the maintenance console of the FCoE chip. `test` is the number of the command.
 RM_STATUS RRM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test)
 {
-    return Request(TEST, host, port).writeWord(selector::SELECTOR, test).send();
+    return Request(RUN_CHIP_TEST, host, port).writeWord(selector::SELECTOR, test).send();
 }
 
 // Downloads firmware to the FCoE chip.
 RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
-    // The reply to a download should have a time limit of 60 seconds. But SetOOBTimeout() has no effect at present (see
-    // CtFrame.h), so the usual limit applies.
+    // Request a time limit of 60 seconds for the reply to the download, and restore the previous limit afterwards. At
+    // present, SetOOBTimeout() ignores such requests (see CtFrame.h). So both calls change nothing, and the usual limit
+    // applies.
     constexpr uint32_t DOWNLOAD_SECONDS = 60;
     const uint32_t previousTimeout = GetOOBTimeout();
     SetOOBTimeout(DOWNLOAD_SECONDS);

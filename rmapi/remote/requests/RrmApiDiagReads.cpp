@@ -56,12 +56,12 @@ static int32_t findPciExpressKind(const AttributeValues& adapter)
     return IsPCIExpressUsingDeviceID(*device);
 }
 
-// Finds the type of PCI Express that a remote adapter has. Reads the attributes of the adapter for this, because the
-// reply with the registers does not contain the type. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the software of the
-// remote host is too old to read the registers.
-//
-// Before the call, `kind` must be 0. It keeps this value if the adapter does not have the feature FEATURE_PCIREGS. Then
-// the caller reads only the conventional registers.
+// Finds the type of PCI Express that a remote adapter has, and stores it in `kind`, which must be 0 before the call.
+// The type depends on the model and the device ID, which are attributes of the adapter. Returns:
+// - RM_STATUS_OK if the type has been stored, or if only the conventional registers can be read (the value of
+//   FEATURE_PCIREGS is not 1). In the second case, `kind` remains 0.
+// - RM_STATUS_ERROR_NOT_SUPPORTED if the attributes cannot be read, or if the software of the remote host is too old.
+// - Another error if the feature cannot be read.
 static RM_STATUS readPciExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
 {
     constexpr uint32_t OLDEST_DIAG_VERSION = 1, FIRST_DIAG_VERSION_WITH_V2 = 2;
@@ -72,7 +72,8 @@ static RM_STATUS readPciExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
     // If the adapter is too hot, the agent reports this as an error, but sends the attributes nevertheless.
     const bool hasBlock = read == RM_STATUS_OK || read == RM_STATUS_ERROR_HBA_OVERHEAT;
     const AttributeValues adapter(block, hasBlock ? size : 0);
-    // Hosts with the oldest version do not send the attribute DiagVersion.
+    // The version of the software decides first: if it is too old, the features of the adapter do not matter. Hosts
+    // with the oldest version do not send the attribute DiagVersion.
     if (adapter.number(DiagVersion, OLDEST_DIAG_VERSION) < FIRST_DIAG_VERSION_WITH_V2) {
         trace(TRACE_REMOTE, "RRM_DiagReadPCIRegistersV2: remote host doesn't support");
         return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -92,7 +93,10 @@ RM_STATUS RRM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGIST
     RM_STATUS status = readPciExpressKind(host, port, registers->expressKind);
     if (status == RM_STATUS_OK)
         status = readPciRegisters(host, port, registers->words, getRegistersSize(registers->expressKind));
-    // readOlderRegistersOnFailure() calls this function only after a failure.
+
+    // If the registers could not be read, readOlderRegistersOnFailure() below calls RRM_DiagReadPCIRegisters(), which
+    // older hosts also support. But NIC and iSCSI functions do not support it. This lambda finds out if the port is
+    // one.
     const auto mayBeNicOrIscsiFunction = [&] {
         uint32_t value = 0;
         const RM_STATUS status = RRM_GetHBAFeature(host, port, FEATURE_CNA_NIC_OR_ISCSI, &value);
@@ -103,8 +107,6 @@ RM_STATUS RRM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGIST
         const bool isUnknownFeature = isNotSupportedByRemote(status);
         return !isUnknownFeature;
     };
-    // If readPciRegisters() has failed, send the older request for registers, except to NIC and iSCSI functions, which
-    // do not support the older request.
     return readOlderRegistersOnFailure(status, registers, mayBeNicOrIscsiFunction, [&](RM_PCI_REGISTERS* older) {
         return RRM_DiagReadPCIRegisters(host, port, older);
     });

@@ -202,7 +202,8 @@ RM_STATUS RRM_DiagMDIOSelfTest(HBA_NAME, HBA_NAME, uint32_t*)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
-// Starts a cable test (TDR, time-domain reflectometry).
+// Starts a cable test (TDR, time-domain reflectometry), which runs in the background. RRM_DiagGetResults() reads its
+// results. The last parameter of this function has no effect.
 RM_STATUS RRM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* /* unused */)
 {
     return startTest(START_TEST, host, port, {.code = RM_DIAG_TEST_TDR}, handle);
@@ -242,9 +243,9 @@ struct ResultsRequest {
     RequestFormat format;
     // True if the agent also sends results while the test is still running.
     bool hasProgress;
-    // pollResults() gives up after 5 timeouts, or after 10 failed connections. If this member is true, it also gives up
-    // after 10 failures of both kinds together.
-    bool limitsAllFailures = false;
+    // pollResults() gives up after 5 timeouts, or after 10 failed connections. If this member is true, each timeout
+    // also counts as a failed connection. This is so only for the results of a trace route.
+    bool countsTimeoutsAsConnectionFailures = false;
 };
 
 constexpr RequestStyle QUERY = {.rule = checkResultsReply, .traceFormats = {.entry = nullptr}};
@@ -254,7 +255,7 @@ constexpr RequestStyle DPORT_QUERY = {.rule = checkResultsReply,
 constexpr ResultsRequest RESULTS = {.format = {QUERY, 0x128, 128, 160, {}, 60}, .hasProgress = true};
 constexpr ResultsRequest DPORT_RESULTS = {.format = {DPORT_QUERY, 0x720, 128, 624, {}, 60}, .hasProgress = false};
 constexpr ResultsRequest ROUTE_RESULTS = {
-    .format = {QUERY, 0x721, 128, 1056, {}, 60}, .hasProgress = true, .limitsAllFailures = true};
+    .format = {QUERY, 0x721, 128, 1056, {}, 60}, .hasProgress = true, .countsTimeoutsAsConnectionFailures = true};
 
 // Reads the results of a test. While a test runs, its host can be unreachable for a moment. So the function repeats the
 // request after a timeout, or if it cannot connect to the host. decode(ByteReader) reads the results from the payload
@@ -266,10 +267,8 @@ RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME por
     constexpr int MAX_TIMEOUTS = 5, MAX_CONNECTION_FAILURES = 10;
     constexpr uint32_t PAUSE_MICROSECONDS = 250'000;
     trace(TRACE_ENTRY, "%s:", callerName);
-    int timeouts = 0;  // how often the host received the request, but did not reply in time
-    // How often the host could not be reached. With limitsAllFailures, the timeouts are added to this number, so that
-    // MAX_CONNECTION_FAILURES limits both together.
-    int failures = 0;
+    int timeouts = 0;            // how often the host received the request, but did not reply in time
+    int connectionFailures = 0;  // how often the host could not be reached
     for (;;) {
         Request request(results.format, host, port, callerName);
         const RM_STATUS status = request.writeWord(FIRST_FIELD, handle).send();
@@ -281,13 +280,13 @@ RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME por
         if (status == RM_STATUS_ERROR_OOB_TIMEOUT) {
             trace(TRACE_REMOTE, "%s returned RM_STATUS_ERROR_OOB_TIMEOUT, retrying...\n", callerName);
             ++timeouts;
-            if (results.limitsAllFailures)
-                ++failures;
-            if (timeouts == MAX_TIMEOUTS || failures == MAX_CONNECTION_FAILURES)
+            if (results.countsTimeoutsAsConnectionFailures)
+                ++connectionFailures;
+            if (timeouts == MAX_TIMEOUTS || connectionFailures == MAX_CONNECTION_FAILURES)
                 return status;
         } else if (status == RM_STATUS_ERROR_HOST_UNREACHABLE) {
-            ++failures;
-            if (failures == MAX_CONNECTION_FAILURES)
+            ++connectionFailures;
+            if (connectionFailures == MAX_CONNECTION_FAILURES)
                 return status;
             riz_usleep(PAUSE_MICROSECONDS);
         } else {

@@ -50,7 +50,7 @@ RM_STATUS RRM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
     return RM_STATUS_OK;
 }
 
-// Reads which type of flash memory chip the adapter has.
+// Reads the number of the flash memory chip's type. The manufacturer of the adapter defines these numbers.
 RM_STATUS RRM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
 {
     constexpr uint32_t ID = 8;  // offset in the payload
@@ -76,8 +76,9 @@ SENT_FIELDS(RM_SFF_DATA, make16BitFields(offsetof(Record, pageA0), sfp::WAVELENG
 // Offsets in the payload of replies with the data of transceivers.
 constexpr uint32_t AGENT_STATUS = 4, RECORD_LENGTH = 8;
 
-// Sends the request, and checks the length of the reply. Stores in `recordLength` how many bytes of each record contain
-// data. *capacity is the size of the caller's buffer.
+// Sends the request, and checks the length of the reply. The reply contains one record for a single transceiver, or one
+// record for each lane of a trunk. Stores in `recordLength` how many bytes of each record contain data. *capacity is
+// the size of the caller's buffer.
 static RM_STATUS sendAndGetRecordLength(Request& request, const uint32_t* capacity, uint32_t minReplyLength,
                                         uint32_t& recordLength)
 {

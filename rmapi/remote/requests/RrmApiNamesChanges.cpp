@@ -21,12 +21,13 @@ constexpr RequestFormat RESTORE_NAMES = {NAMES, 0x1FA, CT_REQUEST_SIZE, 112};
 
 constexpr uint32_t KIND = 4;  // offset in the payload of all requests that read or change names
 
-// Sends the request, unless it was sent before, and copies the status of the names from the reply. A reply that rejects
-// the request also contains this status if its reason is CT_REASON_VENDOR.
+// Sends the request, unless it was sent before, and copies the RM_WWN_STATUS from the reply. It contains details about
+// the names of the port, for example when a change takes effect. A reply that rejects the request also contains this
+// status if its reason is CT_REASON_VENDOR.
 //
 // The function checks the pointer `status` only after it has sent the request: if the request fails and the pointer is
 // null, the caller must get the status of the request.
-static RM_STATUS sendAndReadNamesStatus(Request& request, RM_WWN_STATUS* status)
+static RM_STATUS sendAndReadWwnStatus(Request& request, RM_WWN_STATUS* status)
 {
     constexpr uint32_t NAMES_STATUS = 4;  // offset in the payload
     if (request.send() == RM_STATUS_OK)
@@ -48,6 +49,8 @@ RM_STATUS RRM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* capabilit
     return request.failUnless(capability, RM_STATUS_ERROR).readWord(FIRST_FIELD, capability);
 }
 
+// Reads one pair of names of a port, a WWPN and a WWNN. `kind` is a value of RM_WwnReadKind. It selects the pair, for
+// example the current names or the factory names.
 RM_STATUS RRM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn,
                       RM_WWN_STATUS* status)
 {
@@ -59,25 +62,27 @@ RM_STATUS RRM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwp
     HBA_NAME names[2];
     request.failUnless(wwpn && wwnn, RM_STATUS_ERROR).readBytes(RECEIVED_NAMES, names, sizeof names);
     // This call does not send the request again, but only reads the status from the reply.
-    if (const RM_STATUS failed = sendAndReadNamesStatus(request, status))
+    if (const RM_STATUS failed = sendAndReadWwnStatus(request, status))
         return failed;
     *wwpn = names[0];
     *wwnn = names[1];
     return RM_STATUS_OK;
 }
 
-// Changes both names of a port, its WWPN and its WWNN.
+// Changes both names of a port, its WWPN and its WWNN. `kind` is a value of RM_WwnChangeKind, which says whether the
+// new names are volatile. The flag WWN_UNCHECKED can be added.
 RM_STATUS RRM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind,
                         RM_WWN_STATUS* status)
 {
     constexpr uint32_t WWPN = 8, WWNN = 16;  // offsets in the payload
     Request request(CHANGE_NAMES, host, port);
-    return sendAndReadNamesStatus(request.writeWord(KIND, kind).writeName(WWPN, wwpn).writeName(WWNN, wwnn), status);
+    return sendAndReadWwnStatus(request.writeWord(KIND, kind).writeName(WWPN, wwpn).writeName(WWNN, wwnn), status);
 }
 
-// Restores the factory names of a port, or removes its volatile names. `kind` says which of the two.
+// Restores the factory names of a port, or removes its volatile names. `kind` is a value of RM_WwnRestoreKind, which
+// says which of the two. The flag WWN_UNCHECKED can be added.
 RM_STATUS RRM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
 {
     Request request(RESTORE_NAMES, host, port);
-    return sendAndReadNamesStatus(request.writeWord(KIND, kind), status);
+    return sendAndReadWwnStatus(request.writeWord(KIND, kind), status);
 }

@@ -105,6 +105,8 @@ static bool isAuthenticationParam(const RM_DriverParam& param)
     return !strcmp(param.name, "enable-auth") || !strcmp(param.name, "EnableAUTH");
 }
 
+// Reads the driver parameters of one port or of the whole host; the opcode says which. Before the call, *count is the
+// capacity of `params`, which findParamRecords() compares with the reply. Afterwards, it is the number of parameters.
 static RM_STATUS readDriverParams(uint16_t opcode, const char* callerName, HBA_NAME host, HBA_NAME port,
                                   RM_DriverParam* params, uint32_t* count)
 {

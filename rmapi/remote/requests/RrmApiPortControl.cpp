@@ -73,7 +73,8 @@ RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t valueForAgent)
     return exchange.isRejected() ? exchange.checkAccepted(CT_NO_ERROR_CODE) : RM_STATUS_OK;
 }
 
-// Reads the version of the driver library (libkdl) on the remote host.
+// Reads the version of the driver library (libkdl) on the remote host. For example, the version "5.2" has the first
+// number 5 and the second number 2.
 RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second)
 {
     constexpr uint32_t REQUEST_SIZE = 124, REPLY_SIZE = 120;

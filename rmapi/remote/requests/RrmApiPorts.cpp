@@ -8,7 +8,7 @@
 // the port and the host.
 constexpr RequestFormat CLEAR_PHY_COUNTERS = {{.rule = rule::getVendorByteAsStatus}, 0x11F, 124, 108, {4, 12}};
 constexpr RequestFormat DRIVER_TYPE = {{.rule = rule::checkAccepted}, 0x180, CT_REQUEST_SIZE, 112};
-constexpr RequestFormat NODE_ADDRESSES = {{.rule = rule::checkAccepted}, 0x182};
+constexpr RequestFormat LIST_PORT_NAMES = {{.rule = rule::checkAccepted}, 0x182};
 
 RM_STATUS RRM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
 {
@@ -20,9 +20,10 @@ RM_STATUS RRM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
     return Request(CLEAR_PHY_COUNTERS, host, port).send();
 }
 
+// Lists the WWPNs of all ports that the remote host has.
 RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
-    constexpr ListOffsets NAMES = {
+    constexpr ListOffsets PORT_NAMES = {
         .count = FIRST_FIELD, .entries = 12, .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL};
     const uint32_t capacity = list->count;
     trace(TRACE_ENTRY, "EPT: RRM_GetAllNodeAddr");
@@ -32,9 +33,9 @@ RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
     constexpr HBA_NAME NO_PORT = {};  // the request concerns the whole host
     uint32_t count = capacity;
     // Only hosts with an agent (HOST_OUT_OF_BAND) support this request.
-    const RM_STATUS status = Request(NODE_ADDRESSES, host, NO_PORT)
+    const RM_STATUS status = Request(LIST_PORT_NAMES, host, NO_PORT)
                                  .failUnless(host.wwn[0] == HOST_OUT_OF_BAND, RM_STATUS_ERROR)
-                                 .readList(NAMES, list->ports, &count, copyUnchanged);
+                                 .readList(PORT_NAMES, list->ports, &count, copyUnchanged);
     // A capacity of 0 is not valid for remote hosts (see RmStorage.h). Then the function fails if the host has ports,
     // and list->count remains 0.
     if (capacity > 0)

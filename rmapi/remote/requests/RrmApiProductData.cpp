@@ -31,8 +31,8 @@ static size_t getCompleteEntriesLength(const uint8_t* data, size_t length)
 }
 
 // Sends the request, and copies the product data of the reply. An agent also sends the data if it reports that the
-// adapter is too hot (RM_STATUS_ERROR_HBA_OVERHEAT). In the first `swappedLength` bytes of the data, the agent has
-// reversed the bytes of each 32-bit word. So this function reverses them again.
+// adapter is too hot (RM_STATUS_ERROR_HBA_OVERHEAT). In the first `swappedLength` bytes of the product data, the agent
+// has reversed the bytes of each 32-bit word. So this function reverses them again.
 static RM_STATUS readProductData(Request& request, uint8_t* buffer, uint32_t* length, size_t swappedLength = 0)
 {
     const RM_STATUS status = request.failUnless(buffer && length).send();
@@ -66,8 +66,9 @@ RM_STATUS RRM_GetVPD(HBA_NAME host, HBA_NAME port, uint8_t* buffer, uint32_t* le
 // Like RRM_GetVPD(), but can also read the data of the adapter's field-replaceable unit (FRU).
 RM_STATUS RRM_GetVPDV2(HBA_NAME host, HBA_NAME port, int32_t kind, uint8_t* buffer, uint32_t* length)
 {
-    // Before an agent sends a reply, it reverses the bytes of each word in the header, and of the first word after the
-    // header. The product data begin within the header. So the agent also reverses these bytes.
+    // Before an agent sends this reply, it reverses the bytes of each 32-bit word in the header (240 bytes), and of the
+    // first word after the header. But the product data already begin at byte 108 of the reply (DATA). So the agent
+    // also reverses the words of the first product data, up to byte 244 of the reply.
     constexpr size_t SWAPPED_LENGTH = CT_GS4_HEADER_SIZE + sizeof(uint32_t) - DATA;
     Request request(GET_VPD_V2, host, port);
     return readProductData(request.writeWordLe(FIRST_FIELD, uint32_t(kind)), buffer, length, SWAPPED_LENGTH);

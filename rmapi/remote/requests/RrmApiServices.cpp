@@ -27,7 +27,8 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
           exchange.replyLength());
     if (failed)
         return failed;
-    // If the agent has rejected the request, the reply contains a status word only with this reason.
+    // A reply that rejects the request contains a status word only if its reason is CT_REASON_VENDOR. With any other
+    // reason, return RM_STATUS_ERROR. If the agent has accepted the request, both functions below return RM_STATUS_OK.
     if (exchange.reason() != CT_REASON_VENDOR)
         return exchange.checkAccepted(RM_STATUS_ERROR);
     const RM_STATUS status = exchange.checkStatusWord();

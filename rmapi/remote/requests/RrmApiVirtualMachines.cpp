@@ -139,11 +139,13 @@ static RM_STATUS appendMachinePage(Request& request, uint32_t count, uint32_t ca
     const bool hasIndex = count == 1 && index.remaining() >= sizeof(uint32_t);
     const uint32_t first = hasIndex ? index.u32be() : list->count;
     trace(TRACE_DETAIL, "\nRRM_ListVM: page of %u entries from index %u", count, first);
+    // The request was for entries within the caller's list. So a page that begins after this list is invalid.
     if (first >= capacity)
         return RM_STATUS_ERROR;
     const bool hasGapBeforePage = first > list->count;
     if (hasGapBeforePage)
         return RM_STATUS_ERROR_BAD_DATA;
+    // The page begins within the caller's list, but has more entries than fit. Return the capacity that they need.
     if (count > capacity - first) {
         list->count = uint32_t(std::min<uint64_t>(uint64_t{first} + count, UINT32_MAX));
         return RM_STATUS_ERROR_MORE_DATA;
@@ -153,6 +155,7 @@ static RM_STATUS appendMachinePage(Request& request, uint32_t count, uint32_t ca
     return request.status();
 }
 
+// Reads the list page by page. Each request contains the index of the first entry that is still missing.
 static RM_STATUS readMachinePages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const char* callerName)
 {
     constexpr uint32_t FIRST_INDEX = 540;  // offset in the payload
@@ -160,15 +163,17 @@ static RM_STATUS readMachinePages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list
     // an overflow of this sum.
     const uint32_t capacity = std::min(list->count, UINT32_MAX - PAGE_MARK);
     list->count = 0;
-    // The sum of the entries in all pages. It is larger than list->count if the agent sends an entry more than once.
+    // The sum of the entries in all pages. The loop needs this number to end: if an agent sends the same page again and
+    // again, list->count does not increase.
     uint32_t received = 0;
     while (received < capacity) {
         Request request(LIST_MACHINES, host, port, callerName);
+        const uint32_t missing = capacity - received;
+        request.writeWord(ARGUMENT, missing + PAGE_MARK).writeWord(FIRST_INDEX, list->count);
         uint32_t countInReply = 0;
-        if (const RM_STATUS failed = sendAndReadMachineCount(
-                request.writeWord(ARGUMENT, capacity - received + PAGE_MARK).writeWord(FIRST_INDEX, list->count), list,
-                countInReply))
+        if (const RM_STATUS failed = sendAndReadMachineCount(request, list, countInReply))
             return failed;
+        // If the reply contains only a page, its count also includes PAGE_MARK.
         const bool isEmpty = countInReply == 0 || countInReply == PAGE_MARK;
         if (isEmpty)
             break;

@@ -160,7 +160,8 @@ RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA
     return request.readRecord(WWPN, wwpn, copyUnchanged);
 }
 
-// Reads whether the port can have a new virtual port now, and what it lacks if it cannot.
+// Reads whether a virtual port (VP) can be created now. `readiness` receives a bit for each condition that is met (see
+// RM_VportReadiness). `supported` receives 1 if the adapter supports virtual ports at all, or else 0.
 RM_STATUS RRM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, int32_t* supported)
 {
     constexpr uint32_t STATUS = 120;                   // position in the reply, from the beginning of its header
@@ -233,6 +234,7 @@ static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
     const RM_STATUS failed = exchange.issue(host, port);
     trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", CALLER_NAME, failed,
           exchange.replyLength());
+    // If no reply has arrived, callers get the general error. Only the trace line above contains the reason.
     if (failed)
         return RM_STATUS_ERROR;
     if (const RM_STATUS failed = checkListReply(exchange, CALLER_NAME, STATUS, &list->count))
@@ -253,6 +255,8 @@ static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
     memcpy(end, entries, copied * sizeof *end);
     std::for_each_n(end, copied, convertTargetToHostOrder);
     list->count += copied;
+    // An empty page ends the list, even if it announces further pages. Otherwise, an agent that sends only such pages
+    // would keep RRM_VPListTargets() in an endless loop.
     moreFollow = count > 0 && receivedCount & MORE_FOLLOW;
     return RM_STATUS_OK;
 }

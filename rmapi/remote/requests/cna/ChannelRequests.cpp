@@ -90,23 +90,23 @@ static Request& writeChannels(Request& request, const RM_CHANNEL_PORT_INFO& info
 // channels without bandwidth.
 
 // Returns the format of a request that only enables or disables channels. It is the request SET_CHANNELS with other
-// trace lines. makeLinkStateRecord() makes its record, which says what to change.
-static constexpr RequestFormat makeLinkStateFormat(const char* traceBefore)
+// trace lines. makeChannelStateRecord() makes its record, which says what to change.
+static constexpr RequestFormat makeChannelStateFormat(const char* traceBefore)
 {
     RequestFormat format = SET_CHANNELS;
     format.style.traceFormats = {.entry = nullptr, .before = traceBefore, .after = "%s: status=%08x, rSize1=%08x"};
     return format;
 }
-constexpr RequestFormat ENABLE_LINKS = makeLinkStateFormat("%s: Enable all channels: rSize1=%08x");
-constexpr RequestFormat DISABLE_LINKS = makeLinkStateFormat("%s: Replacing link state: rSize1=%08x");
+constexpr RequestFormat ENABLE_CHANNELS = makeChannelStateFormat("%s: Enable all channels: rSize1=%08x");
+constexpr RequestFormat DISABLE_CHANNELS = makeChannelStateFormat("%s: Replacing link state: rSize1=%08x");
 
 // Returns true if the agent reports that it does not enable and disable channels itself. Returns false if the agent
 // does this, or if the feature cannot be read.
-static bool needsLinkStateRequests(HBA_NAME host, HBA_NAME port)
+static bool needsChannelStateRequests(HBA_NAME host, HBA_NAME port)
 {
-    uint32_t managesLinks = 0;
-    return RRM_GetHBAFeature(host, port, FEATURE_CNA_CHANNEL_MANAGEMENT, &managesLinks) == RM_STATUS_OK &&
-           managesLinks != 1;
+    uint32_t enablesChannelsItself = 0;
+    return RRM_GetHBAFeature(host, port, FEATURE_CNA_CHANNEL_MANAGEMENT, &enablesChannelsItself) == RM_STATUS_OK &&
+           enablesChannelsItself != 1;
 }
 
 static bool hasBandwidth(const RM_CHANNEL_ENTRY& channel)
@@ -118,7 +118,7 @@ enum EnabledChannels { ALL_CHANNELS, ONLY_WITH_BANDWIDTH };
 
 // Returns a copy of the record that enables the channels that `enabled` selects, disables all other channels, and
 // changes nothing else.
-static RM_CHANNEL_PORT_INFO makeLinkStateRecord(RM_CHANNEL_PORT_INFO info, EnabledChannels enabled)
+static RM_CHANNEL_PORT_INFO makeChannelStateRecord(RM_CHANNEL_PORT_INFO info, EnabledChannels enabled)
 {
     info.parameterMask = CHANNEL_LINK_STATE;
     for (RM_CHANNEL_ENTRY& channel : info.channels)
@@ -133,12 +133,12 @@ RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHAN
         return failed;
     writeChannels(change, *info);
     // Newer agents enable and disable the channels themselves, so this request is sufficient.
-    if (!needsLinkStateRequests(host, port) || !(info->parameterMask & CHANNEL_BANDWIDTH))
+    if (!needsChannelStateRequests(host, port) || !(info->parameterMask & CHANNEL_BANDWIDTH))
         return change.send();
 
     // Older agents change the bandwidth only of enabled channels. So first enable all channels.
-    Request enable(ENABLE_LINKS, host, port);
-    if (const RM_STATUS failed = writeChannels(enable, makeLinkStateRecord(*info, ALL_CHANNELS)).status())
+    Request enable(ENABLE_CHANNELS, host, port);
+    if (const RM_STATUS failed = writeChannels(enable, makeChannelStateRecord(*info, ALL_CHANNELS)).status())
         return failed;
     // The status of this request is not needed: if a channel is still disabled, the agent refuses the change of the
     // bandwidths, and this function returns the status of that request.
@@ -147,8 +147,8 @@ RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHAN
         return change.send();
 
     // After the change of the bandwidths, disable the channels without bandwidth again.
-    Request disable(DISABLE_LINKS, host, port);
-    if (const RM_STATUS failed = writeChannels(disable, makeLinkStateRecord(*info, ONLY_WITH_BANDWIDTH)).status())
+    Request disable(DISABLE_CHANNELS, host, port);
+    if (const RM_STATUS failed = writeChannels(disable, makeChannelStateRecord(*info, ONLY_WITH_BANDWIDTH)).status())
         return failed;
     change.send();
     disable.send();

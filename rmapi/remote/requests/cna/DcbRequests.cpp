@@ -157,7 +157,8 @@ RM_STATUS RRM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv
 
 // ---- All DCB settings in one record
 
-// Reads all DCB settings except those for congestion notification.
+// Reads all DCB settings except those for congestion notification. Before the call, params->defaults says which: with
+// 0, the agent sends the present settings, and with 1, it recommends settings for the protocols of the port.
 RM_STATUS RRM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* params)
 {
     constexpr uint32_t DEFAULTS = 20;                         // offset in the payload

@@ -280,6 +280,7 @@ static RM_STATUS readTargetPage(Request& request, uint32_t capacity, _RM_ISCSI_T
         return request.status();
     appendTargets(reinterpret_cast<const _RM_ISCSI_TARGET*>(targets), copied, list);
     list->value = page.value;
+    // An empty page ends the list, even if it announces more pages. Otherwise, readAllPages() could loop forever.
     moreFollow = page.announcesMore && copied > 0;
     return RM_STATUS_OK;
 }
@@ -287,6 +288,7 @@ static RM_STATUS readTargetPage(Request& request, uint32_t capacity, _RM_ISCSI_T
 RM_STATUS RRM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
+    // Most functions for iSCSI return this status if the host has no agent. It does not concern a MAC address.
     if (host.wwn[0] != HOST_OUT_OF_BAND)
         return RM_STATUS_ERROR_ILLEGAL_MAC;
     if (!list)

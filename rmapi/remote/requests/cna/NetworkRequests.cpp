@@ -162,7 +162,8 @@ RM_STATUS RRM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
 // At this offset in its payload, the reply contains the largest number of entries that the table can have.
 constexpr uint32_t MAX_ENTRIES = 12;
 
-// Reads the ARP table or the routing table.
+// Reads the ARP table or the routing table. table->max_entries receives the largest number of entries that the port
+// supports.
 template <typename Table, typename Convert>
 static RM_STATUS readNetworkTable(Request& request, Table* table, Convert convert)
 {
@@ -170,8 +171,10 @@ static RM_STATUS readNetworkTable(Request& request, Table* table, Convert conver
         return failed;
     constexpr uint32_t CAPACITY = RECORD_AFTER_PORT;  // the request contains the capacity in place of a record
     request.writeWord(CAPACITY, table->num_entries);
-    readIscsiList(request, {.count = 8, .entries = 16, .neededCount = 8}, table, MAX_ENTRIES, &table->max_entries,
-                  convert);
+    // If the caller's table is too small, the reply contains the needed capacity in place of the number of entries.
+    constexpr uint32_t COUNT = 8, ENTRIES = 16;  // offsets in the payload of the reply
+    constexpr ListOffsets OFFSETS = {.count = COUNT, .entries = ENTRIES, .neededCount = COUNT};
+    readIscsiList(request, OFFSETS, table, MAX_ENTRIES, &table->max_entries, convert);
     // This trace line has always contained the same name, also for the routing table.
     if (request.hasReply() && request.exchange().isAccepted())
         trace(TRACE_DETAIL, "\nRRM_Ini_GetARPTable: num_entries=%d", table->num_entries);

@@ -129,7 +129,8 @@ RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTE
     Request first(SET_CONFIG, host, port);
     if (const RM_STATUS failed = first.failUnless(config).status())
         return failed;
-    // This function writes a whole request. Only the record in network byte order is needed here.
+    // prep_CTRequest_SetAdaptrPortConfig() writes a whole request into `prepared`. Use only the record in this request,
+    // which is in network byte order.
     std::vector<uint8_t> prepared(SET_CONFIG.size);
     prep_CTRequest_SetAdaptrPortConfig(host, port, reinterpret_cast<CT_Req*>(prepared.data()), nullptr, config);
     const uint8_t* record = prepared.data() + CT_GS4_HEADER_SIZE + RECORD;
@@ -229,7 +230,7 @@ RM_STATUS RRM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTO
     return request.writeWord(PROFILE_ID, profileId).send();
 }
 
-// Copies data whose format only agents know.
+// Reads data whose format only agents know. `info` must have space for PROTOCOL_INFO_SIZE bytes.
 RM_STATUS RRM_GetProtocolInfo(HBA_NAME host, HBA_NAME port, void* info)
 {
     constexpr uint32_t INFO = 8;  // offset in the payload

@@ -181,12 +181,10 @@ static RM_STATUS copyRemoteFileInPieces(HBA_NAME host, HBA_NAME port, const char
         const bool isRejected = request.hasReply() && !request.exchange().isAccepted();
         if (received > 0 && isRejected) {
             ++rejections;
-            if (rejections < MAX_REJECTIONS) {
-                traceIfFailed(request.status(), PIECE.traceName);
-                continue;
-            }
-            // After the last allowed rejection, the steps below do nothing: the request has failed, so fetchBytes()
-            // returns null, and this function returns the error.
+            if (rejections == MAX_REJECTIONS)
+                return request.status();
+            traceIfFailed(request.status(), PIECE.traceName);
+            continue;
         }
         if (received == 0)
             size = sizes[OF_FILE];

@@ -86,7 +86,9 @@ RM_STATUS RRM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, cons
     return Request(SET_MODULE, host, port).writeRecord(MODULE, module, swap_BC_EventLogConfigDataModule).send();
 }
 
-// Sets which messages the modules of the firmware write to their log.
+// Sets which messages the firmware of a converged adapter writes to its log. The firmware can write the log to four
+// destinations: a serial interface (UART), RAM, NVRAM and a TFTP server. The last four parameters are flags: 1 sets the
+// level for this destination, and 0 does not change it.
 RM_STATUS RRM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                         uint32_t nvram, uint32_t tftp)
 {

@@ -99,9 +99,12 @@ void failUnlessSecretsFit(Request& request, const uint8_t* password)
                            RM_STATUS_ERROR_BAD_DATA);
 }
 
-// Sends a request with one or two records. If the command reads data, the function copies the record of the reply into
-// `first`. So for such a command, `first` must point to a writable record. The parameter is const only because the
-// callers of all other commands pass const records.
+// Sends a DH-CHAP command to the agent. `first` and `second` are the records that this command needs, for example
+// settings and a secret (see the constants of the type Command).
+//
+// If the command reads data, the function copies the record of the reply into `first`. So for such a command, `first`
+// must point to a writable record. The parameter is const only because the callers of all other commands pass const
+// records.
 RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const Command& command, const void* first,
                                const void* second)
 {
@@ -109,6 +112,7 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
     if (const RM_STATUS failed = request.failUnless(first, RM_STATUS_ERROR).status())
         return failed;
     void* const output = const_cast<void*>(first);
+    // Only LIST_ENTITIES sends and receives a list. The records of all other commands have a fixed size.
     const bool readsList = command.opcode == LIST_ENTITIES.opcode;
     auto* const list = readsList ? static_cast<_RM_DHCHAP_ENTITY_LIST*>(output) : nullptr;
     if (list)

@@ -20,7 +20,8 @@ constexpr RequestFormat SET_PRIORITY = {LUNS, 0x1EB, 156, CT_REPLY_SIZE, {20, NO
 
 // ---- Masks
 
-// Lists the LUNs of a target, and which of them are masked. `selector` is the list of masks to read, 0 or 1.
+// Lists the LUNs of a target, and which of them are masked. A remote host keeps two lists of masks, and decides itself
+// how it uses them. `selector` is 0 for the first list, and 1 for the second one (see RmLuns.h).
 RM_STATUS RRM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list)
 {
     constexpr uint32_t SELECTOR = 4, TARGET = 24, LIST = 8;  // offsets in the payload
@@ -56,7 +57,8 @@ RM_STATUS RRM_SetLunMask(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t
         .send();
 }
 
-// Reads whether the LUNs behind a port are unmasked. `selector` is the list of masks to read, 0 or 1.
+// Reads whether the LUNs behind a port are masked. *unmasked receives 0 if they are, and otherwise another number.
+// `selector` is 0 for the first list of masks, and 1 for the second one (see RmLuns.h).
 RM_STATUS RRM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t selector, int32_t* unmasked)
 {
     return Request(PORT_UNMASKED, host, port).writeWord(FIRST_FIELD, selector).readWord(FIRST_FIELD, unmasked);

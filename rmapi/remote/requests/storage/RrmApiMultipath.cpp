@@ -106,6 +106,7 @@ static uint32_t getSizeOfControlType(uint32_t type)
 }
 
 // Returns the size of the caller's record. It depends on the type of the record, and can be smaller than the struct.
+// The type is the first word of the record. loadLe() also reads this word if the record is not aligned.
 static size_t getRouteControlSize(const mplRouteControl* control)
 {
     return control ? getSizeOfControlType(loadLe<uint32_t>(control)) : 0;
@@ -282,6 +283,9 @@ RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enable
     return request.status();
 }
 
+// Finds the name that udev has given to a SCSI device of the remote host. `device` is the SCSI address of the device,
+// for example "2:0:3:1". `udevName` receives the name, for example a path in /dev/disk/by-id.
+//
 // Texts are also sent as 32-bit words, like all data of the multipath driver (see MultipathRequest.h).
 RM_STATUS RRM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device, char* udevName)
 {
@@ -332,7 +336,7 @@ RM_STATUS RRM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* pa
     return request.status();
 }
 
-// Changes the two heartbeat parameters of the multipath driver.
+// Changes the two heartbeat parameters of the multipath driver: "hbeat-interval" (`first`) and "hbeat-fail" (`second`).
 RM_STATUS RRM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first, uint32_t second)
 {
     if (first > UINT8_MAX || second > UINT8_MAX) {

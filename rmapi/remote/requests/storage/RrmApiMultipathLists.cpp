@@ -75,7 +75,8 @@ constexpr uint32_t CHUNK_OFFSET = 4, CHUNK_DATA = 8;  // offsets in the payload
 constexpr MultipathFormat makeFormatForListInChunks(const char* name, uint16_t opcode, uint32_t size)
 {
     MultipathFormat format = makeFormatWithMaxReply(name, opcode, size, CT_REPLY_SIZE, QUICK);
-    format.request.style.traceFormats.badLength = nullptr;  // readListChunk() writes a more detailed trace line instead
+    // requestListChunk() writes a more detailed trace line instead.
+    format.request.style.traceFormats.badLength = nullptr;
     return format;
 }
 
@@ -92,13 +93,14 @@ MultipathFormat makeFormatWithReplyCapacity(MultipathFormat format, uint32_t off
     return format;
 }
 
-RM_STATUS readListChunk(MultipathRequest& request, const MultipathFormat& format, uint64_t offset)
+// Requests the chunk that begins at this offset of the list, and checks the length of the reply. The caller then reads
+// the chunk from the reply.
+RM_STATUS requestListChunk(MultipathRequest& request, const MultipathFormat& format, uint64_t offset)
 {
     request.writeWord(CHUNK_OFFSET, uint32_t(offset));
     if (const RM_STATUS failed = request.send())
         return failed;
-    // This call does not send the request again, but only checks the length of the reply.
-    if (const RM_STATUS failed = request.sendAndCheckLength()) {
+    if (const RM_STATUS failed = request.checkReplyLength()) {
         trace(TRACE_MULTIPATH, "\n%s: error: bad response size actual =%08x; size expect =%08x",
               format.request.traceName, request.exchange().replyLength(), format.maxReplyLength);
         return failed;
@@ -120,7 +122,7 @@ RM_STATUS readFurtherListChunks(const MultipathFormat& chunks, const HBA_NAME& h
     while (received < total) {
         const MultipathFormat format = makeFormatWithReplyCapacity(chunks, CHUNK_DATA, total - received);
         MultipathRequest request(format, host, port);
-        if (const RM_STATUS failed = readListChunk(request, format, received))
+        if (const RM_STATUS failed = requestListChunk(request, format, received))
             return failed;
         const size_t size = hasRequestedChunk(request, received)
                                 ? list.copyWords(request.readReplyPayloadFrom(CHUNK_DATA), received)
@@ -132,20 +134,22 @@ RM_STATUS readFurtherListChunks(const MultipathFormat& chunks, const HBA_NAME& h
     return received == total ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
 }
 
-// Reads a whole list. If the caller's list is too small, the driver rejects the request. rejectionHasCount says whether
-// the reply to the rejected request contains the header of the list, with the needed capacity, and the first entry.
+// Reads a whole list. If the caller's list is too small, the driver rejects the request for the first chunk with the
+// status MPL_BUFFER_TOO_SMALL. For lists of paths, this reply also contains the header of the list, with the needed
+// capacity, and the first entry. For these lists, rejectionHasHeader is true.
 RM_STATUS readListInChunks(const MultipathFormat& chunks, const HBA_NAME& host, const HBA_NAME& port, CallersList list,
-                           bool rejectionHasCount)
+                           bool rejectionHasHeader)
 {
     const MultipathFormat format =
         makeFormatWithReplyCapacity(chunks, CHUNK_DATA, list.getWireSizeForEntries(list.capacity()));
     MultipathRequest request(format, host, port);
     // The header of the caller's list says what to read, for example the paths of which route.
     list.writeHeaderAndFirstEntry(request, CHUNK_DATA);
-    const RM_STATUS failed = readListChunk(request, format, 0);
+    const RM_STATUS failed = requestListChunk(request, format, 0);
     const ByteReader data = request.readReplyPayloadFrom(CHUNK_DATA);
     const bool hasHeader = data.remaining() >= list.getSizeForEntries(0);
-    if (failed == MPL_BUFFER_TOO_SMALL && rejectionHasCount && hasHeader) {
+    // The caller's list is too small, but receives the needed capacity.
+    if (failed == MPL_BUFFER_TOO_SMALL && rejectionHasHeader && hasHeader) {
         const auto sizeWithFirstEntry = size_t(list.getSizeForEntries(1));
         list.copyWords(data, 0, sizeWithFirstEntry);
     }
@@ -168,8 +172,8 @@ RM_STATUS remoteMpGetPathList(const HBA_NAME& host, const HBA_NAME& port, _RM_MP
         return RM_STATUS_ERROR_INVALID_ARG;
     MultipathFormat format = PATHS;
     format.request.opcode = opcode;
-    constexpr bool REJECTION_HAS_COUNT = true;
-    return readListInChunks(format, host, port, {*list, &_RM_MPL_PATH_LIST::pathCount}, REJECTION_HAS_COUNT);
+    constexpr bool REJECTION_HAS_HEADER = true;
+    return readListInChunks(format, host, port, {*list, &_RM_MPL_PATH_LIST::pathCount}, REJECTION_HAS_HEADER);
 }
 
 enum : uint16_t {
@@ -187,8 +191,8 @@ RM_STATUS RRM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* 
 {
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
-    constexpr bool REJECTION_HAS_COUNT = false;
-    return readListInChunks(ROUTES, host, port, {*list, &_RM_MPL_ROUTE_LIST::routeCount}, REJECTION_HAS_COUNT);
+    constexpr bool REJECTION_HAS_HEADER = false;
+    return readListInChunks(ROUTES, host, port, {*list, &_RM_MPL_ROUTE_LIST::routeCount}, REJECTION_HAS_HEADER);
 }
 
 // Lists the paths of a route. The field list->routeId selects the route.
@@ -225,14 +229,15 @@ static RM_STATUS readListInOneReply(const MultipathFormat& format, const HBA_NAM
     MultipathRequest request(format, host, port);
     // The header contains the capacity of the list. Agents expect an entry after the header.
     list.writeHeaderAndFirstEntry(request, LIST);
-    const RM_STATUS failed = request.sendAndReadStatus();
+    const RM_STATUS failed = request.sendAndCheckLength();
     return failed ? failed : list.copyWholeList(request.readReplyPayloadFrom(LIST));
 }
 
 // Lists the routes that are free. Only the documentation of the multipath driver says when a route is free.
 RM_STATUS RRM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list)
 {
-    // The numbers are the opcode and the size of the request.
+    // The numbers are the opcode and the size of the request. CT_REPLY_SIZE is the limit for any reply. Below,
+    // makeFormatWithReplyCapacity() reduces this limit to the size of the caller's list.
     constexpr MultipathFormat FREE_ROUTES =
         makeFormatWithMaxReply("RRM_MpGetFreeRouteList", 0x192, 264, CT_REPLY_SIZE, QUICK);
     if (!list)
@@ -259,6 +264,8 @@ RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* li
     constexpr uint32_t REQUEST_SIZE = 196;
     MultipathFormat format =
         makeFormatWithMaxReply("RRM_mplGetPortList", OPCODE, REQUEST_SIZE, uint32_t(capacity), SLOW);
+    // The buffer for the reply has only the size of the caller's list. But the reply may be longer: if the remote host
+    // has more ports, copyWholeList() copies as many as fit.
     format.minReplyLength = MIN_REPLY_LENGTH;
     format.maxReplyLength = MAX_REPLY_LENGTH;
     return readListInOneReply(format, host, port, ports);
@@ -282,7 +289,7 @@ RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONT
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: malloc.\n");
     if (const RM_STATUS failed = request.failUnless(types).writeWord(LIST, MPL_MAX_CONTROL_TYPES).status())
         return failed;
-    const RM_STATUS failed = request.sendAndReadStatus();
+    const RM_STATUS failed = request.sendAndCheckLength();
     if (!request.hasReply()) {
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: bad response");
         return RM_STATUS_ERROR_BAD_DATA;

@@ -9,9 +9,9 @@
 
 // ---- The mapping of LUNs to devices
 
-// Returns the status of a reply. The caller receives only the three error codes of the agent that concern the port
-// itself. For all other codes, the function returns RM_STATUS_ERROR.
-static RM_STATUS checkMappingReply(const CtExchange& exchange)
+// Returns the status of the reply to RRM_GetFcpTargetMapping(). The caller receives only the three error codes of the
+// agent that concern the port itself. For all other codes, the function returns RM_STATUS_ERROR.
+static RM_STATUS checkTargetMappingReply(const CtExchange& exchange)
 {
     const RM_STATUS status = exchange.vendorByte();
     const bool isExpected = status == RM_STATUS_ERROR_WWN_FORMAT || status == RM_STATUS_ERROR_TARGET_MODE ||
@@ -19,15 +19,16 @@ static RM_STATUS checkMappingReply(const CtExchange& exchange)
     return isExpected ? exchange.checkAccepted(status) : rule::checkAccepted(exchange);
 }
 
-constexpr PagedListFormat MAPPING = {
-    .opcode = 0x161, .countRule = checkMappingReply, .brokenEntryText = "\nSwapGftmData: Bad Buffer Length. Aborting"};
+constexpr PagedListFormat TARGET_MAPPING = {.opcode = 0x161,
+                                            .countRule = checkTargetMappingReply,
+                                            .brokenEntryText = "\nSwapGftmData: Bad Buffer Length. Aborting"};
 
 RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapping* mapping)
 {
     if (!mapping)
         return RM_STATUS_ERROR_NULL_BUFFER;
     // SwapRcvdGftmData() converts the entries. "Gftm" stands for "get FCP target mapping".
-    return readPagedList(MAPPING, {host, port}, mapping, SwapRcvdGftmData);
+    return readPagedList(TARGET_MAPPING, {host, port}, mapping, SwapRcvdGftmData);
 }
 
 // ---- SCSI commands
@@ -63,16 +64,18 @@ struct Command {
     RequestFormat format;
     ScsiData data;
     uint32_t minResponseSize;
-    RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL;  // returned if the data do not fit into the buffer
-    // What happens if sense data do not fit into the buffer: true means that they are shortened, and false means that
-    // the command fails.
-    bool truncatesSense = true;
+    // If the data do not fit into the caller's buffer, this library copies only their beginning, and returns this
+    // status.
+    RM_STATUS statusIfDataCut = RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    // If sense data do not fit into their buffer, true means that their beginning is copied, and that the status is
+    // RM_STATUS_ERROR_BUFFER_TOO_SMALL. False means that nothing is copied, and that the status is RM_STATUS_ERROR.
+    bool maySenseBeCut = true;
 };
 
 constexpr RequestStyle ANY = {.rule = checkScsiReply}, STRICT = {.rule = checkScsiReplyStrictly};
 constexpr uint32_t SHORT_REPLY = CT_GS3_REPLY_DATA + 255;
 
-// REPORT_LUNS has the truncatedStatus RM_STATUS_OK: the command succeeds even if the list of LUNs does not fit into the
+// REPORT_LUNS has the statusIfDataCut RM_STATUS_OK: the command succeeds even if the list of LUNs does not fit into the
 // buffer. The list begins with its whole length, so the caller can see that entries are missing.
 constexpr Command REPORT_LUNS = {{ANY, 0x162, 136}, ScsiData::LunList, SCSI_LUN_LIST_LENGTH_SIZE, RM_STATUS_OK, false};
 constexpr Command INQUIRY = {{STRICT, 0x163, 144, SHORT_REPLY, {16, 24}}, ScsiData::Inquiry, SCSI_INQUIRY_SIZE};
@@ -102,6 +105,8 @@ ReceivedScsiData getReceivedScsiData(const Request& request)
     return {data.take(arrived), arrived, request.exchange().replyLength() - CT_GS3_REPLY_DATA};
 }
 
+// Sends a SCSI command through the agent. If the command succeeds, copies the data to `response`. If the target reports
+// a check condition, copies the sense data to `sense`.
 RM_STATUS sendScsiCommand(const Command& command, const Destination& to, const ScsiBuffer& response,
                           const ScsiBuffer& sense, const char* callerName = __builtin_FUNCTION())
 {
@@ -123,9 +128,9 @@ RM_STATUS sendScsiCommand(const Command& command, const Destination& to, const S
         return status;
     const ReceivedScsiData received = getReceivedScsiData(request);
     if (status == RM_STATUS_OK)
-        return copyScsiData(command.data, received, response, status, command.truncatedStatus);
+        return copyScsiData(command.data, received, response, status, command.statusIfDataCut);
     // The reply contains sense data.
-    return command.truncatesSense || received.length <= sense.size
+    return command.maySenseBeCut || received.length <= sense.size
                ? copyScsiData(ScsiData::Sense, received, sense, status)
                : RM_STATUS_ERROR;
 }

@@ -67,6 +67,7 @@ protected:
                                                   .payload = formatWord(0) + block}));
     }
 
+    // The remote host has this address, and no adapters (the scenario "none").
     sim::TestAgent agent{"rrm-attributes=10.41.0.2", "", "none"};
 };
 
@@ -95,6 +96,7 @@ TEST_F(RemoteAttributes, CopiesABlockOnlyIfItFitsIntoTheBuffer)
          .status = RM_STATUS_OK,
          .size = BLOCK_SIZE,
          .content = COPIED},
+        // The library replaces the wrong count with the number of entries that it has found.
         {.scenario = "a block with one entry that reports nine entries",
          .block = "00000009 0201 0004 61626300",
          .bufferSize = BLOCK_SIZE,
@@ -189,8 +191,12 @@ TEST_F(RemoteAttributes, CopiesAttributesOfAnOverheatedAdapter)
 TEST_F(RemoteAttributes, ReturnsTheStatusOfARefusal)
 {
     // Most refusals contain two statuses: one in the explanation, and one in the vendor byte. Functions for attributes
-    // return the first, and functions for statistics the second. RRM_GetServerAttributes() is an exception: it always
-    // returns the general error.
+    // return the first one, whatever the reason of the refusal. Functions for statistics return the second one, but
+    // only if the reason is REASON_VENDOR. With any other reason, the vendor byte is not a status, and they return the
+    // general error.
+    //
+    // There are two exceptions. RRM_GetServerAttributes() always returns the general error. And if the agent does not
+    // support the request, RRM_GetDiscoveryAttributes() returns RM_STATUS_ERROR_NOT_SUPPORTED.
     constexpr RM_STATUS EXPLANATION = RM_STATUS_ERROR_WWN_FORMAT, VENDOR_BYTE = RM_STATUS_ERROR_ILLEGAL_INDEX;
     constexpr RM_STATUS ERROR = RM_STATUS_ERROR, NOT_SUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED;
     const struct {

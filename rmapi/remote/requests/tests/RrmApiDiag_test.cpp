@@ -34,6 +34,7 @@ protected:
                portAndHost + formatFlag(start.isEndless) + formatTextField(start.pattern, 8);
     }
 
+    // The remote host has this address, and no adapters (the scenario "none").
     sim::TestAgent agent{"rrm-diag=10.71.0.2", "", "none"};
     const HBA_NAME host = agent.host();
     const std::string portAndHost = formatHex(PORT) + formatHex(host);
@@ -59,6 +60,7 @@ TEST_F(DiagRequests, SendsRequestsInTheAgreedFormat)
     constexpr uint32_t SELF_TEST = 1, LOOPBACK = 2, PCI_LOOPBACK = 3, ECHO_TEST = 4, INTERNAL_LOOPBACK = 5,
                        PCI_LOOPBACK_WITH_PATTERN = 6, ECHO_WITH_PATTERN = 7, MAC_LOOPBACK = 9, EXTERNAL_LOOPBACK = 11,
                        CABLE_TEST = 13, DPORT_TEST = 15, TRACE_ROUTE = 16;
+    constexpr size_t UNUSED_AFTER_NVP = 252;
     const std::string sentHandle = formatWord(HANDLE);
     uint32_t handle = UNCHANGED;
     RM_PCI_REGISTERS registers;
@@ -138,8 +140,10 @@ TEST_F(DiagRequests, SendsRequestsInTheAgreedFormat)
         {"cancel", [&] { return RRM_DiagCancelDiagnostic(host, PORT, HANDLE); }, opcodes::CANCEL_TEST,
          sentHandle + portAndHost},
 
+        // NVP is the speed of signals in the cable, in percent of the speed of light. The request ends with unused
+        // bytes.
         {"speed in the cable", [&] { return RRM_DiagSetNVP(host, PORT, 70); }, SET_NVP,
-         formatWord(70) + portAndHost + formatZeros(252)},
+         formatWord(70) + portAndHost + formatZeros(UNUSED_AFTER_NVP)},
         {"registers", [&] { return RRM_DiagReadPCIRegisters(host, PORT, &registers); }, opcodes::PCI_REGISTERS,
          formatWord(0) + formatWord(sizeof registers) + portAndHost},
         {"load list", [&] { return RRM_DiagGetLoadListParams(host, PORT, &list); }, opcodes::FLASH_PROGRAMS,
@@ -326,7 +330,8 @@ TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
 {
     // The library finds the type of the adapter in its attributes. This must also work if the adapter is too hot. Then
     // the agent refuses the request for the attributes, but also sends the attributes: their number, and then the tag,
-    // the length and the value of each attribute.
+    // the length and the value of each attribute. DiagVersion must be at least 2, because older agents do not send all
+    // registers.
     const std::string diagVersion = "0220 0004 00000002", deviceId = "020e 0004 0000f100";
     agent.sendOrder(formatReplyOrder(opcodes::ADAPTER_ATTRIBUTES,
                                      {.isAccepted = false,

@@ -16,7 +16,8 @@ protected:
         return RM_GetHBAFeature(agent.host(), FC_PORT, tag, &value);
     }
 
-    sim::TestAgent agent{"names=10.36.0.2"};  // on a remote host with this network and address
+    // The remote host is in the simulated network "names", like the host of this test, and has the address 10.36.0.2.
+    sim::TestAgent agent{"names=10.36.0.2"};
 };
 
 }  // namespace

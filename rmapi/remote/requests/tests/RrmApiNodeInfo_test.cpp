@@ -22,7 +22,8 @@ constexpr size_t ENTRY_SIZE = 568, ENTRY_NAME = 284;  // the size of an entry, a
 using NodeCall = std::function<RM_STATUS(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)>;
 const NodeCall READ_NODES = RRM_GetAllNodeInfo;
 const NodeCall READ_NODES_V2 = [](HBA_NAME host, HBA_NAME port, RM_NodeInfo* list) {
-    constexpr int TARGET_KIND = 0x103;  // only the last byte is sent
+    // Only the lowest byte of this number must be sent. So the number has a second byte, and agents must receive 3.
+    constexpr int TARGET_KIND = 0x103;
     return RRM_GetAllNodeInfoV2(host, port, TARGET_KIND, list);
 };
 
@@ -60,6 +61,8 @@ private:
 
 class RemoteNodes : public CtTest {
 protected:
+    static constexpr uint32_t NO_TRACE_FLAGS = 0;  // for captureLog(): no trace lines
+
     // Returns an order for the test agent: it replies to requests for targets with these entries, which follow four
     // words.
     static std::string formatPageOrder(const std::string& entries)
@@ -170,7 +173,8 @@ TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
         agent.replyNormally();
         agent.sendOrder(row.order);
         NodeList list(45);
-        const std::string log = captureLog(0, [&] { EXPECT_EQ(READ_NODES_V2(host, portName, list), row.status); });
+        const std::string log =
+            captureLog(NO_TRACE_FLAGS, [&] { EXPECT_EQ(READ_NODES_V2(host, portName, list), row.status); });
         EXPECT_EQ(list.countPorts(), row.ports);
         if (row.log.empty())
             EXPECT_EQ(log, "");
@@ -211,6 +215,7 @@ TEST_F(RemoteNodes, ReturnsWhyTheCountCouldNotBeRead)
         {"unknown command",
          formatRefuseOrder(opcodes::TARGETS, {.reason = REASON_UNKNOWN_COMMAND, .explanation = UNUSED_EXPLANATION}),
          RM_STATUS_ERROR_NOT_SUPPORTED, ""},
+        // The count is the fifth word of the payload, but this payload has only four words.
         {"reply without the count", formatAcceptOrder(opcodes::TARGETS, formatZeros(16)), RM_STATUS_ERROR_BAD_DATA,
          "initreq - returned data length 0 (0x0) > request length 9216 for host 10.46.0.2"},
         {"reply that is too long", formatAcceptOrder(opcodes::TARGETS, formatZeros(9200)), RM_STATUS_ERROR_BAD_DATA,
@@ -221,7 +226,8 @@ TEST_F(RemoteNodes, ReturnsWhyTheCountCouldNotBeRead)
         agent.sendOrder(row.order);
         constexpr uint32_t CAPACITY = 3;
         NodeList list(CAPACITY);
-        const std::string log = captureLog(0, [&] { EXPECT_EQ(RRM_GetAllNodeInfo(host, portName, list), row.status); });
+        const std::string log =
+            captureLog(NO_TRACE_FLAGS, [&] { EXPECT_EQ(RRM_GetAllNodeInfo(host, portName, list), row.status); });
         EXPECT_THAT(log, HasSubstr(row.log));
         EXPECT_EQ(list->NumberOfEntries, CAPACITY) << "the caller's number must not change";
     }
@@ -245,8 +251,9 @@ TEST_F(RemoteNodes, SendsRequestsInTheAgreedFormat)
     EXPECT_EQ(formatPayload(0), PAYLOAD_MARK + readCount + none + none + port + address);
     EXPECT_EQ(formatPayload(2), PAYLOAD_MARK + readPage + secondPage + none + port + address);
 
-    // The second version. A request for a page also contains the kind of the targets. Requests of this version end
-    // within the address of the host, so they contain only the first half of the address.
+    // The second version. Its request for the count is one word longer than that of the first version. Its request for
+    // a page also contains the kind of the targets, and ends within the address of the host: only the first half of the
+    // address is sent.
     const std::string targetKind = formatWord(3), halfAddress = address.substr(0, address.size() / 2);
     EXPECT_EQ(formatPayload(4), PAYLOAD_MARK + readCount + none + none + none + port + address);
     EXPECT_EQ(formatPayload(6), PAYLOAD_MARK + readPage + secondPage + targetKind + none + port + halfAddress);

@@ -12,7 +12,8 @@ namespace {
 constexpr char GLOBAL_DRIVER_PARAMETERS[] = "108";  // opcode of the request for the settings of all ports
 constexpr size_t DRIVER_PARAMETER_SIZE = 132;       // in bytes
 
-// These functions return a parameter as agents send it, in hexadecimal. The values of its fields are arbitrary.
+// formatDriverParameter() and formatFirmwareParameter() return a parameter as agents send it, in hexadecimal. The tests
+// below expect the same values of its fields after the conversion. "help" is the text that explains the parameter.
 std::string formatDriverParameter(const std::string& name, const std::string& value = "00000011")
 {
     const std::string low = "00000001", high = "000000ff", defaultValue = "0000001e", flags = "0005",
@@ -48,6 +49,7 @@ protected:
         return formatHex(request.substr(CT_GS3_HEADER_SIZE));
     }
 
+    // The remote host has this address, and no adapters (the scenario "none").
     sim::TestAgent agent{"rrm-params=10.44.0.2", "", "none"};
     const HBA_NAME host = agent.host();
     const std::string portAndHost = formatHex(PORT) + formatHex(host);
@@ -175,16 +177,16 @@ TEST_F(RemoteParams, SetsParametersByNameAndValue)
     EXPECT_EQ(RRM_SetFwParam(host, PORT, &param), RM_STATUS_OK);
     EXPECT_EQ(param.activation, 5u);
 
-    // Only the value is sent as a big-endian number.
+    // Only the value is sent as a big-endian number. The request ends with 128 unused bytes.
     const std::string numbers = formatHex(parseHex("01000000 02000000 03000000 00000009 08070605 0d0c0b0a"));
     EXPECT_EQ(formatPayload(agent.receivedRequests().back()), PAYLOAD_MARK + portAndHost +
                                                                   formatTextField("CGN-BS", 24) + numbers +
                                                                   formatTextField("help", 80) + formatZeros(128));
 }
 
-TEST_F(RemoteParams, ReturnsWhyAFirmwareParameterWasNotSet)
+TEST_F(RemoteParams, ReportsFailuresOfFirmwareParametersAndStatistics)
 {
-    // Each row contains the reply of the agent, and the expected status and activation.
+    // Set a firmware parameter. Each row contains the reply of the agent, and the expected status and activation.
     constexpr uint32_t UNUSED_EXPLANATION = 5, UNCHANGED = 77;
     const auto formatRefusal = [](uint8_t reason, uint32_t vendorByte) {
         return formatRefuseOrder(opcodes::SET_FIRMWARE_PARAMETER,

@@ -16,6 +16,7 @@ class RemotePortControl : public CtTest {
 protected:
     static constexpr uint8_t UNCHANGED = 77;
 
+    // The remote host has this address, and no adapters (the scenario "none").
     sim::TestAgent agent{"rrm-port-control=10.43.0.2", "", "none"};
     const HBA_NAME host = agent.host();
     const std::string portAndHost = formatHex(PORT) + formatHex(host);

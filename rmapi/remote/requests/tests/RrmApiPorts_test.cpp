@@ -21,6 +21,7 @@ protected:
     }
     RM_NodeAddrList* names() { return reinterpret_cast<RM_NodeAddrList*>(m_words.data()); }
 
+    // The remote host has this address, and no adapters (the scenario "none").
     sim::TestAgent agent{"rrm-ports=10.42.0.2", "", "none"};
 
 private:

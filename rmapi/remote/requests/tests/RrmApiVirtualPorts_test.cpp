@@ -63,7 +63,7 @@ TEST_F(RemoteVirtualPorts, ListsVirtualPorts)
     EXPECT_EQ(ports[1].fcId, 0x2B2C2D01u);  // the simulated driver invents this address
 
     // The list is too small. With the order "normal", the agent sends the entries that fit. With the order "tight", it
-    // refuses the request, and sends only the needed capacity.
+    // refuses the request, and sends only the needed capacity. Then the entry of the first round must remain.
     PortList one(1);
     for (const char* mode : {"normal", "tight"}) {
         SCOPED_TRACE(mode);
@@ -71,7 +71,7 @@ TEST_F(RemoteVirtualPorts, ListsVirtualPorts)
         one.list()->count = 1;
         EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, one.list()), RM_STATUS_ERROR_MORE_DATA);
         EXPECT_EQ(one.count(), 2u);
-        EXPECT_EQ(one[0].fcId, ports[0].fcId) << "the entry must be valid";
+        EXPECT_EQ(one[0].fcId, ports[0].fcId) << "the entry must be valid, and a refusal must not change it";
     }
 
     // An unknown port, a null pointer, and a host that is not managed through an agent
@@ -124,7 +124,7 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
 {
     // Virtual ports: two words that are not used, the number of entries, and the entries. An entry has 24 bytes, whose
     // values do not matter.
-    const std::string twoPorts = "00000000 00000000 00000002", port(2 * 24, '5'), halfPort(2 * 2, '5');
+    const std::string twoPorts = "00000000 00000000 00000002", port(2 * 24, '5'), partOfPort(2 * 2, '5');
     const struct {
         const char* scenario;
         std::string payload;
@@ -136,7 +136,7 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
         {"more entries than fit", twoPorts + port + port, 1, RM_STATUS_ERROR_MORE_DATA, 2},
         {"a larger count, but only the entries that fit", twoPorts + port, 1, RM_STATUS_ERROR_MORE_DATA, 2},
         {"a list with the capacity 0", twoPorts + port + port, 0, RM_STATUS_ERROR_MORE_DATA, 2},
-        {"a reply that ends within an entry", twoPorts + port + halfPort, 2, RM_STATUS_ERROR_BAD_DATA, 2},
+        {"a reply that ends within an entry", twoPorts + port + partOfPort, 2, RM_STATUS_ERROR_BAD_DATA, 2},
         {"fewer entries than the count says", "00000000 00000000 ffffffff" + port, 2, RM_STATUS_ERROR_BAD_DATA, 2},
         {"a reply without a count", "00000000 00000000", 2, RM_STATUS_ERROR_BAD_DATA, 2},
     };
@@ -163,6 +163,7 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
         {"pages with two entries each, until the list is full", pageWithSuccessor + target + target, RM_STATUS_OK,
          CAPACITY},
         {"the last page", lastPage + target + target, RM_STATUS_OK, 2},
+        // An empty page must end the list. Otherwise, the function could request such pages forever.
         {"an empty page that announces further pages", unused + "80000000 00000000", RM_STATUS_OK, 0},
         {"an empty page that ends after its count", unused + "00000000", RM_STATUS_OK, 0},
         {"an empty page that ends after its count and announces further pages", unused + "80000000", RM_STATUS_OK, 0},
@@ -220,7 +221,7 @@ TEST_F(RemoteVirtualPorts, NeverReportsARefusalAsSuccess)
     }
 }
 
-TEST_F(RemoteVirtualPorts, ListsVirtualFunctions)
+TEST_F(RemoteVirtualPorts, ListsVirtualFunctionsAndReportsFailures)
 {
     // The port has three virtual functions, and the list has space for four.
     FunctionList functions(4);
@@ -228,7 +229,8 @@ TEST_F(RemoteVirtualPorts, ListsVirtualFunctions)
     ASSERT_EQ(functions.count(), 3u);
     EXPECT_EQ(functions[2], (HBA_NAME{{0x02, 0, 0, 0, 0, 2}}));
 
-    // The list is too small. The agent accepts the request, but refuses it after the order "tight".
+    // The list is too small. Normally, the agent accepts the request, and the library finds out that the functions do
+    // not fit. After the order "tight", the agent refuses the request with the status RM_STATUS_ERROR_MORE_DATA.
     FunctionList few(2), none(0);
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, few.list()), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(few.count(), 3u);

@@ -92,8 +92,8 @@ TEST_F(ManagedDcb, OneRecordCanChangeAllSettings)
         .ProtocolSelector = 0, .ProtocolID = FIP_PROTOCOL, .OUI = ORGANIZATION, .PriorityBitMap = 0x04};
     ASSERT_EQ(RM_CNA_SetCEE_Params(host, FUNCTION, &wanted), RM_STATUS_OK);
 
-    // Read each setting with its own function. The expected values that this test has not set are those of the
-    // simulated adapter and its link partner. The spare words of the caller's record must not change.
+    // Read each setting with its own function. The spare words of the caller's record must not change. In expectedLldp,
+    // only SystemNameTLV has been set above. The other values are those of the simulated adapter.
     constexpr uint32_t UNCHANGED = 7;
     RM_CEE_PARAMS read{.lldp = {.spare = {UNCHANGED}}};
     uint32_t words[CEE_PRIORITY_GROUP_COUNT];
@@ -114,7 +114,8 @@ TEST_F(ManagedDcb, OneRecordCanChangeAllSettings)
                                    .feature = {.nFeatureId = CEE_PFC, .bEnabled = 1, .bSync = 1}};
     EXPECT_EQ(bytesOf(read.pfcOperational), bytesOf(ofLinkPartner));
 
-    // The sum of all shares of the bandwidth must be 100.
+    // After a change with one record, the priority groups can still be changed alone. The port refuses the shares 56
+    // and 45, because the sum of all shares must be 100.
     wanted.pgAdministered.Bandwidth[0] = 56;
     EXPECT_EQ(RM_CNA_SetPGSetting(host, FUNCTION, &wanted.pgAdministered), RM_STATUS_ERROR_MAL);
     wanted.pgAdministered.Bandwidth[1] = 44;
@@ -146,14 +147,15 @@ TEST_F(ManagedDcb, ChangesCongestionNotification)
     EXPECT_EQ(RM_CNA_GetQCN_Params(host, FIRST_NIC, &read), RM_STATUS_ERROR_MAL);
 }
 
-TEST_F(ManagedDcb, ReadsForwardersAndFipParametersFromReplies)
+TEST_F(ManagedDcb, ConvertsForwardersAndFipParameters)
 {
     // The connect list: its version, the number of entries, the capacity and a spare byte, and then the entries. The
     // agent sends three entries, but only one is copied, because the caller's list has space for one.
     const std::string listHead = "01 03 03 00";
     const std::string entry = "00000018 0102 0000 2000000000000001 2000000000000002 00000000";
-    std::vector<uint32_t> oneEntry(8);
-    auto* connections = reinterpret_cast<RM_FCF_CONNECT_LIST*>(oneEntry.data());
+    constexpr size_t LIST_SIZE = sizeof(RM_FCF_CONNECT_LIST) + sizeof(RM_FCF_CONNECT_ENTRY);
+    std::vector<uint32_t> listWithOneEntry(LIST_SIZE / sizeof(uint32_t));
+    auto* connections = reinterpret_cast<RM_FCF_CONNECT_LIST*>(listWithOneEntry.data());
     agent.sendOrder(formatAcceptOrder(opcodes::FCOE_FORWARDERS, PAYLOAD_MARK + listHead + entry + entry + entry));
     ASSERT_EQ(RM_CNA_FCOE_GetFCFConnectList(host, FCOE_FUNCTION, connections), RM_STATUS_OK);
     EXPECT_EQ(connections->numberOfEntries, 1);

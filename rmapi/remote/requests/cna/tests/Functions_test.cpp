@@ -68,7 +68,8 @@ TEST_F(ConvergedFunctions, EachFunctionHasItsOwnAttributes)
 
 TEST_F(ConvergedFunctions, EachFunctionHasItsOwnFeatures)
 {
-    // This test checks only the features that differ between the functions.
+    // This test checks only the features that differ between the functions. The expected features are those of the
+    // simulated adapters (converged.tree).
     constexpr int FEATURE_449 = 449;  // has no name
     constexpr int CHECKED_FEATURES[] = {FEATURE_VPORT,
                                         FEATURE_STATISTICS,

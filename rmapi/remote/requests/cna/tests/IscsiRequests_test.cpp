@@ -82,6 +82,7 @@ TEST_F(RemoteIscsi, ChecksTheCountsOfAReply)
         {"one target", formatPage(1, false, 1) + target, RM_STATUS_OK, 1},
         {"two targets, of which one is missing", formatPage(2, false, 2) + target, RM_STATUS_ERROR_BAD_DATA, 0},
         {"an incomplete head", PAYLOAD_MARK + formatWord(1) + formatWord(0), RM_STATUS_ERROR_BAD_DATA, 0},
+        // An empty page must end the list. Otherwise, the function could request such pages forever.
         {"an empty page that announces more pages", formatPage(2, true, 0), RM_STATUS_OK, 0},
         // The number of all targets is wrong. If it were 3, the list would be rejected as too small.
         {"a page of three targets that reports a total of one", formatPage(1, false, 3) + target + target + target,

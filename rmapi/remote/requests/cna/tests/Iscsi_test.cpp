@@ -82,10 +82,10 @@ protected:
 
 }  // namespace
 
-TEST_F(ManagedIscsi, FindsATargetLogsInAndRemovesTheTarget)
+TEST_F(ManagedIscsi, ManagesATargetFromItsDiscoveryToItsRemoval)
 {
-    // This test case follows a target from its discovery to its removal. The expected numbers and names that the test
-    // does not set are those of the simulated adapter.
+    // This test case follows the target "Vault": a port of the remote host finds the target, logs in, logs out, and
+    // removes the target. All expected values that the test does not set are fixed values of the simulated adapter.
 
     // Change the names and the login options of the initiator. Its default name contains the MAC address of the port,
     // and cannot be changed.
@@ -120,7 +120,8 @@ TEST_F(ManagedIscsi, FindsATargetLogsInAndRemovesTheTarget)
     EXPECT_THAT(readTargets(), ElementsAre("Database+", "Archive"));
     EXPECT_THAT(discoverTargets(), ElementsAre("Database+", "Archive", "Vault"));
 
-    // Log in to this target, and read the properties of the session.
+    // Log in to this target, and read the properties of the session. The name of the initiator, the authentication and
+    // DataDigest are those that were set above. All other properties are fixed values of the simulated adapter.
     ASSERT_EQ(logIn(VAULT_TARGET), RM_STATUS_OK);
     EXPECT_THAT(readTargets(), ElementsAre("Database+", "Archive", "Vault+"));
     const _RM_ISCSI_SESSION_ID session = readSingleSession(VAULT_TARGET);
@@ -157,6 +158,8 @@ TEST_F(ManagedIscsi, FindsATargetLogsInAndRemovesTheTarget)
     EXPECT_THAT(discoverTargets(), ElementsAre("Database+", "Archive"));
     EXPECT_THAT(readAddresses(RM_iSCSI_GetSendTargetPortals), ElementsAre("192.168.20.50 3260"));
 
+    // The statistics of the port must include the login and the logout above. Without them, the numbers would be 21 and
+    // 90. Only the session with the target "Database" remains.
     _RM_ISCSI_PORT_STATISTICS statistics{};
     ASSERT_EQ(RM_iSCSI_GetPortStatistics(host, FUNCTION, &statistics), RM_STATUS_OK);
     EXPECT_EQ(statistics.SessionCount, 1u);
@@ -283,12 +286,14 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
 
 TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
 {
-    // Calls `read`, which is a function of the API that reads a list. Returns the needed capacity if the list is too
-    // small, and otherwise OTHER_STATUS + the status of the call.
-    constexpr uint32_t OTHER_STATUS = 1000;
+    // In both helpers, `read` is a function of the API that reads a list. The first helper returns the status of the
+    // call. The second one returns the needed capacity of a list that is too small.
+    const auto readList = [&]<typename List>(const SizedList<List>& list, auto read, auto... target) -> RM_STATUS {
+        return read(host, FUNCTION, target..., list);
+    };
     const auto readNeededCapacity = [&]<typename List>(const SizedList<List>& list, auto read, auto... target) {
-        const RM_STATUS status = read(host, FUNCTION, target..., list);
-        return status == RM_STATUS_ERROR_MORE_DATA ? list->num_entries : OTHER_STATUS + status;
+        EXPECT_EQ(readList(list, read, target...), RM_STATUS_ERROR_MORE_DATA);
+        return list->num_entries;
     };
 
     // The lists are too small. The argument of each list is its capacity. The expected result is the number of entries
@@ -304,24 +309,20 @@ TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
 
     // Lists with a capacity above the limit are rejected. The limits are 128 portals, 64 portals of a target, 64
     // sessions and 512 LUNs.
-    constexpr uint32_t TOO_LARGE = OTHER_STATUS + RM_STATUS_ERROR_PARAM_VALUE;
-    EXPECT_EQ(readNeededCapacity(SizedList<_RM_ISCSI_SEND_TARGET_PORTAL_LIST>(129), RM_iSCSI_GetSendTargetPortals),
+    constexpr RM_STATUS TOO_LARGE = RM_STATUS_ERROR_PARAM_VALUE;
+    EXPECT_EQ(readList(SizedList<_RM_ISCSI_SEND_TARGET_PORTAL_LIST>(129), RM_iSCSI_GetSendTargetPortals), TOO_LARGE);
+    EXPECT_EQ(readList(SizedList<_RM_ISCSI_TARGET_PORTAL_LIST>(65), RM_iSCSI_GetTargetPortals, DATABASE_TARGET),
               TOO_LARGE);
-    EXPECT_EQ(
-        readNeededCapacity(SizedList<_RM_ISCSI_TARGET_PORTAL_LIST>(65), RM_iSCSI_GetTargetPortals, DATABASE_TARGET),
-        TOO_LARGE);
-    EXPECT_EQ(readNeededCapacity(SizedList<_RM_ISCSI_SESSION_LIST>(65), RM_iSCSI_GetSessions, DATABASE_TARGET),
-              TOO_LARGE);
-    EXPECT_EQ(readNeededCapacity(SizedList<_RM_ISCSI_LUN_LIST>(513), RM_iSCSI_GetLuns, DATABASE_TARGET), TOO_LARGE);
-    EXPECT_EQ(readNeededCapacity(SizedList<_RM_ISCSI_LUN_LIST>(512), RM_iSCSI_GetLuns, ARCHIVE_TARGET),
-              OTHER_STATUS + RM_STATUS_OK);
+    EXPECT_EQ(readList(SizedList<_RM_ISCSI_SESSION_LIST>(65), RM_iSCSI_GetSessions, DATABASE_TARGET), TOO_LARGE);
+    EXPECT_EQ(readList(SizedList<_RM_ISCSI_LUN_LIST>(513), RM_iSCSI_GetLuns, DATABASE_TARGET), TOO_LARGE);
+    EXPECT_EQ(readList(SizedList<_RM_ISCSI_LUN_LIST>(512), RM_iSCSI_GetLuns, ARCHIVE_TARGET), RM_STATUS_OK);
 
-    // The replies report three entries more than they contain. The agent accepts these requests.
+    // The replies report three entries more than they contain: four sessions and five ARP entries. A list with space
+    // for all reported entries receives an error, because entries are missing in the reply.
     agent.sendOrder("surplus 3");
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ISCSI_SESSION_LIST>(2), RM_iSCSI_GetSessions, DATABASE_TARGET), 4u);
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ARP_TABLE>(2), RM_Ini_GetARPTable), 5u);
-    EXPECT_EQ(readNeededCapacity(SizedList<_RM_ARP_TABLE>(5), RM_Ini_GetARPTable),
-              OTHER_STATUS + RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(readList(SizedList<_RM_ARP_TABLE>(5), RM_Ini_GetARPTable), RM_STATUS_ERROR_BAD_DATA);
 }
 
 // ---- Network
@@ -381,7 +382,7 @@ TEST_F(ManagedIscsi, APortWithoutIpv6ClearsIpv6AvailableInAReusedRecord)
     EXPECT_EQ(config.Ipv6Available, 0);
 }
 
-TEST_F(ManagedIscsi, ReadsBackTablesServersAndLimits)
+TEST_F(ManagedIscsi, ReadsBackNetworkTablesIsnsServersAndBandwidthLimits)
 {
     // An entry of the ARP table can be added, read and deleted. The table already has two other entries.
     const _RM_ARP_TABLE_ENTRY neighbour{parseIp("192.168.20.77"), {{6, 5, 4, 3, 2, 1}}};

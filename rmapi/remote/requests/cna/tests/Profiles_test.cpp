@@ -98,9 +98,11 @@ protected:
 
 // ---- Channels
 
-TEST_F(ManagedProfiles, ActivatesANewModeAfterTheReboot)
+TEST_F(ManagedProfiles, ActivatesANewModeAfterTheRebootAndThenChangesChannels)
 {
-    // Configure a new mode. All functions of an adapter have the same mode.
+    // The mode decides which settings of the channels can be changed. In the mode NPAR, this includes the protocol.
+    //
+    // Configure the new mode. All functions of an adapter have the same mode.
     constexpr uint32_t UNCHANGED = 7;
     const RM_CHANNEL_CNA_INFO wanted{.configuredEnabled = 1, .configuredMode = CHANNEL_MODE_NPAR};
     RM_CHANNEL_CNA_INFO mode{.reserved = {UNCHANGED}};
@@ -275,7 +277,9 @@ TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
                   isNew ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK);
         EXPECT_EQ(agent.query("opcodes"), isNew ? "704\n" : "704\n704\n");
 
-        // After the change, the first port has a NIC without SR-IOV, and the second port has one with SR-IOV.
+        // With the newest version, the agent has refused the change, so the flags are the same as before. With older
+        // versions, the change was made: the first port now has a NIC without SR-IOV, and the second port still has one
+        // with SR-IOV. FUNCTION_LIMITS are flags that do not depend on the change.
         EXPECT_EQ(readConfig().Configured.flags,
                   (isNew ? PROFILE_SRIOV_ENABLED : PROFILE_SRIOV_MIXED) | FUNCTION_LIMITS);
     }

@@ -238,6 +238,8 @@ protected:
     }
 
     static bool readsData(const Row& row) { return row.out.size != 0; }
+    // The capacity of a list is always above 1 in the table. Other numbers that a call reads from its record are 1.
+    static bool readsList(const Row& row) { return row.out.input > 1; }
     static std::string formatOpcode(const Row& row)
     {
         return (testing::Message() << std::hex << row.opcode).GetString();
@@ -291,10 +293,15 @@ TEST_F(CnaWire, SendsRequestsInTheAgreedFormat)
 TEST_F(CnaWire, ARefusalWithoutAStatusIsAFailure)
 {
     // Returns the expected status if the agent does not support the request. For most requests, this is the general
-    // error. The requests in the list NEWER have a status for this case. RRM_SetAriFuncs() has a different status.
+    // error. The functions for the requests in the list NEWER return RM_STATUS_ERROR_NOT_SUPPORTED. RRM_SetAriFuncs()
+    // is an exception.
     const auto getStatusOfUnknownRequest = [](uint16_t opcode) -> RM_STATUS {
-        constexpr uint16_t NEWER[] = {0x12D, 0x502, 0x455, 0x456, 0x702, 0x740, 0x741};
-        constexpr uint16_t SET_ARI_FUNCTIONS = 0x707;
+        constexpr uint16_t SET_PHY_SPEED = 0x12D, VIRTUAL_FUNCTION_PROPERTIES = 0x502, PERSONALITIES = 0x455,
+                           CHANGE_PERSONALITY = 0x456, SET_PROTOCOLS = 0x702, SET_LINK_CONFIGURATION = 0x740,
+                           LINK_CONFIGURATIONS = 0x741, SET_ARI_FUNCTIONS = 0x707;
+        constexpr uint16_t NEWER[] = {
+            SET_PHY_SPEED, VIRTUAL_FUNCTION_PROPERTIES, PERSONALITIES,      CHANGE_PERSONALITY,
+            SET_PROTOCOLS, SET_LINK_CONFIGURATION,      LINK_CONFIGURATIONS};
         if (opcode == SET_ARI_FUNCTIONS)
             return RM_STATUS_ERROR_INTERNAL_CALL;
         return std::ranges::count(NEWER, opcode) ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
@@ -415,19 +422,18 @@ TEST_F(CnaWire, LimitsCountsThatAreTooLarge)
             if (!readsData(row))
                 continue;
             const Result result = call(row);
-            // Only for lists, the number in the record is above 1: it is the capacity before the call, and the count
-            // after the call.
-            const uint32_t capacity = row.out.input;
-            const bool readsList = capacity > 1;
-            if (result.status == RM_STATUS_OK && readsList) {
-                EXPECT_LE(loadLe<uint32_t>(&result.out[row.out.inputOffset]), capacity)
-                    << row.functionName << ", with " << surplus << " entries too many";
+            if (result.status == RM_STATUS_OK && readsList(row)) {
+                // The call has replaced the capacity of the list by the number of entries.
+                const uint32_t capacity = row.out.input;
+                const auto count = loadLe<uint32_t>(&result.out[row.out.inputOffset]);
+                EXPECT_LE(count, capacity) << row.functionName << ", with " << surplus << " entries too many";
             }
         }
     }
 
-    // Records with a fixed number of entries: their counts are limited to 16, or to 32 for link configurations. The
-    // agent still adds the last surplus to each count.
+    // These records contain arrays of a fixed size: 16 channels, ports or functions, and 32 link configurations. The
+    // agent still adds the last surplus to each count. So the functions must reduce the counts to the sizes of the
+    // arrays.
     RM_CHANNEL_PORT_INFO channels{};
     RM_ADAPTER_CONFIG_INFO config{};
     RM_LINK_RECONFIG_INFO links{};

@@ -21,8 +21,10 @@ static HBA_NAME getOrStartRemoteHost()
         getOptDirPath(gOptDir);
         initDirPaths();
         OOB_RizOBTcpSockInit();
-        return sim::TestAgent("dump-bench=10.74.0.2", std::string("truncate -s 64M ") + DUMP_PATH_DEFAULT + "/big",
-                              "none");
+        const char* const networkAndAddress = "dump-bench=10.74.0.2";
+        const std::string createFile = std::string("truncate -s 64M ") + DUMP_PATH_DEFAULT + "/big";
+        const char* const noAdapters = "none";
+        return sim::TestAgent(networkAndAddress, createFile, noAdapters);
     }();
     return agent.host();
 }

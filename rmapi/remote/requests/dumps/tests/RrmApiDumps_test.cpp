@@ -22,7 +22,8 @@ protected:
     static constexpr HBA_NAME OLDER = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 1}};
     static constexpr HBA_NAME NEWER = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0x0B}};
 
-    // Starts the remote host. `setup` contains shell commands that run in the dump directory of this host.
+    // Starts the remote host. `setup` contains shell commands that run in the dump directory of this host. With the
+    // scenario "none", the host has no adapters.
     void startRemoteHost(const std::string& setup = "", const char* scenario = "none")
     {
         host = agent.emplace("rrm-dumps=10.73.0.2", "cd " + getDumpPath("") + "\n" + setup, scenario).host();
@@ -37,6 +38,8 @@ protected:
         return names;
     }
 
+    static constexpr char ANY_ENDING[] = "";  // for readSingleDumpFile(), if there is only one file
+
     std::optional<sim::TestAgent> agent;
     HBA_NAME host{};
 };
@@ -45,7 +48,8 @@ protected:
 
 TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
 {
-    // Each row of the table below contains a call, and the request that this call must send.
+    // Each row of the table below contains a call, and the request that this call must send. Then the test checks that
+    // invalid arguments are not sent, and how the settings of a log are read from a reply.
     startRemoteHost();
     const std::string portAndHost = formatHex(PORT) + formatHex(host), none = formatWord(0);
     const std::string onlyNames = none + portAndHost;
@@ -79,8 +83,8 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
          formatTextField("/a", 256) + portAndHost},
         {[&] { return RM_DeleteDumpFiles(host, PORT); }, DELETE_DUMPS, onlyNames},
         {[&] { return RM_GenerateDump(host, PORT); }, opcodes::GENERATE_DUMP, onlyNames},
-        // This payload begins with the flag for an EFD dump (0xefd00000) and the mode 2. The last argument of the
-        // function has no effect.
+        // An EFD dump contains the log of a converged adapter's processor. This payload begins with the flag for such a
+        // dump (0xefd00000) and the mode 2. The last argument of the function has no effect.
         {[&] { return RM_GenerateEfdDump(host, PORT, 2, 9); }, opcodes::GENERATE_DUMP, "efd00002" + portAndHost},
         {[&] { return RM_GetDumpFileNames(host, PORT, &list); }, opcodes::DUMP_FILE_NAMES, none + onlyNames},
         {[&] { return RM_GetDumpFile(host, PORT, "a"); }, opcodes::READ_FILE,
@@ -88,6 +92,8 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
 
         {[&] { return RM_SetFWLog(host, PORT, 1, 4); }, SET_LOG_CAPTURE, "01040000" + portAndHost},
         {[&] { return RM_GetFWLog(host, PORT); }, SAVE_LOG, onlyNames, CT_GS4_HEADER_SIZE},
+        // This request also contains the present values of the variables `state` and `level`, although it only reads.
+        // It has the same format as the request that changes them.
         {[&] { return RM_GetFWLogConfig(host, PORT, &state, &level); }, opcodes::LOG_CAPTURE, "07080000" + portAndHost},
 
         // These requests contain the tag, the size and the value of an attribute. PfcThrottleState (823) is sent as a
@@ -244,6 +250,8 @@ TEST_F(DumpRequests, ReplacesAnOlderCopyOnlyWithACompleteOne)
         numbers += std::to_string(i) + "\n";
 
     // The file is sent in several pieces. A reply contains the size of the file, the size of the piece, and the piece.
+    // If the agent refuses a piece, the library requests this piece again, up to three times in all. But if the agent
+    // refuses the first piece, the library gives up at once.
     const std::string busy =
         formatRefuseOrder(opcodes::READ_FILE, {.reason = REASON_OTHER, .vendorByte = RM_STATUS_ERROR_HBA_BUSY});
     const std::string busyWithExplanation = formatRefuseOrder(
@@ -276,7 +284,7 @@ TEST_F(DumpRequests, ReplacesAnOlderCopyOnlyWithACompleteOne)
         for (const std::string& order : row.orders)
             agent->sendOrder(order);
         EXPECT_EQ(RM_GetDumpFile(host, PORT, "numbers"), row.status);
-        EXPECT_TRUE(readSingleDumpFile("") == (row.status == RM_STATUS_OK ? numbers : "earlier"))
+        EXPECT_TRUE(readSingleDumpFile(ANY_ENDING) == (row.status == RM_STATUS_OK ? numbers : "earlier"))
             << "the copy must be complete after a success, and unchanged after a failure";
     }
 
@@ -284,7 +292,7 @@ TEST_F(DumpRequests, ReplacesAnOlderCopyOnlyWithACompleteOne)
     agent->replyNormally();
     agent->sendOrder("cut 5000");
     EXPECT_NE(RM_GetDumpFile(agent->plainHost(), PORT, "numbers"), RM_STATUS_OK);
-    EXPECT_EQ(readSingleDumpFile(""), "earlier");
+    EXPECT_EQ(readSingleDumpFile(ANY_ENDING), "earlier");
 
     // The remote file is a link, which the agent does not follow.
     agent->replyNormally();
@@ -308,8 +316,9 @@ TEST_F(DumpRequests, DoNotMixTheFilesOfTwoHosts)
     };
     startRemoteHost(makeFileCommand("short-file", 's', 10) + makeFileCommand("long-file", 'l', 2000));
 
-    // Another host starts to copy the long file. Each reply takes 100 ms, so this copy would take minutes. The script
-    // of the other host succeeds only if the copy fails with RM_STATUS_ERROR (1), and leaves no file.
+    // Another host starts to copy the long file. Each reply takes 100 ms, so this copy would take minutes. But the
+    // agent closes the long file when this test requests the short one, so the copy must fail. The script of the other
+    // host succeeds only if fetchdump exits with RM_STATUS_ERROR (1), and leaves no file.
     agent->delayReplies(opcodes::READ_FILE, 100);
     const std::string copy = std::string(sim::BUILD_DIR) + "/tests/fetchdump " + formatHex(host) + " long-file";
     const std::string checkFailure = "test $? = 1 && test -z \"$(ls " + getDumpPath("") + ")\"";
@@ -320,7 +329,7 @@ TEST_F(DumpRequests, DoNotMixTheFilesOfTwoHosts)
 
     // Before that copy is complete, the test copies the short file.
     EXPECT_EQ(RM_GetDumpFile(host, PORT, "short-file"), RM_STATUS_OK);
-    EXPECT_TRUE(readSingleDumpFile("") == std::string(10 * PIECE, 's'))
+    EXPECT_TRUE(readSingleDumpFile(ANY_ENDING) == std::string(10 * PIECE, 's'))
         << "the copy must not contain data of the long file";
     agent->replyNormally();
     EXPECT_EQ(other.wait(), 0) << "the other host must report a failure, and must not keep a part of the file";

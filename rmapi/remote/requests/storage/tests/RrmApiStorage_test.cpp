@@ -27,7 +27,7 @@ protected:
     struct ExpectedRequest {
         Call call;
         std::string opcode;   // a constant from Opcodes.h, or the digits themselves if no other test needs the opcode
-        size_t size;          // of the whole request, in bytes
+        size_t size;          // of the whole request, in bytes; agents expect exactly this size
         std::string payload;  // without the first word; all further bytes are zero
     };
     // Makes each call, and compares the request with the expected bytes. The agent refuses all requests.
@@ -39,6 +39,7 @@ protected:
             agent.sendOrder(formatRefuseOrder(row.opcode, {}));
             EXPECT_NE(row.call(), RM_STATUS_OK) << "a refusal without a status must be a failure";
             const std::string request = agent.receivedRequests().at(0);
+            // Only the request for priority levels has the long header of newer requests.
             const size_t header = row.opcode == opcodes::PRIORITY_LEVELS ? CT_GS4_HEADER_SIZE : CT_GS3_HEADER_SIZE;
             std::string expected = parseHex(PAYLOAD_MARK + row.payload);
             expected.resize(row.size - header);
@@ -68,6 +69,7 @@ protected:
         }
     }
 
+    // The remote host has this address, and no adapters (the scenario "none").
     sim::TestAgent agent{"rrm-storage=10.61.0.2", "", "none"};
     const HBA_NAME host = agent.host();
     const HBA_NAME virtualPort = {{0x2F, 0, 0, 0, 0, 0, 0, 1}}, target = {{0x50, 0, 0, 0, 0, 0, 0, 2}};
@@ -99,7 +101,11 @@ protected:
 
 TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
 {
-    // The parts from which the expected payloads below are built
+    // Each row of the tables below contains a call, and the opcode, the size and the payload of the request that it
+    // must send. The size is that of the header (104 bytes, or 240 bytes for priority levels), the first word, and the
+    // fields.
+    //
+    // These are the parts of the payloads.
     const std::string none = formatWord(0);
     // A binding as it is sent: the number of bindings and an unused word, and then the fields of RM_NodeInfoEntry. The
     // last field, isNvme, is not sent.
@@ -114,7 +120,7 @@ TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
     RM_BindingRange range;
     _RM_PRIORITY_LEVEL_LIST levels;
 
-    // Bindings. Each row contains a call, and the opcode, the size and the payload of the request that it must send.
+    // Bindings
     expectRequests({
         // This request contains a 2 for the bindings of the running driver.
         {[&] { return RRM_GetPersistentBinding(host, PORT, BINDINGS_CURRENT, bindings.get()); }, opcodes::BINDINGS, 136,
@@ -285,11 +291,14 @@ TEST_F(RemoteStorage, RejectsSecretsThatAreLongerThanTheirField)
 
 TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
 {
+    // Each row of the tables below contains a call, and the opcode, the size and the payload of the request that it
+    // must send. The size is that of the header (104 bytes), the first word, and the fields. Some fields are larger
+    // than their content: a list has space for at least one entry, and a control record has space for the longest
+    // record.
     const std::string none = formatWord(0);
 
     // Lists of routes
     const auto makeRouteList = [] { return makeEntryList(&mplRouteList::routeCount, 2); };
-    // Each row contains a call, and the opcode, the size and the payload of the request that it must send.
     expectRequests({
         {[&] { return RRM_mplGetRouteList(host, PORT, makeRouteList().get()); }, opcodes::ROUTES, 268,
          none + formatWord(2)},
@@ -378,7 +387,7 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
     });
 }
 
-TEST_F(RemoteStorage, ChecksTheLengthOfBindingsRangesAndBootTexts)
+TEST_F(RemoteStorage, ChecksRepliesAndArgumentsForBindingsAndBooting)
 {
     // Each row below contains a call, the reply of the agent, and the status that the call must return. NO_REQUEST
     // means that the call must not send a request. First, set bindings. In the reply, a binding has 564 bytes, because
@@ -414,6 +423,7 @@ TEST_F(RemoteStorage, ChecksTheLengthOfBindingsRangesAndBootTexts)
     expectStatuses({
         {"a range that is too short", readRange, formatAcceptOrder(opcodes::TARGET_ID_RANGE, unusedWord + fiveWords),
          RM_STATUS_ERROR_BAD_DATA},
+        // For this request, the vendor byte of a refusal is not a status.
         {"a refusal whose status is ignored", readRange,
          formatRefuseOrder(opcodes::TARGET_ID_RANGE, {.vendorByte = RM_STATUS_ERROR_WWN_FORMAT}), RM_STATUS_ERROR},
         {"a range from an older agent", readRange, formatAcceptOrder(opcodes::TARGET_ID_RANGE, rangeOfOlderAgent),
@@ -507,6 +517,8 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
         {"list without LUNs", reportLuns,
          formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE - 8)),
          RM_STATUS_ERROR_BAD_DATA},
+        // This reply announces LUNs of 24 bytes. With the header, they need 32 bytes, but the buffer has 24. So the
+        // caller must read the list again anyway, and it does not matter that the LUNs are missing.
         {"list that is larger than the buffer", reportLuns,
          formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE)), RM_STATUS_OK},
         {"largest list", reportLuns,
@@ -560,7 +572,7 @@ TEST_F(RemoteStorage, IncompleteDhchapRepliesDoNotChangeTheRecord)
     EXPECT_EQ(state.state, UNCHANGED) << "none of these replies may change the caller's record";
 }
 
-TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
+TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
 {
     constexpr HBA_NAME HOST_WITHOUT_AGENT = {};
     const std::string unused = formatWord(0);
@@ -634,7 +646,8 @@ TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
 
     // Arguments that do not fit into a request, or into the reply: ports, paths, control records, intervals and names.
     const auto makePathList = [](uint32_t count) { return makeEntryList(&mplPathList::pathCount, count); };
-    constexpr uint32_t MOST_PATHS_OF_ROUTE = 8, MOST_EXPORTED_PATHS = 106;
+    constexpr uint32_t MOST_PATHS_OF_ROUTE = 8;
+    constexpr uint32_t MOST_EXPORTED_PATHS = 106;  // a request has at most 16383 bytes, and a path has 152
     constexpr uint32_t CONTROL_HEADER = 16, CONTROL_SIZE_OF_TYPE_1 = 160;  // in bytes
     constexpr uint32_t LONGEST_INTERVAL = 255, LONGEST_DEVICE_NAME = 31;
     mplRouteControl control{};
@@ -669,7 +682,7 @@ TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
     });
 
     // Replies with the name of a device: two unused words, the length of the name, and the name in whole words.
-    constexpr uint32_t LONGEST_UDEV_NAME = 249;
+    constexpr uint32_t LONGEST_UDEV_NAME = 249;  // the limit that RmMultipath.h documents
     const Call readUdevName = [&] { return RRM_getUdevDeviceName(host, PORT, "sda", data); };
     expectStatuses({
         {"a name that is too long", readUdevName,
@@ -692,8 +705,10 @@ TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
 
 TEST_F(RemoteStorage, RequestsTheRestAfterAShortChunk)
 {
-    // A list of 70 routes is sent in two chunks. The second chunk begins at this position of the list.
-    constexpr uint32_t ROUTES = 70, SECOND_CHUNK = 0x2390;
+    // A list of 70 routes is sent in two chunks. The first chunk fills the longest possible reply, and ends within a
+    // route. Before the chunk, a reply contains a header, an unused word and the position of the chunk.
+    constexpr uint32_t ROUTES = 70, LONGEST_REPLY = 9216;
+    constexpr uint32_t SECOND_CHUNK = LONGEST_REPLY - CT_GS3_HEADER_SIZE - 2 * sizeof(uint32_t);  // its position
     const auto list = makeEntryList(&mplRouteList::routeCount, ROUTES);
     const std::string headOfSecondChunk = formatWord(0) + formatWord(SECOND_CHUNK);
 
