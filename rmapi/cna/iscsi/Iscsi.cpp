@@ -24,6 +24,7 @@ RM_STATUS CRM_iSCSI_GetQoS(HBA_NAME function, CRM_iSCSI_QoS* qos)
         iSCSI_WriteDebugLog("%s: MAL_GetiSCSILogicalProperties returned error 0x%08lx.", CALL, long(failed));
         return failed;
     }
+    // The record has only 16 bits for each limit, so the higher bits of a limit are lost.
     const MAL_QosGroup& limits = properties.qos;
     *qos = {.valid = 1,
             .kind = 2,  // the meaning is unknown
@@ -31,6 +32,7 @@ RM_STATUS CRM_iSCSI_GetQoS(HBA_NAME function, CRM_iSCSI_QoS* qos)
             .MaxBitsPerSecond = uint16_t(limits.MaxBitsPerSecond),
             .MaxBytesPerSecond = uint16_t(limits.MaxBytesPerSecond),
             .MaxIosPerSecond = uint16_t(limits.MaxIosPerSecond)};
+    // The log does not contain the two limits in bits per second.
     iSCSI_WriteDebugLog("%s: Current QoS Information\n", CALL);
     iSCSI_WriteDebugLog("  MaxBytesPerSecond  = %d\n", qos->MaxBytesPerSecond);
     iSCSI_WriteDebugLog("  MaxIOsPerSecond    = %d\n", qos->MaxIosPerSecond);

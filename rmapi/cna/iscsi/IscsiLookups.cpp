@@ -37,10 +37,14 @@ bool iSCSI_IsDrussel(HBA_NAME function)
     return hasFeature(function, FEATURE_CNA_ISCSI);
 }
 
+// Finds the tags of the nodes that belong to an iSCSI function. The management service uses a tag to identify a node.
+// Callers identify the function by its MAC address, so RM_STATUS_ERROR_ILLEGAL_MAC means that there is no such
+// function.
 RM_STATUS iSCSI_GetTags(HBA_NAME function, uint32_t* controller, uint32_t* physical, uint32_t* initiator,
                         uint32_t* index)
 {
-    if (!iSCSI_IsDrussel(function)) {
+    const bool isIscsiFunction = iSCSI_IsDrussel(function);
+    if (!isIscsiFunction) {
         iSCSI_WriteDebugLog("Not Drussel board.");
         return RM_STATUS_ERROR_ILLEGAL_MAC;
     }
@@ -201,14 +205,15 @@ RM_STATUS iSCSI_validate_InitName(const char* name)
     return checked.find_first_not_of(ALLOWED) == checked.npos ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
-// The text consists of 16 hexadecimal digits: the eight bytes of a LUN in reverse order. The first two bytes of a LUN
-// contain the addressing method (2 bits) and the number (14 bits). In the text, these two bytes are the last four
-// digits.
+// The last four digits of the text contain the addressing method (2 bits) and the number of the LUN (14 bits), with the
+// low byte first. For example, the text "0000000000004101" ends with the bytes 0x41 and 0x01. Their value is 0x0141, so
+// this is LUN 321.
 uint32_t iSCSI_LunStrToLunNum(const char* text)
 {
     constexpr size_t TEXT_LENGTH = 16, NUMBER_DIGITS = 4;
     constexpr uint32_t NUMBER_BITS = 0x3FFF;
     if (!text || strlen(text) != TEXT_LENGTH)
         return 0;
-    return byteSwap(uint16_t(malParseLeadingHex(text + TEXT_LENGTH - NUMBER_DIGITS))) & NUMBER_BITS;
+    const auto lowByteFirst = uint16_t(malParseLeadingHex(text + TEXT_LENGTH - NUMBER_DIGITS));
+    return byteSwap(lowByteFirst) & NUMBER_BITS;
 }

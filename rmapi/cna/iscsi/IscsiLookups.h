@@ -34,5 +34,7 @@ RM_STATUS FindDuplicateTSIH(const uint32_t* sessions, uint32_t count);
 
 // Returns RM_STATUS_ERROR if the name contains a character that is not allowed in iSCSI names.
 RM_STATUS iSCSI_validate_InitName(const char* name);
-// Converts the text of a LUN to its number. Returns 0 if the text does not have 16 characters.
+// Converts the text by which the management service identifies a LUN (MAL_LunProperties::LUNNumber) to the number of
+// the LUN. The text has 16 hexadecimal digits, for example "0000000000000100" for LUN 1. Returns 0 if the text has
+// another length.
 uint32_t iSCSI_LunStrToLunNum(const char* text);

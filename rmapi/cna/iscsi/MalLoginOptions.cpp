@@ -34,6 +34,8 @@ static RM_STATUS writeLoginOptions(int32_t owner, const char* prefix, const MAL_
     for (const auto& [name, text, mayBeRefused] : values) {
         if (text.empty())
             continue;
+        // If the service does not even have the property, stop here. If it only refuses the new value, it can still
+        // accept the other options, so continue.
         const MalNode property = node.find(name, MAL_PROPERTY);
         if (property.status())
             return property.status();

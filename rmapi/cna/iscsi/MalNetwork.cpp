@@ -189,7 +189,8 @@ RM_STATUS MAL_SetiSNSState(int32_t function, int32_t enable)
 
 RM_STATUS MAL_AddiSNSServer(int32_t function, const MAL_IsnsServer* server)
 {
-    // An address whose bits are all 0, or all 1, is missing.
+    // The record has separate members for an IPv4 and an IPv6 address. An address is missing if its bits are all 0 or
+    // all 1. This check accepts either address, although only the one that `flags` selects is sent below.
     const bool hasAddress = isNewIpAddress(server->address.v4) || isNewIpv6Address(server->address.v6.bytes);
     return MalAction(findIsnsNode(function), "ConfigureiSNSServer")
         .require(hasAddress && server->PortNumber != MAL_NOT_GIVEN)

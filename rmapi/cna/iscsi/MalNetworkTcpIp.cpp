@@ -6,9 +6,10 @@ static constexpr char IPV6[] = "IPv6Configuration";
 
 // ---- Reading
 
+// Reads the IP settings of an iSCSI function, which the service stores in the node "Network" and the nodes below it.
 RM_STATUS MAL_GetGroup_Network(int32_t function, MAL_TcpIpConfig* config)
 {
-    constexpr uint32_t STATE_TEXT_SIZE = 35;  // a longer text of the property "IPv6State" is cut
+    constexpr uint32_t STATE_TEXT_SIZE = 35;  // sufficient for the states that are compared below: "N/A", "AutoAssign"
     const MalNode tcpIp = findTcpIpNode(function), ipv6 = tcpIp / IPV6;
     if (ipv6.status())
         return ipv6.status();
@@ -159,9 +160,10 @@ RM_STATUS TcpIpChange::writeGateway(const MalNode& node, const char* name, const
         .convertStatus(node.set(property, text));
 }
 
-// Changes the VLAN. A DHCP server may have assigned the present address in the old VLAN. This address is not valid in
-// the new VLAN, so the iSCSI function must request a new address. If the caller also changes DHCP, this function does
-// not request the address, because changeDhcp() runs next.
+// Changes the VLAN. If DHCP is enabled, the present address comes from a DHCP server in the old VLAN, and is not valid
+// in the new VLAN. Therefore Int_MAL_ToggleDHCP() disables DHCP and enables it again, which makes the iSCSI function
+// request a new address. It does nothing if DHCP is disabled. This step is not needed if the caller also changes DHCP,
+// because changeDhcp() runs next.
 RM_STATUS TcpIpChange::runVlanAction(const char* action, const MalArguments& arguments)
 {
     const RM_STATUS status = runAction(m_tcpIp, action, arguments);
@@ -248,8 +250,9 @@ RM_STATUS TcpIpChange::changeAddress()
     return runAction(m_tcpIp, "ConfigureIPAddress", arguments);
 }
 
-// Selects whether IPv6 addresses are assigned automatically. This step always writes the setting, even if the caller
-// does not want to change it. So it does not set m_hasChange.
+// Selects whether IPv6 addresses are assigned automatically. AutoAssign has no value for "do not change", so this step
+// writes the setting in each call. If the step also set m_hasChange, apply() could no longer report that the caller has
+// requested no change.
 RM_STATUS TcpIpChange::writeIpv6AutoAssignment()
 {
     if (!m_wanted.Ipv6Available)
@@ -280,7 +283,8 @@ RM_STATUS TcpIpChange::changeIpv6Addresses()
     const ActionValue routable2 = makeValue("InitiatorRoutableAddress2", m_wanted.InitiatorRoutableAddress2);
     if (!m_wanted.Ipv6Available || (!linkLocal.isGiven && !routable1.isGiven && !routable2.isGiven))
         return RM_STATUS_OK;
-    // Write all three addresses. Those that the caller does not want to change keep their present values.
+    // Write all three addresses, even if the caller changes only one. The other ones are written with their present
+    // values. The first argument of the action is the index of the address.
     MalArguments addresses;
     RM_STATUS status = appendNewOrPresentTexts(m_ipv6, {linkLocal, routable1, routable2}, addresses);
     for (size_t i = 0; status == RM_STATUS_OK && i < addresses.size(); ++i)

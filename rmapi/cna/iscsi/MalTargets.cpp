@@ -62,7 +62,7 @@ RM_STATUS MAL_AddSendTargetPortal(int32_t initiator, const MAL_PortalRequest* re
     constexpr int32_t PORTAL_EXISTS = 22;  // recorded by the service if the initiator already has this portal
     // The address is missing if all its bits are 0, or all are 1. Then require() makes run() fail.
     return MalAction(findDiscoveryNode(initiator), "AddSendTargetPortal")
-        .require(isNewAddress(request->address, request->flags) && request->PortNumber != MAL_NOT_GIVEN)
+        .require(isAddressGiven(request->address, request->flags) && request->PortNumber != MAL_NOT_GIVEN)
         .run({formatIpAddress(request->address, request->flags), request->PortNumber},
              {.codes = {{PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
 }
@@ -126,7 +126,7 @@ RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request)
 {
     constexpr int32_t TARGET_EXISTS = 21;  // recorded by the service if the initiator already has this target
     const bool isComplete =
-        request->name[0] && isNewAddress(request->address, request->flags) && request->PortNumber != 0;
+        request->name[0] && isAddressGiven(request->address, request->flags) && request->PortNumber != 0;
     int32_t newTag = 0;
     // The last argument is an option of the service. Its meaning is not known.
     const RM_STATUS status =

@@ -42,7 +42,8 @@ static RM_STATUS readIpv4Addresses(const MalNode& node, MAL_Connection& connecti
     return RM_STATUS_OK;
 }
 
-// Reads the three addresses of a connection. `connection` changes even if one of them cannot be read.
+// Reads the three addresses of a connection. `connection` receives the addresses that can be read, even if another one
+// cannot be read. The bits of the missing address are then all 0.
 static RM_STATUS readIpv6Addresses(const MalNode& node, MAL_Connection& connection)
 {
     ConnectionAddresses<MAL_Ipv6Address> addresses;
@@ -81,10 +82,12 @@ RM_STATUS MAL_GetGroup_ConnectionNegotiatedLoginOptions(int32_t session, MAL_Con
 
 // ---- Sessions
 
+// Reads only the properties of the node "Session" itself. The service stores the other properties of a session in
+// further nodes below this one, for example in "SessionNegotiatedLoginOptions".
 RM_STATUS MAL_GetGroup_Session(int32_t session, MAL_SessionProperties* properties)
 {
-    // Each member receives the property that has the same name. ISIDQualifier and ISID have separate lists, so that
-    // ISID is not read if ISIDQualifier cannot be read.
+    // Each member receives the property that has the same name. The lists are read one after the other, and the first
+    // list with a failure ends the function.
     return readProperties(MalNode(session),
                           {{MAL_TEXTS, {MEMBERS(properties, iSCSIBoot, SessionInitiatorName, SessionStatus)}},
                            {MAL_INTEGERS, {MEMBERS(properties, SessionTSIH)}},
@@ -132,6 +135,8 @@ RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request)
     // The meaning of the fourth argument is not known. The last argument says whether the host boots from the new
     // session.
     constexpr int32_t AUTHENTICATION_FAILED = 25, WRONG_CHAP_SECRET = 26;
+    // The flag MAL_IPV6 says that the caller has specified an IPv6 address, so this address is always sent. No flag
+    // says this about an IPv4 address. It counts as missing if its bits are all 0 or all 1.
     const bool hasAddress = request->flags & MAL_IPV6 || isNewIpAddress(request->address.v4);
     return MalAction(MalNode(target), "Login")
         .run({argumentIfGiven(hasAddress, formatIpAddress(request->address, request->flags)),

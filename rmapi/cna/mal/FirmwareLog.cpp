@@ -59,6 +59,7 @@ RM_STATUS Dmp_CopyFromMal_ConfigDataModule(int maskMode, EventLogModuleConfig* m
     return RM_STATUS_OK;
 }
 
+// Converts the log settings of a firmware module to the record of the service. "Dmp" stands for "dump".
 RM_STATUS Dmp_CopyToMal_ConfigDataModule(MalExtFatModule* serviceModule, const EventLogModuleConfig* module)
 {
     *serviceModule = {};
@@ -66,9 +67,11 @@ RM_STATUS Dmp_CopyToMal_ConfigDataModule(MalExtFatModule* serviceModule, const E
     for (uint32_t i = 0; i < MAL_MAX_LOG_MODES; ++i) {
         const RM_EVENTLOG_DEST& entry = module->destinations[i];
         MalExtFatMode& mode = serviceModule->modes[i];
-        if (!entry.Mode[0]) {  // an empty name marks the end of the list, which must not be empty
+        const bool isEndOfList = !entry.Mode[0];
+        if (isEndOfList) {
             if (i == 0)
-                return RM_STATUS_ERROR_PARAM_VALUE;
+                return RM_STATUS_ERROR_PARAM_VALUE;  // the list must not be empty
+            // MAL_SetExtFatModule() stops at the first entry without a name, and so it never writes these values.
             mode.PortMask = mode.PCIFunctionMask = mode.TraceLevel = MAL_LOG_UNCHANGED;
             break;
         }
@@ -105,7 +108,10 @@ static uint32_t normalizeAndCountDestinations(EventLogModuleConfig& module, int 
     return count;
 }
 
-// Also changes the names of the destinations to upper case (see FirmwareLog.h).
+// Checks the log settings of a firmware module. They are valid if the module has a name, the list begins with a known
+// destination, and the masks are valid. An unknown destination later in the list is allowed, because
+// SetBcEventLogConfigDataModule() ignores it. `maskMode` is an EventLogMaskMode. Also changes the names of the
+// destinations to upper case.
 RM_STATUS ValidateConfigDataModule(int32_t, EventLogModuleConfig* module, int* valid, int maskMode)
 {
     *valid = normalizeAndCountDestinations(*module, maskMode) > 0;

@@ -83,6 +83,9 @@ SecretTags secretTags;
 // ---- Traces
 
 // Collects the trace of one call, and writes it to the log. A trace that is too long is cut.
+//
+// Most calls end their trace with finish(), which adds the result and writes the trace. If the trace contains something
+// else than the result of one call, the caller adds all its parts, and then calls write().
 class Trace {
 public:
     Trace& add(const char* format, ...) __attribute__((format(printf, 2, 3)))
@@ -118,12 +121,13 @@ public:
         return *this;
     }
 
+    // Adds "OK", or the name of the failed call and its status.
     Trace& addResult(uint32_t status, const char* call)
     {
         return status == MAL_SUCCESS ? add("OK\n") : add("ERROR: %s: status=%d\n", call, int(status));
     }
 
-    // Adds the text `success` or the failed status to the trace, and writes the trace to the log.
+    // Adds the text `success` or the failed status, and writes the trace to the log. Do not call write() after this.
     void finish(uint32_t status, const char* success = "")
     {
         if (status == MAL_SUCCESS)
@@ -147,6 +151,9 @@ private:
 }  // namespace
 
 // ---- Convert the service's status to a status of the library
+//
+// After a failure, the service can report a code and a text with more details. The functions with "traceFailureDetails"
+// in their names write these details to the log, in a trace of their own.
 
 // Returns `status` unchanged. Only writes details to the trace if `status` is a failure.
 RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status)
@@ -161,7 +168,7 @@ RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status)
 
 // Converts the status of a search for nodes. Returns RM_STATUS_ERROR_MAL for every failure, even if the adapter is
 // busy. After a failure, also writes the service's last code and text to the trace.
-static RM_STATUS traceAndConvertLookupStatus(uint32_t status)
+static RM_STATUS traceFailureDetailsAndConvertLookup(uint32_t status)
 {
     return MAL_ProcessDIZAStatus(status) == MAL_SUCCESS ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
 }
@@ -175,7 +182,7 @@ static RM_STATUS convertServiceStatus(uint32_t status, RM_STATUS failure = RM_ST
 }
 
 // Like convertServiceStatus(), but also writes the service's last code and text to the trace after a failure.
-static RM_STATUS traceAndConvertStatus(uint32_t status, RM_STATUS failure = RM_STATUS_ERROR_MAL)
+static RM_STATUS traceFailureDetailsAndConvert(uint32_t status, RM_STATUS failure = RM_STATUS_ERROR_MAL)
 {
     return convertServiceStatus(MAL_ProcessDIZAStatus(status), failure);
 }
@@ -192,9 +199,11 @@ RM_STATUS MAL_get_node_tag(int32_t parent, const char* name, int32_t* tag, int k
         trace.add("tag=%d\n", *tag);
     }
     trace.finish(status);
-    return traceAndConvertLookupStatus(status);
+    return traceFailureDetailsAndConvertLookup(status);
 }
 
+// Lists the numbers of the child nodes that exist. For example, 0 and 4 are the valid instances of the type "LUN" if
+// `parent` has the child nodes "LUN0" and "LUN4".
 RM_STATUS MAL_get_valid_instances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count)
 {
     Trace trace;
@@ -203,7 +212,7 @@ RM_STATUS MAL_get_valid_instances(int32_t parent, const char* type, uint32_t* in
     if (status == MAL_SUCCESS)
         trace.add("count=%d\n", int(*count));
     trace.finish(status);
-    return traceAndConvertLookupStatus(status);
+    return traceFailureDetailsAndConvertLookup(status);
 }
 
 RM_STATUS MAL_get_property_val(int32_t parent, int32_t property, char* value, uint32_t size)
@@ -214,7 +223,7 @@ RM_STATUS MAL_get_property_val(int32_t parent, int32_t property, char* value, ui
     if (status == MAL_SUCCESS)
         trace.add("val=").addText(value, size, secretTags.getHiddenPartsMask(property)).add("\n");
     trace.finish(status);
-    return traceAndConvertStatus(status);
+    return traceFailureDetailsAndConvert(status);
 }
 
 RM_STATUS MAL_set_property_val(int32_t parent, int32_t property, const char* value, uint32_t length)
@@ -225,17 +234,17 @@ RM_STATUS MAL_set_property_val(int32_t parent, int32_t property, const char* val
         .add(", len=%d:  ", int(length));
     const uint32_t status = getService().setProperty(parent, property, value, length);
     trace.finish(status, "OK\n");
-    return traceAndConvertStatus(status);
+    return traceFailureDetailsAndConvert(status);
 }
 
-// Makes the service read the properties of a node from the adapter again.
+// Makes the service read the properties of a node from the adapter again. "Group" is another word for a node.
 RM_STATUS MAL_refresh_group(int32_t node)
 {
     Trace trace;
     trace.add("refresh_group:    group=%d: ", node);
     const uint32_t status = getService().refreshGroup(node);
     trace.finish(status, "OK\n");
-    return traceAndConvertStatus(status);
+    return traceFailureDetailsAndConvert(status);
 }
 
 RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result,
@@ -245,30 +254,32 @@ RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* 
     trace.add("do_action:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
     const uint32_t status = getService().doAction(parent, action, params, result);
     trace.finish(status, "OK\n");
-    return traceAndConvertStatus(status, keepServiceStatus ? status : RM_STATUS_ERROR_MAL);
+    return traceFailureDetailsAndConvert(status, keepServiceStatus ? status : RM_STATUS_ERROR_MAL);
 }
 
+// Runs an action, and then reads the code and the text that the service has recorded for this action ("with status").
+// Returns only the status of the action. If the code and the text cannot be read, this is written to the log.
 RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_ActionParams* params,
                                     MAL_ActionResult* result, int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
 {
     Trace trace;
     trace.add("do_action_with_status:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
-    const uint32_t status = getService().doAction(parent, action, params, result);
-    trace.add("  DIZA_do_action: ").finish(status, "OK\n");
+    const uint32_t actionStatus = getService().doAction(parent, action, params, result);
+    trace.add("  DIZA_do_action: ").finish(actionStatus, "OK\n");
 
     const uint32_t fetchStatus = getService().getLastStatus(code, text);
     if (fetchStatus != MAL_SUCCESS)
         *code = MAL_NO_CODE;
-    Trace outcome;
+    Trace fetchTrace;
     if (fetchStatus == MAL_SUCCESS)
-        outcome.add("  DIZA_get_last_status: OK\n");
+        fetchTrace.add("  DIZA_get_last_status: OK\n");
     else
-        outcome.add("  DIZA_get_last_status: ERROR: status=%d\n", int(fetchStatus));
-    outcome.add("  status_code = %d\n  status_string = ", *code);
+        fetchTrace.add("  DIZA_get_last_status: ERROR: status=%d\n", int(fetchStatus));
+    fetchTrace.add("  status_code = %d\n  status_string = ", *code);
     if (fetchStatus == MAL_SUCCESS)
-        outcome.addText(text, MAL_STATUS_TEXT_SIZE, /* isSecret */ false);
-    outcome.add("\n").write();
-    return convertServiceStatus(status, /* failure */ status);  // returns the service's own status after a failure
+        fetchTrace.addText(text, MAL_STATUS_TEXT_SIZE, /* isSecret */ false);
+    fetchTrace.add("\n").write();
+    return convertServiceStatus(actionStatus, /* failure */ actionStatus);  // keeps the service's own failed status
 }
 
 // This function must not call MAL_ProcessDIZAStatus(), because MAL_ProcessDIZAStatus() calls MAL_get_last_status().
@@ -288,7 +299,7 @@ RM_STATUS malDescribeAction(int32_t parent, int32_t action, MalActionDescription
 {
     const uint32_t status = getService().describeAction(parent, action, &description);
     const bool hasNoService = status == MAL_VERSION_MISMATCH;  // reportNoService() returns this status
-    return traceAndConvertStatus(status, hasNoService ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_MAL);
+    return traceFailureDetailsAndConvert(status, hasNoService ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_MAL);
 }
 
 // ---- Start and stop the service; the mutex for callers outside the library

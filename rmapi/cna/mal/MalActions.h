@@ -61,7 +61,7 @@ extern const MalFailureRule MAL_TRUST_RECORDED_CODE;
 
 // The code and the text that the service has recorded for the last call of this thread.
 struct MalLastStatus {
-    RM_STATUS fetchStatus;  // a MalServiceStatus: MAL_SUCCESS if the code and the text could be read
+    RM_STATUS fetchStatus;  // the result of MAL_get_last_status(): MAL_SUCCESS if `code` and `text` could be read
     int32_t code;
     std::string text;
 

@@ -102,6 +102,8 @@ RM_STATUS MAL_GetEventLogEntry(int32_t controller, uint32_t index, MAL_EventLogE
 
 RM_STATUS MAL_ClearEventLog(int32_t controller)
 {
+    // The service keeps a copy of the log. The refresh makes it read the present log from the controller. If this
+    // fails, the log is not cleared.
     const MalNode log = MalNode(controller) / "EventLog";
     if (const RM_STATUS failed = refreshEventLog(log))
         return failed;
@@ -136,9 +138,12 @@ RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path)
         return upgrade.status();
     int32_t code = MAL_NO_CODE;
     const RM_STATUS status = upgrade.runAndReadStatusCode({path}, code);
-    // The recorded code says whether the update has succeeded. If this code cannot be read, it is MAL_NO_CODE. The
-    // result then only shows whether the action has succeeded (MAL_NO_UPGRADE_STATUS) or failed (MAL_NO_CODE).
-    return status == RM_STATUS_OK && code == MAL_NO_CODE ? MAL_NO_UPGRADE_STATUS : RM_STATUS(code);
+    const bool hasSucceededWithoutCode = status == RM_STATUS_OK && code == MAL_NO_CODE;
+    if (hasSucceededWithoutCode)
+        return MAL_NO_UPGRADE_STATUS;
+    // Return the service's own code, and not a status of the library: 0 for a successful update, or the reason of a
+    // failure. It is MAL_NO_CODE if the action has failed and the code cannot be read.
+    return RM_STATUS(code);
 }
 
 RM_STATUS MAL_ResetFactoryDefaults(int32_t node)

@@ -50,9 +50,9 @@ struct MAL_EventLogEntry {
     int32_t ErrorCode;
 };
 
-// These status codes are not in RmTypes.h, because only functions in this file return them.
-constexpr RM_STATUS MAL_NO_UPGRADE_STATUS = 55;
-constexpr RM_STATUS MAL_NO_FAT_DATA = 600;
+// Two status codes that are not in RmTypes.h, because only the named functions return them.
+constexpr RM_STATUS MAL_NO_UPGRADE_STATUS = 55;  // MAL_UpgradeFlash(): success, but without a code of the service
+constexpr RM_STATUS MAL_NO_FAT_DATA = 600;       // MAL_GetFatData(): the controller has no data about failures
 
 // Returns 0 if the service reports that the controller is dead, and 1 otherwise, even if its state cannot be read.
 RM_API int MAL_isControllerAlive(int32_t controller);

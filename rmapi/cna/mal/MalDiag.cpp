@@ -31,9 +31,11 @@ static const char* getLoopbackName(int kind)
 
 RM_STATUS MAL_EnterLoopbackMode(int32_t controller, int32_t firstPort, int32_t secondPort, int kind)
 {
+    const char* loopbackName = getLoopbackName(kind);
+    const bool isKnownKind = *loopbackName != '\0';
     return MalAction(findDiagnosticsNode(controller), "EnterLoopBackMode")
-        .require(*getLoopbackName(kind), RM_STATUS_ERROR_PARAM_VALUE)
-        .run({firstPort, secondPort, getLoopbackName(kind)});
+        .require(isKnownKind, RM_STATUS_ERROR_PARAM_VALUE)
+        .run({firstPort, secondPort, loopbackName});
 }
 
 RM_STATUS MAL_ExitLoopbackMode(int32_t controller, int32_t firstPort, int32_t secondPort)
@@ -66,9 +68,10 @@ RM_STATUS RunOneDmaTest(int32_t controller, uint32_t cycles, DIZA_DiagCtl* contr
     return readAndAddCompletedCycles(diagnostics, *control);
 }
 
+// Runs one chunk of a network loopback test ("NW"). RunNUVINWLoopbackTest() runs the complete test.
 RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles, DIZA_DiagCtl* control)
 {
-    constexpr uint32_t LINK_DELAY_US = 1000000;
+    constexpr uint32_t LINK_DELAY_US = 1000000;  // gives the port time to get a link in loopback mode
     const MalNode diagnostics = findDiagnosticsNode(controller);
     const MalAction test(diagnostics, "NetworkLoopBackTest");
     if (test.status())
@@ -90,8 +93,9 @@ RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles
 
 // ---- All cycles
 
-// Runs all cycles of a test in several chunks. For each chunk, calls runTestChunk(cycles) with the number of cycles to
-// run. The test supports a ByteCount from minByteCount to maxByteCount.
+// Runs all cycles of a test in several chunks, so that another thread can cancel the test between two chunks. For each
+// chunk, calls runTestChunk(cycles) with the number of cycles to run. runTestChunk() also adds the completed cycles to
+// control.ComplCycles. The test supports a ByteCount from minByteCount to maxByteCount.
 template <typename RunChunk>
 static RM_STATUS runTestInChunks(DIZA_DiagCtl& control, uint32_t minByteCount, uint32_t maxByteCount,
                                  RunChunk runTestChunk)

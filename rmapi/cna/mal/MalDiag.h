@@ -7,7 +7,7 @@ enum MalLoopback : uint8_t { MAL_MAC_LOOPBACK = 1, MAL_PHY_LOOPBACK = 2, MAL_EXT
 
 // The settings and the result of a test. A test transfers a block of data in each cycle.
 struct DIZA_DiagCtl {
-    uint8_t RunTest;  // to cancel the test, another thread stores 0 here atomically
+    uint8_t RunTest;  // the caller sets this to 1 before the test; another thread can store 0 atomically to cancel it
     uint8_t StopOnError;
     uint8_t LBTest;  // MalLoopback
     char TestPattern[9];

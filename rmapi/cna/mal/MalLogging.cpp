@@ -15,7 +15,8 @@ static MalNode findLoggingNode(int32_t controller)
 
 // ---- Read
 
-static RM_STATUS readModule(const MalNode& node, uint32_t modeCount, MalExtFatModule* module)
+// Reads the log settings of one module of the firmware.
+static RM_STATUS readLogModule(const MalNode& node, uint32_t modeCount, MalExtFatModule* module)
 {
     constexpr uint32_t ALL_PORTS = 0xF, ALL_FUNCTIONS = 0xFF;
     RM_STATUS status = readProperties(node, {{MAL_TEXTS, {MEMBERS(module, ModuleString)}}});
@@ -47,7 +48,7 @@ RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data)
     data->moduleCount = std::min(uint32_t(modules.size()), MAL_MAX_LOG_MODULES);
     data->modeCount = modes.empty() ? 0 : std::min(uint32_t(std::ranges::count(modes, ',')) + 1, MAL_MAX_LOG_MODES);
     for (uint32_t i = 0; i < data->moduleCount; ++i)
-        if (const RM_STATUS failed = readModule(MalNode(modules[i]), data->modeCount, &data->modules[i]))
+        if (const RM_STATUS failed = readLogModule(MalNode(modules[i]), data->modeCount, &data->modules[i]))
             return failed;
     return RM_STATUS_OK;
 }
@@ -134,7 +135,7 @@ RM_STATUS MAL_RetrieveCoreDump(int32_t controller, const char* path, const char*
     const MalAction retrieve(MalNode(controller), "RetrieveCobalinkCoreDump");
     if (retrieve.status())
         return retrieve.status();
-    // Ignore the status of the action, because the recorded code says more.
+    // Ignore the status of the action, because the recorded code says more. `keepServiceStatus` has no effect here.
     retrieve.run({path, argumentIfGiven(reason && *reason, reason)}, {.keepServiceStatus = true});
     const MalLastStatus last = readMalLastStatus();
     return last.fetchStatus == MAL_SUCCESS ? RM_STATUS(last.code) : last.fetchStatus;

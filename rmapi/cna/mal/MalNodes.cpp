@@ -126,7 +126,7 @@ static RM_STATUS listNodeTags(int32_t parent, const ListedNodes& listed, uint32_
     const uint32_t capacity = *count;
     if (const RM_STATUS failed = MAL_get_valid_instances(node.tag(), listed.type, tags, count))
         return failed;
-    *count = std::min(*count, capacity);
+    *count = std::min(*count, capacity);  // never read after the end of `tags`, even if the service reports more nodes
     // `tags` contains the numbers of the nodes now. Replace each number by the tag of its node.
     for (uint32_t& numberOrTag : std::span(tags, *count)) {
         const MalNode child = node.findNumberedChild(listed.type, numberOrTag);

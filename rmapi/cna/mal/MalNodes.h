@@ -26,7 +26,6 @@ public:
     // Reads a property from the service. `text` is empty if this fails. A text that does not fit into `bufferSize`
     // bytes with its final zero is cut.
     RM_STATUS get(const char* property, std::string& text, uint32_t bufferSize = MAL_TEXT_SIZE) const;
-    // Writes a property to the service.
     RM_STATUS set(const char* property, const std::string& text) const;
     // Writes a property that find() has returned. With a separate call of find(), the caller can distinguish a missing
     // property from a failed write.

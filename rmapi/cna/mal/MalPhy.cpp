@@ -44,7 +44,7 @@ RM_STATUS MAL_10GBaseT_ClearCounters(int32_t port)
     return MalAction(phy, "ClearCounters").run();
 }
 
-// NVP (nominal velocity of propagation) is the speed of signals in the cable.
+// NVP (nominal velocity of propagation) is the speed of signals in the cable, in percent of the speed of light.
 RM_STATUS MAL_10GBaseT_SetCableNVP(int32_t port, int nvp)
 {
     return findPhyNode(port).set("NVPValue", std::to_string(nvp));

@@ -45,7 +45,7 @@ struct Mal10GBaseTAttributes {
     uint32_t PairBSNR;
     uint32_t PairCSNR;
     uint32_t PairDSNR;
-    uint32_t NVPValue;  // nominal velocity of propagation: the speed of signals in the cable
+    uint32_t NVPValue;  // nominal velocity of propagation: the speed of signals in the cable, in percent of light speed
     uint32_t PhyLinkDownReason;
 };
 static_assert(sizeof(Mal10GBaseTAttributes) == 18 * 4);

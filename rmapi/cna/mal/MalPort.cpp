@@ -28,7 +28,7 @@ RM_STATUS MAL_Dump_Transceiver(int32_t port, const char* page, uint32_t words[MA
 
 RM_STATUS MAL_GetPortPhysicalProperties(int32_t port, MAL_PortProperties* properties)
 {
-    MAL_GetGroup_PortDiscoveryAndConfiguration(port, properties);
+    MAL_GetGroup_PortDiscoveryAndConfiguration(port, properties);  // always returns RM_STATUS_OK
     if (const RM_STATUS failed = MAL_Dump_Transceiver(port, "A0", properties->pageA0))
         return failed;
     return MAL_Dump_Transceiver(port, "A2", properties->pageA2);
@@ -77,7 +77,8 @@ static constexpr struct {
     const char* name;
 } SPEED_MODES[] = {{PHY_SPEED_DEFAULT, "Default"}, {PHY_SPEED_AUTO, "Auto-Negotiate"}, {PHY_SPEED_FORCE, "Force"}};
 
-// Converts the codes that the service records if it refuses to set a speed. Code 240 counts as a success.
+// If the action "SetPortSpeed" fails, the service records one of these codes. Each code is converted to a status of the
+// library. The status in each row also explains the code. Code 240 is not a failure.
 static const MalFailureRule SPEED_FAILURES = {.codes = {{6, RM_STATUS_ERROR_PHY_VALUES},
                                                         {7, RM_STATUS_ERROR_PHY_VALUES},
                                                         {222, RM_STATUS_ERROR_SET_PORT_SPEED},

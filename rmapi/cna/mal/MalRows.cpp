@@ -29,7 +29,8 @@ static MalState parseFlag(const std::string& text)
     return equalsAnyIgnoringCase(text, {"no", "disabled", "false", "CIN"}) ? MAL_DISABLED : MAL_STATE_UNKNOWN;
 }
 
-// Stores a hexadecimal number. If the text does not begin with one, as "N/A", the member keeps its value.
+// Stores a hexadecimal number in the member. If the text does not begin with such a number, the member keeps its value.
+// An example is the text "N/A", which the service returns for a value that is not available.
 static void storeHexNumber(const MalRow& row, const std::string& text)
 {
     char* end = nullptr;
@@ -168,6 +169,8 @@ RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::s
             storeDefault(kind, row);  // so that a flag also has its default value if the adapter is busy
         const RM_STATUS status = node.get(row.name, text);
         if (status == RM_STATUS_OK) {
+            // Only a malformed MAC address is a failure. It ends the function at once, and the remaining members keep
+            // their values.
             if (const RM_STATUS malformed = storeValue(kind, row, text))
                 return malformed;
             continue;

@@ -45,7 +45,7 @@ enum MalPropertyKind {
     MAL_IPV4S,     // 0.0.0.0
     MAL_IPV6S,     // MAL_NOT_AVAILABLE in MAL_Ipv6Address::text; MAL_Ipv6Address::bytes keeps its value
     MAL_MACS,      // zeros
-    MAL_TEXTS,     // an empty text; some properties have a default text instead, and can be missing without a failure
+    MAL_TEXTS,     // ""; but a few properties can be missing without a failure, and then have a default such as "n/a"
 };
 
 struct MalRow {

@@ -57,7 +57,8 @@ RM_STATUS MAL_StrToByteArray(uint8_t* bytes, const char* text, uint32_t* length)
 
 void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
 {
-    constexpr size_t MIN_LENGTH = 3, GROUP_DIGITS = 4;
+    constexpr size_t MIN_LENGTH = 3;  // "::1"; the only shorter address is "::", whose bytes are all 0
+    constexpr size_t GROUP_DIGITS = 4;
     memset(bytes, 0, IPV6_BYTES);
     if (strlen(text) < MIN_LENGTH)
         return;
@@ -78,7 +79,8 @@ void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
     if (std::ranges::any_of(groups, [](const std::string& group) { return group.size() > GROUP_DIGITS; }))
         return;
 
-    // Replace the gap by as many groups of zeros as are missing.
+    // Replace the gap by as many groups of zeros as are missing. For example, "fe80::1" has the groups "fe80" and "1",
+    // so insert six groups after the first one. A complete address has eight groups, so nothing is inserted.
     const size_t groupsBeforeGap = splitText(address.substr(0, gap), ":").size();
     groups.insert(groups.begin() + groupsBeforeGap, IPV6_GROUPS - groups.size(), "0");
     for (size_t i = 0; i < IPV6_GROUPS; ++i)
@@ -147,8 +149,9 @@ bool isIpv6AddressAllZeros(const uint8_t bytes[16])
     return areAllBytesEqualTo(0, bytes, IPV6_BYTES);
 }
 
-// Returns false if all bits are 0 or all are 1. `flags` selects the IPv4 or the IPv6 address.
-bool isNewAddress(const MAL_IpAddress& address, uint8_t flags)
+// Returns whether a caller has specified an address. If not, the bits of the address are all 0 or all 1. `flags`
+// selects the IPv4 or the IPv6 address.
+bool isAddressGiven(const MAL_IpAddress& address, uint8_t flags)
 {
     return flags & MAL_IPV6 ? isNewIpv6Address(address.v6.bytes) : isNewIpAddress(address.v4);
 }

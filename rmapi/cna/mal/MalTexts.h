@@ -48,7 +48,8 @@ bool isNewIpv6Address(const uint8_t bytes[16]);
 bool isNewMacAddress(const uint8_t bytes[6]);
 bool isIpAddressAllZeros(const uint8_t bytes[4]);
 bool isIpv6AddressAllZeros(const uint8_t bytes[16]);
-bool isNewAddress(const MAL_IpAddress& address, uint8_t flags);
+// Like isNewIpAddress() or isNewIpv6Address(), for the address that `flags` selects.
+bool isAddressGiven(const MAL_IpAddress& address, uint8_t flags);
 
 // These functions format values as the service expects them.
 std::string formatIpv4Address(const uint8_t bytes[4]);

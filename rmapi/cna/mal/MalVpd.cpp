@@ -5,7 +5,8 @@
 #include "rmapi/cna/mal/MalRows.h"
 
 // Reads product data that the service stores in several properties, for example "VPDData0" to "VPDData8". Each property
-// contains a part of the data in hexadecimal digits.
+// contains a part of the data in hexadecimal digits. `length` is the buffer size before the call, and the number of
+// stored bytes afterwards. Returns RM_STATUS_ERROR_MORE_DATA if the buffer has no space for the next part.
 static RM_STATUS readProductDataChunks(const MalNode& node, const char* namePrefix, size_t count, uint8_t* data,
                                        uint32_t& length)
 {
@@ -25,6 +26,7 @@ static RM_STATUS readProductDataChunks(const MalNode& node, const char* namePref
     const uint32_t capacity = length;
     length = 0;
     for (const Chunk& chunk : chunks) {
+        // MAL_StrToByteArray() refuses a buffer size above MAL_MAX_BYTE_ARRAY. A single part is always much smaller.
         uint32_t bytes = std::min(capacity - length, MAL_MAX_BYTE_ARRAY);
         if (const RM_STATUS failed = MAL_StrToByteArray(data + length, chunk.digits, &bytes))
             return failed;

@@ -57,7 +57,7 @@ RM_STATUS recreateRegionIfDebugOptionIsSet(int board, const DefaultRegion& defau
 RM_STATUS writeDefaultSettings(int board, const DefaultRegion& defaults, uint8_t fill = 0)
 {
     uint8_t image[REGION_SIZE_EFI];
-    initImage(image, defaults.size, defaults.signature, fill);
+    initRegionImageWithSignature(image, defaults.size, defaults.signature, fill);
     if (defaults.topologyCode && isPointToPointOnly(board))
         image[defaults.topologyOffset] = defaults.topologyCode;
     return defaults.write(board, image);

@@ -37,7 +37,8 @@ bool mustStopDump(RM_STATUS status)
     return status != RM_STATUS_OK && status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
 }
 
-// Prints the regions that can be read. Returns the status of the last read.
+// Prints the regions, and skips those that were never written. Any other failure ends the dump, and is returned.
+// Returns RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the last region was never written.
 RM_STATUS printRegions(int board, std::initializer_list<PrintedRegion> regions)
 {
     RM_STATUS status = RM_STATUS_OK;
@@ -49,8 +50,9 @@ RM_STATUS printRegions(int board, std::initializer_list<PrintedRegion> regions)
         status = printed.read(board, image);
         if (mustStopDump(status))
             break;
-        if (status != RM_STATUS_OK)
-            continue;  // this region was never written
+        const bool wasNeverWritten = status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
+        if (wasNeverWritten)
+            continue;
         rm_printf("\n\nRegion %d Dump:", printed.region);
         DumpWords(image, printed.size / sizeof(uint32_t));
         // The wake-up parameters are 32-bit numbers. Only the other regions contain texts and single bytes.

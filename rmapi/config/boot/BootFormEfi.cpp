@@ -53,7 +53,9 @@ constexpr auto createSettingsTable(const CodeTable& speed)
 }
 constexpr auto SETTINGS = createSettingsTable(USUAL_SPEED), PELLIX_SETTINGS = createSettingsTable(PELLIX_SPEED);
 
-BootSettingsTable<Efi> getSettingsTable(int board)
+// Returns the table that says for each setting where region 10 contains it, and which values are valid. One family of
+// adapters has its own codes for the speeds.
+BootSettingsTable<Efi> getEfiBootSettingsTable(int board)
 {
     return usesPellixSpeedCodes(board) ? PELLIX_SETTINGS : SETTINGS;
 }
@@ -121,7 +123,7 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
     BFS_InitBootStructEFI(params);
     params->DefaultAlpa.Value = region0->alPa;
     if (hasSignature(region10, gSigRegion10)) {
-        loadSettings(*params, getSettingsTable(board), region10);
+        loadSettings(*params, getEfiBootSettingsTable(board), region10);
         if (isPointToPointOnly(board))
             params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
         for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
@@ -152,8 +154,8 @@ RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const ui
 // Converts EFI settings into the image of region 10.
 RM_STATUS BFS_BuildConfigRegion10(int board, const Efi* params, uint8_t* image)
 {
-    initImage(image, REGION_SIZE_EFI, gSigRegion10);
-    storeSettings(*params, getSettingsTable(board), image);
+    initRegionImageWithSignature(image, REGION_SIZE_EFI, gSigRegion10);
+    storeSettings(*params, getEfiBootSettingsTable(board), image);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
         storeBootDevice(params->BootDevices[i], image + DEVICES + i * DEVICE_SIZE);
     return RM_STATUS_OK;
@@ -161,13 +163,15 @@ RM_STATUS BFS_BuildConfigRegion10(int board, const Efi* params, uint8_t* image)
 
 RM_STATUS BFS_ValidateBootParamsEFI(HBA_NAME port, const Efi* params)
 {
-    const bool areOthersValid = areNonLinkSettingsValid(*params);
-    return checkLinkSettingsIfOthersAreValid(port, *params, areOthersValid);
+    if (!areNonLinkSettingsValid(*params))
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    return checkLinkSettings(port, *params);
 }
 
 RM_STATUS BFS_ValidateBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry("");  // prints only the name of this function, without arguments
-    const bool areOthersValid = areNonLinkSettingsValid(params->Efi) && isValid(params->Nvme);
-    return checkLinkSettingsIfOthersAreValid(port, params->Efi, areOthersValid);
+    if (!areNonLinkSettingsValid(params->Efi) || !isValid(params->Nvme))
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    return checkLinkSettings(port, params->Efi);
 }

@@ -67,7 +67,7 @@ RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t
 // Converts OpenBoot settings into the image of region 8.
 RM_STATUS BFS_BuildConfigRegion8_OB(const OpenBoot* params, uint8_t* image)
 {
-    initImage(image, REGION_SIZE_BOOT_OB, gSigRegion8_OB);
+    initRegionImageWithSignature(image, REGION_SIZE_BOOT_OB, gSigRegion8_OB);
     storeSettings(*params, SETTINGS, image);
     memcpy(image + WWPN, &params->TargetWwpn, sizeof params->TargetWwpn);
     memcpy(image + LONG_LUN, params->EightByteLun, sizeof params->EightByteLun);
@@ -85,6 +85,7 @@ RM_STATUS BFS_BuildConfigRegion8_OB(const OpenBoot* params, uint8_t* image)
 RM_STATUS BFS_ValidateBootParamsOB(HBA_NAME port, const OpenBoot* params)
 {
     const bool isDeviceValid = isValidDid(params->TargetDid) && params->TargetId <= TARGET_ID.mask;
-    const bool areOthersValid = areValidSettings(*params, SETTINGS) && isDeviceValid;
-    return checkLinkSettingsIfOthersAreValid(port, *params, areOthersValid);
+    if (!areValidSettings(*params, SETTINGS) || !isDeviceValid)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    return checkLinkSettings(port, *params);
 }

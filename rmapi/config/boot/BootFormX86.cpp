@@ -40,7 +40,8 @@ constexpr BootSetting<X86> SETTINGS[] = {
     {&X86::StartUnitCommandEnabled, ON_OR_OFF, flagAt(FLAGS, 0x1000)},
 };
 
-// The size of the entry for one boot device, and the offsets within it. The entry begins with the WWPN of the target.
+// The regions 8 and 9 contain an entry for each boot device. These are the size of an entry, and the places of its
+// fields. The entry begins with the WWPN of the target.
 constexpr size_t DEVICE_SIZE = 12;
 constexpr ImageField DID = numberAt(8, DID_MASK), LUN = numberAt(11, BYTE_MASK);
 
@@ -106,7 +107,7 @@ RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8
 RM_STATUS BFS_BuildConfigRegion8_X86(const X86* params, uint8_t* image)
 {
     const std::span devices(params->BootDevices);
-    initImage(image, REGION_SIZE_BOOT_X86, gSigRegion8_X86);
+    initRegionImageWithSignature(image, REGION_SIZE_BOOT_X86, gSigRegion8_X86);
     storeSettings(*params, SETTINGS, image);
     ALPA.store(image, params->DefaultAlpa.Value);
     storeBootDevice(devices[0], image + FIRST_DEVICE);
@@ -124,7 +125,7 @@ RM_STATUS BFS_BuildConfigRegion8_X86(const X86* params, uint8_t* image)
 // Converts all boot devices except for the first one into the image of region 9.
 RM_STATUS BFS_BuildConfigRegion9(const X86* params, uint8_t* image)
 {
-    initImage(image, REGION_SIZE_BOOT_DEVICES, gSigRegion9);
+    initRegionImageWithSignature(image, REGION_SIZE_BOOT_DEVICES, gSigRegion9);
     for (size_t i = 1; i < BOOT_DEVICE_COUNT; ++i)
         storeBootDevice(params->BootDevices[i], image + OTHER_DEVICES + (i - 1) * DEVICE_SIZE);
     return RM_STATUS_OK;
@@ -132,7 +133,7 @@ RM_STATUS BFS_BuildConfigRegion9(const X86* params, uint8_t* image)
 
 RM_STATUS BFS_ValidateBootParamsX86(HBA_NAME port, const X86* params)
 {
-    const bool areOthersValid =
-        areValidSettings(*params, SETTINGS) && std::ranges::all_of(params->BootDevices, isValid);
-    return checkLinkSettingsIfOthersAreValid(port, *params, areOthersValid);
+    if (!areValidSettings(*params, SETTINGS) || !std::ranges::all_of(params->BootDevices, isValid))
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    return checkLinkSettings(port, *params);
 }

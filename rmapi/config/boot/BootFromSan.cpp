@@ -43,7 +43,8 @@ RM_STATUS readEfiRegion(int board, RegionImages& images)
 
 // Reads the images that belong to the settings for the x86 BIOS or for EFI: region 0, which contains the loop address,
 // and the state of the boot code. `readRegions` reads the other regions, which are different for the x86 BIOS and EFI.
-RM_STATUS readImages(int board, RM_STATUS (*readRegions)(int board, RegionImages& images), RegionImages& images)
+RM_STATUS readBootRegionImages(int board, RM_STATUS (*readRegions)(int board, RegionImages& images),
+                               RegionImages& images)
 {
     if (const RM_STATUS failed = replaceNotInitializedByOk(BFS_ReadConfigRegion0(board, &images.region0)))
         return failed;
@@ -71,7 +72,7 @@ RM_STATUS readFabricAssignedBoot(int board, RM_BOOT_PARAM& item)
 RM_STATUS readX86Settings(int board, RM_BOOT_PARAMS_X86& params)
 {
     RegionImages images;
-    if (const RM_STATUS failed = readImages(board, readX86Regions, images))
+    if (const RM_STATUS failed = readBootRegionImages(board, readX86Regions, images))
         return failed;
     return BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.bootState, &params);
 }
@@ -89,7 +90,7 @@ RM_STATUS readOpenBootSettings(int board, RM_BOOT_PARAMS_OB& params)
 RM_STATUS readEfiSettings(int board, RM_BOOT_PARAMS_EFI& params)
 {
     RegionImages images;
-    if (const RM_STATUS failed = readImages(board, readEfiRegion, images))
+    if (const RM_STATUS failed = readBootRegionImages(board, readEfiRegion, images))
         return failed;
     BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.bootState, &params);
     return readFabricAssignedBoot(board, params.FABLEnabled);
@@ -98,7 +99,7 @@ RM_STATUS readEfiSettings(int board, RM_BOOT_PARAMS_EFI& params)
 RM_STATUS readEfiV2Settings(int board, RM_BOOT_PARAMS_EFI_V2& params)
 {
     RegionImages images;
-    if (const RM_STATUS failed = readImages(board, readEfiRegion, images))
+    if (const RM_STATUS failed = readBootRegionImages(board, readEfiRegion, images))
         return failed;
     BFS_BuildBootStructEFI_V2(board, &images.region0, images.region10, images.bootState, &params);
     if (const RM_STATUS failed = readFabricAssignedBoot(board, params.Efi.FABLEnabled))
@@ -149,7 +150,7 @@ RM_STATUS writeEfiRegions(int board, const RM_BOOT_PARAMS_EFI& params)
 
 // Copies the settings that must be the same for the x86 BIOS and for EFI, except for the boot devices.
 template <typename From, typename To>
-void copySharedSettings(const From& from, To& to)
+void copySettingsThatX86AndEfiShare(const From& from, To& to)
 {
     to.BootFromSanEnabled = from.BootFromSanEnabled;
     to.Topology = from.Topology;
@@ -158,22 +159,24 @@ void copySharedSettings(const From& from, To& to)
     to.DefaultAlpa = from.DefaultAlpa;
 }
 
-// Copies the shared settings and the boot devices from the x86 settings to the EFI settings. Returns false
-// if this fails.
-bool copySettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
+// After a write of x86 settings, copies the boot devices and the settings of copySettingsThatX86AndEfiShare() to the
+// EFI settings on the adapter. Returns false if this fails.
+bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 {
-    // Only the EFI region is read. The images of other regions stay zero, because their settings are not needed:
-    // copySharedSettings() replaces the loop address, and writeEfiRegions() does not write AdapterBootEnabled.
+    // Only region 10 is read, so the other images contain zeros. This does no harm. Region 0 contains the loop address,
+    // which is replaced below. `bootState` says whether the boot code is enabled, which writeEfiRegions() does not
+    // write.
     RegionImages images;
     if (readEfiRegion(board, images) != RM_STATUS_OK)
         return false;
     RM_BOOT_PARAMS_EFI efi;
     BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.bootState, &efi);
-    copySharedSettings(x86, efi);
+    copySettingsThatX86AndEfiShare(x86, efi);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
         const RM_BOOT_DEVICE_X86& from = x86.BootDevices[i];
         RM_BOOT_DEVICE_EFI& to = efi.BootDevices[i];
-        // If the target is still the same, the EFI settings keep their own D_ID for this target.
+        // The D_ID is the address of the target in the fabric. If the target is still the same, its address in the EFI
+        // settings remains valid, and is not replaced.
         if (to.TargetWwpn != from.TargetWwpn)
             to.TargetDid = from.TargetDid;
         to.TargetWwpn = from.TargetWwpn;
@@ -182,18 +185,19 @@ bool copySettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
     return writeEfiRegions(board, efi) == RM_STATUS_OK;
 }
 
-// Copies the shared settings and the boot devices from the EFI settings to the x86 settings. Returns false
-// if this fails.
-bool copySettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
+// After a write of EFI settings, copies the boot devices and the settings of copySettingsThatX86AndEfiShare() to the
+// x86 settings on the adapter. Returns false if this fails.
+bool copyEfiSettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 {
-    // Only the x86 regions are read. The images of other regions stay zero, because their settings are not needed:
-    // copySharedSettings() replaces the loop address, and writeX86Regions() does not write AdapterBootEnabled.
+    // Only the regions 8 and 9 are read, so the other images contain zeros. This does no harm. Region 0 contains the
+    // loop address, which is replaced below. `bootState` says whether the boot code is enabled, which writeX86Regions()
+    // does not write.
     RegionImages images;
     if (readX86Regions(board, images) != RM_STATUS_OK)
         return false;
     RM_BOOT_PARAMS_X86 x86;
     BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.bootState, &x86);
-    copySharedSettings(efi, x86);
+    copySettingsThatX86AndEfiShare(efi, x86);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
         const RM_BOOT_DEVICE_EFI& device = efi.BootDevices[i];
         const auto lowByteOfLun = uint8_t(device.Lun);  // the x86 settings have space for only one byte
@@ -222,7 +226,7 @@ RM_STATUS writeX86Settings(int board, const RM_BOOT_PARAMS_X86& params)
     if (const RM_STATUS failed = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value))
         return failed;
     // The host should boot from the same devices with the x86 BIOS and with EFI.
-    return copySettingsToEfi(board, params) ? RM_STATUS_OK : RM_STATUS_ERROR_BOOT_SYNC;
+    return copyX86SettingsToEfi(board, params) ? RM_STATUS_OK : RM_STATUS_ERROR_BOOT_SYNC;
 }
 
 RM_STATUS writeOpenBootSettings(int board, const RM_BOOT_PARAMS_OB& params)
@@ -231,6 +235,8 @@ RM_STATUS writeOpenBootSettings(int board, const RM_BOOT_PARAMS_OB& params)
     BFS_BuildConfigRegion8_OB(&params, image);
     if (const RM_STATUS failed = BFS_WriteConfigRegion8_OB(board, image))
         return failed;
+    // The setting AdapterBootEnabled is not stored in region 8. The wake-up record of the adapter says whether the boot
+    // code is enabled.
     return BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value);
 }
 
@@ -243,7 +249,7 @@ RM_STATUS writeEfiSettingsAndNvmeDevices(int board, const RM_BOOT_PARAMS_EFI& pa
     const RM_STATUS bootCodeStatus = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value);
     if (const RM_STATUS failed = writeFabricAssignedBoot(board, params.FABLEnabled))
         return failed;
-    if (!copySettingsToX86(board, params))
+    if (!copyEfiSettingsToX86(board, params))
         return RM_STATUS_ERROR_BOOT_SYNC;
     if (nvme) {
         // The adapter stores the port names of the devices in another byte order. So convert the names first.

@@ -61,13 +61,14 @@ bool hasSignature(const uint8_t* image, const char* signature)
     return memcmp(image, signature, SIGNATURE_SIZE) == 0;
 }
 
-void initImage(uint8_t* image, size_t size, const char* signature, uint8_t fill)
+void initRegionImageWithSignature(uint8_t* image, size_t size, const char* signature, uint8_t fill)
 {
     memset(image, fill, size);
     memcpy(image, signature, SIGNATURE_SIZE);
 }
 
-// Copies a WWPN, and reverses the 4 bytes of each half. Regions and records have these bytes in different orders.
+// Copies a WWPN between the image of a region and a record, and converts its byte order. A WWPN consists of two 32-bit
+// words. SwapDataBlock() reverses the 4 bytes of each word.
 void BFS_SwapLEWwpnParam(void* to, const void* from)
 {
     SwapDataBlock(to, from, sizeof(HBA_NAME));

@@ -123,6 +123,7 @@ bool areValidSettings(const Record& record, BootSettingsTable<Record> settings)
 // The speeds in Gbit/s, and the codes for them in the settings for the x86 BIOS and for OpenBoot.
 inline constexpr CodeTable::Row SPEED_CODES[] = {{0, 0}, {1, 1}, {2, 2}, {4, 4}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
 
-// Each image begins with a signature of four characters. initImage() fills all bytes after the signature with `fill`.
+// Each image begins with a signature of four characters. initRegionImageWithSignature() fills all bytes after the
+// signature with `fill`.
 bool hasSignature(const uint8_t* image, const char* signature);
-void initImage(uint8_t* image, size_t size, const char* signature, uint8_t fill = 0);
+void initRegionImageWithSignature(uint8_t* image, size_t size, const char* signature, uint8_t fill = 0);

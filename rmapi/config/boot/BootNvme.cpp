@@ -18,13 +18,14 @@ RM_STATUS BFS_WriteEfiNvmeStruct(int board, const EFI_NVME_STRUCT* object)
     return isActivation(status) ? RM_STATUS_OK : status;
 }
 
-// Replaces the object that contains the NVMe boot devices by an object without devices.
+// Removes all NVMe boot devices from the adapter: replaces the object that contains them by an object without devices.
 RM_STATUS BFS_InitNVMeBootParamsEFI(int board)
 {
     printEntry(" Board=%u", board);
     EFI_NVME_STRUCT empty{};
     memcpy(empty.signature, gSigEfiNvmeSruct, sizeof empty.signature);
     const RM_STATUS status = BFS_WriteEfiNvmeStruct(board, &empty);
+    // This message names a function that does not exist. It remains so, because scripts may search the log for it.
     if (isTracing(TRACE_ADAPTER))
         rm_fprintf(LogFp, "[BFS_InitNVMeBootParamsEFI]: BFS_WriteNVMeBootParamsEFI Board %d Status %d\n", board,
                    status);
@@ -43,14 +44,14 @@ static RM_STATUS checkNvmeObjectExists(int board)
 // exists when it has acquired the semaphore.
 static RM_STATUS createNvmeObject(int board)
 {
-    const PortLock lock(board, "BFS_ReadEfiNvmeStruct");
+    const PortLock lock(board, "BFS_ReadEfiNvmeStruct");  // the caller, whose name appears in the log
     if (!lock)
         return lock.status();
     if (const RM_STATUS status = checkNvmeObjectExists(board); status != OBJECT_NOT_FOUND)
         return status;
     if (const RM_STATUS failed = BFS_InitNVMeBootParamsEFI(board))
         return failed;
-    return checkNvmeObjectExists(board);
+    return checkNvmeObjectExists(board);  // fails if the adapter has not stored the new object
 }
 
 RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object)

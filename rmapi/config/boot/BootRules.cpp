@@ -165,11 +165,12 @@ static bool canOmitSpeedAndTopology(HBA_NAME port)
 
 bool areValidLinkSettings(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology)
 {
-    // If the port has no loop address, every speed and topology is accepted. The reason is unknown.
+    // This value says that the port does not support loops. The speed and the topology are then not checked.
     if (alPa == BOOT_NOT_APPLICABLE)
         return true;
     if (!isValidAlpa(uint32_t(alPa)))
         return false;
+    // Converged adapters have neither a speed nor a topology.
     if (speed == BOOT_NOT_APPLICABLE && topology == BOOT_NOT_APPLICABLE && canOmitSpeedAndTopology(port))
         return true;
     if (uint32_t(topology) > TOPOLOGY_POINT_TO_POINT)

@@ -36,17 +36,16 @@ void setBootStateAndMarkMissingSettings(Record& record, int board, const uint8_t
 // the port in its loop, or 0 if the port is not in a loop. The D_ID 0 is valid, and means that the boot device has
 // none.
 bool isValidDid(uint32_t did);
-// Checks whether these settings of the link are valid for the port. Acquires the port's semaphore. If the port has no
-// loop address (`alPa` is BOOT_NOT_APPLICABLE), accepts every speed and topology. The reason for this is unknown.
+// Checks whether these settings of the link are valid for the port. Acquires the port's semaphore. If the port does not
+// support loops (`alPa` is BOOT_NOT_APPLICABLE), accepts every speed and topology.
 bool areValidLinkSettings(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology);
 
-// Checks the speed, the topology and the loop address in a record, after the caller has checked all other settings.
-// Returns RM_STATUS_OK if all settings are valid, and otherwise RM_STATUS_ERROR_PARAM_VALUE. If another setting is
-// already invalid, the check of these three settings is skipped, because it sends commands to the adapter.
+// Checks the speed, the topology and the loop address in a record. Returns RM_STATUS_OK or RM_STATUS_ERROR_PARAM_VALUE.
+// This check sends commands to the adapter, so check all other settings first.
 template <typename Record>
-RM_STATUS checkLinkSettingsIfOthersAreValid(HBA_NAME port, const Record& record, bool areOtherSettingsValid)
+RM_STATUS checkLinkSettings(HBA_NAME port, const Record& record)
 {
-    const bool isValid = areOtherSettingsValid && areValidLinkSettings(port, record.DefaultAlpa.Value,
-                                                                       record.LinkSpeed.Value, record.Topology.Value);
+    const bool isValid =
+        areValidLinkSettings(port, record.DefaultAlpa.Value, record.LinkSpeed.Value, record.Topology.Value);
     return isValid ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }

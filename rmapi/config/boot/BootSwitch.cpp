@@ -41,7 +41,7 @@ RM_STATUS showHiddenRom(int board)
 
 // Enables or disables the boot code of an SLI-4 adapter. The boot code is in the expansion ROM, so this function also
 // shows the ROM to the host, or hides it.
-static RM_STATUS setBootConfigAndRom(int board, bool enable)
+static RM_STATUS setBootCodeEnabledAndRomShown(int board, bool enable)
 {
     uint8_t isEnabled = 0;
     if (const RM_STATUS failed = SC_PerformCommonGetBootConfig(board, &isEnabled))
@@ -66,7 +66,7 @@ static RM_STATUS setBootConfigAndRom(int board, bool enable)
 // loads the program when it starts.
 static RM_STATUS enableBootProgram(int board)
 {
-    enum { INACTIVE = 0, ACTIVE = 1 };
+    enum { INACTIVE = 0, ACTIVE = 1 };  // readBootBiosState() returns 2 if the flash contains no boot BIOS
     WakeupRecord wakeup;
     if (ReadWakeupParms(board, &wakeup) != 0)  // only checks whether the record can be read
         return RM_STATUS_ERROR_READ_WAKEUP;
@@ -91,7 +91,7 @@ static RM_STATUS enableBootProgram(int board)
 static RM_STATUS setBootBiosEnabled(int board, bool enable)
 {
     if (isDirezovFC(board) || isZevude(board) || isDirezovCnaUsingBoardNum(board))
-        return setBootConfigAndRom(board, enable);
+        return setBootCodeEnabledAndRomShown(board, enable);
     if (enable)
         return enableBootProgram(board);
     return DisableBootBios(board) == 0 ? RM_STATUS_OK : RM_STATUS_ERROR_DISABLE_BOOT_BIOS;

@@ -116,12 +116,13 @@ RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
     return RM_STATUS_OK;
 }
 
-// Lists the parameters of the driver in gDriverParamsBuf1. If the driver has more than USUAL_COUNT parameters, tries a
-// second time with the count that the first call has returned.
+// Lists the parameters of the driver in gDriverParamsBuf1. `count` receives their number. GetDriverParams() ignores the
+// value that `count` has before the call, so INITIAL_COUNT does not limit the list. If the call nevertheless reports
+// that the list is too long, calls it again with the count that it has returned.
 static RM_STATUS readDriverParams(HBA_NAME port, uint32_t& count)
 {
-    constexpr uint32_t USUAL_COUNT = 52;
-    count = USUAL_COUNT;
+    constexpr uint32_t INITIAL_COUNT = 52;
+    count = INITIAL_COUNT;
     const RM_STATUS status = GetDriverParams(port, &count);
     const bool isTooSmall = status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     return isTooSmall ? GetDriverParams(port, &count) : status;

@@ -86,7 +86,7 @@ RM_STATUS SetDriverParam(HBA_NAME port, const char* request, uint32_t flags)
 // Lists the parameters of one port in gDriverParamsBuf1. `count` receives their number.
 RM_STATUS GetDriverParamsLinux(HBA_NAME port, uint32_t* count)
 {
-    return fillBufferWithChangeableParams(port, PARAM_PER_PORT, count);
+    return listChangeableParams(port, PARAM_PER_PORT, count);
 }
 
 RM_STATUS SetDriverParamLinux(HBA_NAME port, const char* request, uint32_t flags, uint32_t driverType)

@@ -25,12 +25,14 @@ static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request, 
     if (!param.isInRange() && !param.isDefault())  // some parameters have a default value outside their limits
         return RM_STATUS_ERROR_PARAM_RANGE;
 
-    // With SET_PARAM_GLOBAL, the queue depth is set on each disk, which needs no restart of the driver. Nevertheless,
-    // such a request is refused if it does not also contain SET_PARAM_PERMANENT. The reason is unknown.
+    // A parameter that needs a restart of the driver or of the host cannot be changed in the running driver. Only one
+    // such request is accepted: a permanent change of the queue depth for all ports. It is set on each disk, and needs
+    // no restart.
     const bool isSetOnDisks = isQueueDepthRequest(request) && (flags & SET_PARAM_GLOBAL);
+    const bool isAcceptedException = isSetOnDisks && (flags & SET_PARAM_PERMANENT);
     const bool needsRestart =
         param.record.activation == DRIVER_CLASS_AFTER_REBOOT || param.record.activation == DRIVER_CLASS_AFTER_RELOAD;
-    if (needsRestart && !(isSetOnDisks && (flags & SET_PARAM_PERMANENT)))
+    if (needsRestart && !isAcceptedException)
         return RM_STATUS_ERROR_PARAM_NOT_DYNAMIC;
     return isSetOnDisks ? SetLunQueueDepthUnixSysfs(board, port, param.value)
                         : SetCfgParamUnix(board, port, param.index, param.value);

@@ -37,26 +37,28 @@ static const char* getValueText(const std::string& line)
 
 // ---- Reading
 
-// Returns one block with all lines of FRFC_CONF_FILE, which the caller must free. `width` receives the number of bytes
-// that each line occupies.
+// Reads FRFC_CONF_FILE, the configuration file of drivers up to version 7. Returns one block with all lines, which the
+// caller must free. `width` receives the number of bytes that each line occupies.
 char* LinuxReadConfFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
 {
-    constexpr size_t NULL_CHARACTER = 1;  // at the end of each line
+    constexpr size_t SPACE_FOR_NULL_CHARACTER = 1;  // each line in the block needs one more byte than in the file
     *count = *width = 0;
     *status = RM_STATUS_ERROR_PARAM_FILE_OPEN;
     Lines lines;
-    return readLines(FRFC_CONF_FILE, lines) ? createLineBlock(lines, NULL_CHARACTER, count, width, status) : nullptr;
+    if (!readLines(FRFC_CONF_FILE, lines))
+        return nullptr;
+    return createLineBlock(lines, SPACE_FOR_NULL_CHARACTER, count, width, status);  // also sets *status
 }
 
 // For drivers up to version 7 ("V1"): lists the parameters with their default values, and then replaces these values by
 // those in FRFC_CONF_FILE.
 RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS status = fillBufferWithChangeableParams(port, PARAM_GLOBAL, count);
+    const RM_STATUS status = listChangeableParams(port, PARAM_GLOBAL, count);
     Lines lines;
     if (status == RM_STATUS_OK && readLines(FRFC_CONF_FILE, lines))
         for (const std::string& line : lines)
-            setBufferedParamValue(parseOptionName(line), getValueText(line), *count);
+            setValueInParamList(parseOptionName(line), getValueText(line), *count);
     return status;
 }
 

@@ -115,13 +115,13 @@ char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
 }
 
 // Copies the values of the options in a line to the first `count` records of gDriverParamsBuf1.
-static void copyOptionsToBuffer(const std::string& line, uint32_t count)
+static void copyModprobeOptionsToParamList(const std::string& line, uint32_t count)
 {
     for (const std::string& word : splitModprobeLine(line)) {
         if (word[0] == '#')
             return;
         if (const size_t sign = word.find('='); sign != std::string::npos)
-            setBufferedParamValue(word.substr(0, sign), word.c_str() + sign + 1, count);
+            setValueInParamList(word.substr(0, sign), word.c_str() + sign + 1, count);
     }
 }
 
@@ -129,11 +129,11 @@ static void copyOptionsToBuffer(const std::string& line, uint32_t count)
 // by the options for modprobe.
 RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS status = fillBufferWithChangeableParams(port, PARAM_GLOBAL, count);
+    const RM_STATUS status = listChangeableParams(port, PARAM_GLOBAL, count);
     Lines lines;
     if (status == RM_STATUS_OK && readOptionsFile(lines) == RM_STATUS_OK)
         for (const std::string& line : lines)
-            copyOptionsToBuffer(line, *count);
+            copyModprobeOptionsToParamList(line, *count);
     return status;
 }
 
@@ -158,7 +158,9 @@ static std::string formatOptionsFile(Lines lines, bool useExistingHeader, const 
     return joinLines(lines);
 }
 
-// Replaces the file with the options for modprobe by `lines` and `optionsLine`. Keeps a copy of the old file.
+// Replaces the file with the options for modprobe by `lines` and `optionsLine`. The options stand after the comment
+// OPTIONS_HEADER (see formatOptionsFile()). Writes NEW_FILE first, which then replaces the old file at once. Keeps a
+// copy of the old file.
 RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int useExistingHeader,
                                  const std::string& optionsLine)
 {
@@ -205,7 +207,7 @@ static std::string extractAndChangeOptions(Lines& lines, const RequestedParam& p
         if (mustBeStored)
             updateEntry(options, key.c_str(), param.value);
         else
-            removeEntry(options, key.c_str());
+            removeEntry(options, key.c_str());  // `options` becomes empty if this was the last entry
     };
     // Usually one line contains all options. If there are several lines, the request is applied to the first one, and
     // the options of the other lines are added to it.

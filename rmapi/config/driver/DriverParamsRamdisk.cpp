@@ -28,7 +28,7 @@ static constexpr uint32_t WAIT_FOR_MORE_CHANGES = 5000000;  // in microseconds
 
 int GetZozIroPid()
 {
-    return findProcess("zoziro", __func__);
+    return findProcess("zoziro", __func__);  // findProcess() writes the name of its caller to the log
 }
 
 // Returns a value that is different after each change of the options. A change replaces the whole file, so the file

@@ -48,8 +48,9 @@ bool isUserChangeable(const RM_DriverParam& param, uint16_t kind)
     return (param.flags & (PARAM_OFFERED | PARAM_EXCLUDED | kind)) == (PARAM_OFFERED | kind);
 }
 
-// Converts the driver's number for the time when a change takes effect into a value of RM_ParamActivation.
-uint16_t convertDriverActivation(uint16_t driverClass)
+// The driver reports for each parameter a number that says what makes a change take effect, for example a reset of the
+// port. Converts this number into a value of RM_ParamActivation.
+uint16_t convertToParamActivation(uint16_t driverClass)
 {
     // The index is the number that the driver has reported.
     constexpr RM_ParamActivation ACTIVATIONS[] = {PARAM_AFTER_REBOOT, PARAM_AT_ONCE, PARAM_AFTER_RELOAD,
@@ -60,8 +61,8 @@ uint16_t convertDriverActivation(uint16_t driverClass)
 // Writes a list of the driver's parameters to gDriverParamsBuf1. `convertParam` converts each record, and returns false
 // if the list must not contain this parameter. `count` receives the number of listed parameters. Its value before the
 // call does not matter.
-RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count,
-                                 const std::function<bool(RM_DriverParam& param)>& convertParam)
+RM_STATUS listConvertedParams(HBA_NAME port, uint32_t* count,
+                              const std::function<bool(RM_DriverParam& param)>& convertParam)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];
     const RM_STATUS status = GetCfgParamUnix(BOARD_OF_PORT, port, params, count);
@@ -75,13 +76,13 @@ RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count,
     return RM_STATUS_OK;
 }
 
-// Writes a list of the parameters that users can change to gDriverParamsBuf1.
-RM_STATUS fillBufferWithChangeableParams(HBA_NAME port, uint16_t kind, uint32_t* count)
+// Lists the parameters that users can change in gDriverParamsBuf1.
+RM_STATUS listChangeableParams(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
-    return fillDriverParamsBuffer(port, count, [kind](RM_DriverParam& param) {
-        param.activation = convertDriverActivation(param.activation);
-        // A running driver has separate values for each port, but no global value. The caller then replaces the default
-        // value by the value in the configuration file.
+    return listConvertedParams(port, count, [kind](RM_DriverParam& param) {
+        param.activation = convertToParamActivation(param.activation);
+        // A running driver has separate values for each port, but no value for all ports. So the global list contains
+        // the default value at first. The callers that make this list then copy the values from the configuration file.
         if (kind == PARAM_GLOBAL)
             param.current = param.defaultValue;
         return isUserChangeable(param, kind);
@@ -90,7 +91,7 @@ RM_STATUS fillBufferWithChangeableParams(HBA_NAME port, uint16_t kind, uint32_t*
 
 // Copies a value from a configuration file to the record of the parameter in gDriverParamsBuf1. `key` is for example
 // "frfc_log_verbose".
-void setBufferedParamValue(std::string_view key, const char* value, uint32_t count)
+void setValueInParamList(std::string_view key, const char* value, uint32_t count)
 {
     RM_DriverParam* end = gDriverParamsBuf1 + count;
     RM_DriverParam* param = std::find_if(gDriverParamsBuf1, end, [&](const RM_DriverParam& candidate) {

@@ -22,27 +22,28 @@ std::string formatConfParamName(const RM_DriverParam& param);
 
 // Writes a list of the parameters that users can change to gDriverParamsBuf1. If `kind` is PARAM_PER_PORT, the list
 // contains the current values of the running driver. If `kind` is PARAM_GLOBAL, it contains the default values.
-RM_STATUS fillBufferWithChangeableParams(HBA_NAME port, uint16_t kind, uint32_t* count);
-// Like fillBufferWithChangeableParams(), but `convertParam` converts each record of the driver, and returns whether the
+RM_STATUS listChangeableParams(HBA_NAME port, uint16_t kind, uint32_t* count);
+// Like listChangeableParams(), but `convertParam` converts each record of the driver, and returns whether the
 // list must contain the parameter. The functions for VMware and Solaris use it, because their lists contain other
 // parameters than the list for Linux.
-RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count,
-                                 const std::function<bool(RM_DriverParam& param)>& convertParam);
+RM_STATUS listConvertedParams(HBA_NAME port, uint32_t* count,
+                              const std::function<bool(RM_DriverParam& param)>& convertParam);
 // The driver reports for each parameter a number that says when a change takes effect. These two numbers mean that the
 // parameter cannot be changed while the driver is loaded.
 constexpr uint16_t DRIVER_CLASS_AFTER_REBOOT = 0, DRIVER_CLASS_AFTER_RELOAD = 2;
-// Converts the number that the driver has reported for a parameter into a value of RM_ParamActivation.
-uint16_t convertDriverActivation(uint16_t driverClass);
+// Converts the driver's number for a parameter, which says when a change takes effect, into a value of
+// RM_ParamActivation.
+uint16_t convertToParamActivation(uint16_t driverClass);
 // Copies the value of a parameter from a configuration file to gDriverParamsBuf1, whose first `count` records are in
 // use. `key` and `value` are for example "frfc_log_verbose" and "0x40". Does nothing if the buffer does not contain
 // this parameter, or if `value` is not a number.
-void setBufferedParamValue(std::string_view key, const char* value, uint32_t count);
+void setValueInParamList(std::string_view key, const char* value, uint32_t count);
 
 // A parsed request "name=value".
 struct RequestedParam {
     RM_DriverParam record;  // the driver's record of the parameter, with its limits and default value
     int index;              // the position of the parameter in the driver's list, for SetCfgParamUnix()
-    uint32_t value;         // the requested value
+    uint32_t value;
 
     bool isInRange() const { return value >= record.low && value <= record.high; }
     bool isDefault() const { return value == record.defaultValue; }

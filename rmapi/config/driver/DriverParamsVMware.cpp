@@ -7,7 +7,7 @@
 // list also contains the parameters that have neither the flag PARAM_GLOBAL nor the flag PARAM_PER_PORT.
 static bool convertParamAndCheckIfGlobal(RM_DriverParam& param)
 {
-    param.activation = convertDriverActivation(param.activation);
+    param.activation = convertToParamActivation(param.activation);
     const bool isOnlyPerPort = (param.flags & PARAM_PER_PORT) && !(param.flags & PARAM_GLOBAL);
     return (param.flags & PARAM_OFFERED) && !isOnlyPerPort;
 }
@@ -16,7 +16,7 @@ static bool convertParamAndCheckIfGlobal(RM_DriverParam& param)
 // the options of the host.
 RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS failed = fillDriverParamsBuffer(port, count, convertParamAndCheckIfGlobal);
+    const RM_STATUS failed = listConvertedParams(port, count, convertParamAndCheckIfGlobal);
     return failed ? failed : readModuleOptionsIntoBuffer(port, *count);
 }
 

@@ -48,13 +48,15 @@ static Lines readModuleOptions(const std::string& module)
 // the port.
 static RM_STATUS readModuleName(HBA_NAME port, std::string& module)
 {
-    constexpr size_t MAX_LENGTH = 15;  // the rest of a longer name is ignored
+    constexpr size_t MAX_LENGTH = 15;  // sufficient for the names of our drivers
     HbaApiPort api(port, "GetDriverParamsGlobalVMware");
     if (api.status() == RM_STATUS_ERROR_HBA_BUSY) {
         // This message names another function. It remains as it is, because scripts may search the log for it.
         rm_fprintf(LogFp, "\nbuildHbaAttributes: ERROR could NOT acquire semaphore; handle = %x", api.handle());
         return RM_STATUS_ERROR_NO_RESOURCE;
     }
+    // Without the name of the module, its options cannot be read. This is no failure, because the list of parameters
+    // then keeps the values of the running driver.
     if (api.status() != RM_STATUS_OK)
         return RM_STATUS_OK;
     HBA_ADAPTERATTRIBUTES attributes{};
@@ -72,6 +74,6 @@ RM_STATUS readModuleOptionsIntoBuffer(HBA_NAME port, uint32_t count)
         return RM_STATUS_OK;
     for (const std::string& option : readModuleOptions(module))
         if (const size_t sign = option.find('='); sign != std::string::npos)
-            setBufferedParamValue(option.substr(0, sign), option.c_str() + sign + 1, count);
+            setValueInParamList(option.substr(0, sign), option.c_str() + sign + 1, count);
     return RM_STATUS_OK;
 }

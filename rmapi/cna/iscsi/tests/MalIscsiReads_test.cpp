@@ -13,7 +13,7 @@ using PropertyNames = std::set<std::string>;
 
 // Calls a function that reads one record. Returns only the status.
 template <typename Record>
-RM_STATUS readAndReturnStatus(RM_STATUS (*read)(int32_t, Record*), int32_t node)
+RM_STATUS readSettingsAndReturnStatus(RM_STATUS (*read)(int32_t, Record*), int32_t node)
 {
     Record record{};
     return read(node, &record);
@@ -21,7 +21,7 @@ RM_STATUS readAndReturnStatus(RM_STATUS (*read)(int32_t, Record*), int32_t node)
 
 // Calls a function that reads a list. Returns only the status.
 template <typename Entry>
-RM_STATUS readAndReturnStatus(RM_STATUS (*read)(int32_t, uint32_t*, Entry*), int32_t node)
+RM_STATUS readSettingsAndReturnStatus(RM_STATUS (*read)(int32_t, uint32_t*, Entry*), int32_t node)
 {
     uint32_t count = MAL_MAX_SEND_TARGET_PORTALS;
     return read(node, &count, std::vector<Entry>(count).data());
@@ -43,7 +43,8 @@ protected:
     Read makeRead(const char* name, auto function, const std::string& path, PropertyNames optional = {},
                   PropertyNames ignored = {})
     {
-        return {name, [function, node = tag(path)] { return readAndReturnStatus(function, node); }, optional, ignored};
+        return {name, [function, node = tag(path)] { return readSettingsAndReturnStatus(function, node); }, optional,
+                ignored};
     }
 
     // Runs `read` without a fault, and returns the names of the properties that it requests.

@@ -38,8 +38,11 @@ MAL_TcpIpConfig parseConfig(std::string_view text)
                                                   {"dhcp", &config.DHCPEnabled}};
     for (const auto& [name, value] : parseSettings(text)) {
         void* member = members.at(name);
-        const bool isAddress = inet_pton(AF_INET, value.c_str(), member) || inet_pton(AF_INET6, value.c_str(), member);
-        if (!isAddress)
+        // inet_pton() stores the bytes of the address in the member, and returns 0 if the text is not an address. The
+        // type MAL_Ipv6Address begins with these bytes.
+        const bool isIpv4Stored = inet_pton(AF_INET, value.c_str(), member);
+        const bool isAddressStored = isIpv4Stored || inet_pton(AF_INET6, value.c_str(), member);
+        if (!isAddressStored)
             *static_cast<int32_t*>(member) = stoi(value);
     }
     return config;
@@ -72,7 +75,9 @@ TEST_F(MalNetwork, ReadsTheAddresses)
     // Before the call, each byte of the record is 0x55. The call must read all properties of the simulated function.
     auto config = createUntouchedRecord<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), RM_STATUS_OK);
-    EXPECT_EQ(listUnreadProperties(tcpIp(), {"", "IPv6Configuration"}), Names{}) << "all properties must be read";
+    constexpr char NODE_ITSELF[] = "";
+    EXPECT_EQ(listUnreadProperties(tcpIp(), {NODE_ITSELF, "IPv6Configuration"}), Names{})
+        << "all properties must be read";
     EXPECT_EQ(formatIpv4Address(config.InitiatorIPAddress), "192.168.20.5");
     EXPECT_STREQ(config.InitiatorRoutableAddress2.text, "fd21::5");
     EXPECT_EQ(config.Ipv6Available, 1);
@@ -91,7 +96,7 @@ TEST_F(MalNetwork, ReadsTheAddresses)
     EXPECT_EQ(config.DefaultIPv6Gateway.bytes[0], 0x55) << "must still have its initial value";
 }
 
-TEST_F(MalNetwork, ReadsTheInterfaceAndPings)
+TEST_F(MalNetwork, ReadsMacAddressesLinkAndSpeedAndPingsOtherHosts)
 {
     // Read the interface. The service does not find the permanent MAC address, so the library returns the current
     // address in its place.
@@ -112,8 +117,9 @@ TEST_F(MalNetwork, ReadsTheInterfaceAndPings)
     hideNameFromClients("MACAddress");
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_ERROR_MAL);
 
-    // The adapter is busy when the library reads the speed. So the call fails, but it still reads the numbers, such as
-    // the MTU size. The MAC addresses are zeros, because both are still missing.
+    // The adapter is busy when the library reads the speed. The call returns this failure, because a busy adapter is
+    // always reported. But the call still reads the numbers, such as the MTU size. The MAC addresses are zeros, because
+    // both are still missing.
     makePropertyBusy("PortSpeed");
     config = {};
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_ERROR_HBA_BUSY);
@@ -207,7 +213,8 @@ TEST_F(MalNetwork, ChangesOnlyTheRequestedNetworkSettings)
          .requests = "DeleteDefaultGateway() ConfigureIPAddress(10.0.0.2,255.255.255.0)",
          .after = "DefaultGateway=0.0.0.0 InitiatorIPAddress=10.0.0.2"},
 
-        // The address and the mask are changed together. If the function has no old value, the library uses a default.
+        // The address and the mask are changed together. If the function has no old value, the library uses a default:
+        // the link-local address 169.254.1.109, or the mask 255.255.255.0.
         {.title = "mask without an old address",
          .before = "InitiatorIPAddress=0.0.0.0",
          .change = "mask=255.255.0.0",
@@ -224,6 +231,9 @@ TEST_F(MalNetwork, ChangesOnlyTheRequestedNetworkSettings)
          .status = RM_STATUS_OK,
          .requests = "AutoAssignDisable(~) DeleteDefaultIpv6Gateway()",
          .after = "IPv6Configuration/DefaultIPv6Gateway=::"},
+        // If the caller changes one of the three IPv6 addresses, the library writes all three. The other two are
+        // written
+        // with their present values.
         {.title = "IPv6 gateway and one of three IPv6 addresses",
          .change = "ipv6=1 gateway6=fd20::2 second6=fd22::9",
          .status = RM_STATUS_OK,
@@ -344,9 +354,12 @@ TEST_F(MalNetwork, AddsEachIsnsServerOnceAndDeletesIt)
     EXPECT_EQ(MAL_SetiSNSState(initiator, -1), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(MAL_SetiSNSState(initiator, 1), RM_STATUS_OK);
 
-    // Add three servers with the TCP ports 1 to 3. Now there are six servers: the old one, `server`, the one from the
-    // DHCP server, and these three. But the record only has space for four.
-    // After the first server has been deleted, the record contains the servers 2 to 5.
+    // Add three servers with the TCP ports 1 to 3. Now there are six servers:
+    //   1. the old server
+    //   2. `server`, with the address fd20:9::
+    //   3. 192.168.20.9, which the DHCP server has reported
+    //   4. to 6. 192.168.100.200 with the ports 1, 2 and 3
+    // Delete the first server. The record only has space for four servers, so it then contains the servers 2 to 5.
     for (uint32_t port = 1; port <= 3; ++port)
         service::addIsnsServer(service.at(INITIATOR).at("iSNS"), {"192.168.100.200", port});
     MAL_IsnsProperties isns{};
@@ -368,16 +381,18 @@ TEST_F(MalNetwork, AddsEachIsnsServerOnceAndDeletesIt)
 TEST_F(MalNetwork, ReportsEachFailedCallOfAChange)
 {
     // Runs each change several times. Each time, a different call to the management service fails. The change must
-    // report this failure. It may only succeed if the failed call is in its list `tolerated`. In this list, "status "
-    // stands for MAL_get_last_status().
+    // report this failure. It may only succeed if the failed call is in its list `tolerated`. An element of this list
+    // consists of the kind of the call, a blank, and the name of the property or action. The call that reads the last
+    // status has no such name.
+    constexpr char READ_LAST_STATUS[] = "status ";
     const int32_t arpEntry = tcpIp().at("ARPTable/ARPTableEntry2").tag();
     const int32_t routeEntry = tcpIp().at("RouteTable/RouteTableEntry1").tag();
     const int32_t isnsServer = service.at(INITIATOR).at("iSNS/iSNSServer1").tag();
-    // After a change of the VLAN, a new address is requested from the DHCP server. A failure of this request is
-    // ignored.
+    // After a change of the VLAN, the library requests a new address from the DHCP server. A failure of this request is
+    // ignored, because the VLAN itself has been changed.
     const std::set<std::string> dhcpCalls = {"find DHCPEnabled", "get DHCPEnabled", "find DHCPDisable",
                                              "find DHCPEnable",  "do DHCPDisable",  "do DHCPEnable",
-                                             "status "};
+                                             READ_LAST_STATUS};
     testWithEachCallFailing({
         {"all settings",
          [&] {
@@ -388,7 +403,7 @@ TEST_F(MalNetwork, ReportsEachFailedCallOfAChange)
         // status cannot be read, the library assumes that it has.
         {.name = "deleted settings",
          .operation = [&] { return changeSettings("vlan=0 dhcp=1 gateway=0.0.0.0 ipv6=1 auto=1 gateway6=::"); },
-         .tolerated = {"status "}},
+         .tolerated = {READ_LAST_STATUS}},
         {.name = "new DHCP address",
          .operation = [&] { return changeSettings("id=30"); },
          .tolerated = dhcpCalls,

@@ -44,7 +44,7 @@ protected:
 
 }  // namespace
 
-TEST_F(MalTargets, ReadsAndWritesThePhysicalFunction)
+TEST_F(MalTargets, ReadsTheIscsiFunctionAndItsStatisticsAndDisablesItsBootBios)
 {
     constexpr size_t DEVICE_ID = 2;  // the offset of the device ID in the PCI configuration space
     // Read the iSCSI function of the simulated adapter. `physical` is its tag.
@@ -264,8 +264,11 @@ TEST_F(MalTargets, FindsADiscoveryPortalByItsAddressAndTcpPort)
 
 TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
 {
-    // A target needs a TCP port, and can be added only once. `newTarget` describes a storage system of the simulated
-    // network. MAL_AddTarget() writes the tag of the new target to this record.
+    // This test follows one target, the storage system "Vault", from its addition to its removal. The target gets two
+    // portals: first the one in `newTarget` (IPv6, TCP port 3262), and then `secondPortal` (IPv4, TCP port 3260).
+    //
+    // A target needs a TCP port, and can be added only once. MAL_AddTarget() writes the tag of the new target to
+    // `newTarget`.
     constexpr int32_t NO_PORT = 0;
     MAL_AddTargetRequest withoutPort = {.name = "iqn.x", .address = VAULT_ADDRESS, .PortNumber = NO_PORT};
     EXPECT_EQ(getStatusAndRequests(MAL_AddTarget(initiator, &withoutPort)), Result(RM_STATUS_ERROR_PARAM_VALUE, ""));

@@ -205,8 +205,8 @@ TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
     EXPECT_EQ(readFileContent(file), "dead core of KZ50217004\n");
     EXPECT_EQ(GenerateCoreDump(controller, NO_REASON, nullptr), RM_STATUS_ERROR_DUMP_FAILED);
 
-    // The service fails, and records one of these codes. The library converts each code to a status. Code 0 counts as
-    // a success, although the action has failed.
+    // The action that saves the core dump fails, and the service records one of its own codes. The library converts
+    // each code to the status with the same meaning. Code 0 counts as a success, although the action has failed.
     const struct {
         int32_t serviceCode;
         RM_STATUS status;
@@ -216,7 +216,7 @@ TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
         {17, RM_STATUS_ERROR_INVALID_ARG},
         {239, RM_STATUS_ERROR_REBOOT_REQUIRED},
         {319, RM_STATUS_ERROR_CREATE_DUMP},
-        {500, RM_STATUS_ERROR_MAL},
+        {500, RM_STATUS_ERROR_MAL},  // any other code
     };
     for (const auto& [serviceCode, status] : cases) {
         failNextAction(serviceCode);
@@ -229,13 +229,14 @@ TEST_F(FirmwareLog, ReportsEachFailedCall)
     // Runs each operation several times. Each time, a different call to the management service fails. The operation
     // must report this failure.
     constexpr int32_t LEVEL = 5;
+    constexpr int YES = 1, NO = 0;  // whether a destination is selected; at least one must be selected
     const std::string file = folder.path("dump");
     // Each destination has a port mask, a function mask, a trace level and a name.
     EventLogModuleConfig module = {{{3, 200, 11, "RAM"}, {2, 9, 2, "UART"}}, "Link"};
     testWithEachCallFailing({
         {"configure module", [&] { return SetBcEventLogConfigDataModule(controller, &module, MASK_OF_8_FUNCTIONS); }},
-        {"switch logs on", [&] { return SetBcEventLogTraceLevel(controller, LEVEL, 1, 1, 0, 0); }},
-        {"switch logs off", [&] { return SetBcEventLogTraceLevel(controller, LEVEL_OFF, 1, 1, 0, 0); }},
+        {"switch logs on", [&] { return SetBcEventLogTraceLevel(controller, LEVEL, YES, YES, NO, NO); }},
+        {"switch logs off", [&] { return SetBcEventLogTraceLevel(controller, LEVEL_OFF, YES, YES, NO, NO); }},
         {"restore defaults", [&] { return SetBcDefaultLoggingConfig(controller); }},
         {"save log", [&] { return GenerateEfdDump(controller, SNAPSHOT_FLASH, file.c_str()); }},
         {"save core dump", [&] { return GenerateCoreDump(controller, "", file.c_str()); }},

@@ -63,7 +63,8 @@ TEST_F(MalChanges, WritesSettingsOfANicFunction)
                 .VEPAState = MAL_DISABLED}),
         Result(RM_STATUS_OK, "SRIOVState=Enabled VEPAState=Disabled MacAddress=06-ab-00-00-00-01 MaxBitsPerSecond=40"));
 
-    // Disable and enable booting from the network. Any number except 0 enables it.
+    // Disable and enable booting from the network. Any number except 0 enables it. In the first request, "~" stands for
+    // the boot method, which the caller omits.
     constexpr int DISABLE = 0, ENABLE = 7;
     EXPECT_EQ(getStatusAndRequests(MAL_SetNetbootParams(nic, nullptr, DISABLE)),
               Result(RM_STATUS_OK, "SetNetworkBoot(Disabled,~)"));
@@ -77,8 +78,8 @@ TEST_F(MalChanges, WritesSettingsOfANicFunction)
     EXPECT_EQ(getStatusAndRequests(MAL_SetVLANProps(nic, TOO_LARGE_ID, PRIORITY)),
               Result(RM_STATUS_ERROR_MAL, "ConfigureVLAN(4294967295,6)"));
 
-    // The service returns a failure for the next action, but records the code MAL_SUCCESS. Then the library returns
-    // success.
+    // The service returns a failure for the next action, but records the code MAL_SUCCESS. For this action, the library
+    // trusts the recorded code more than the status (see MAL_TRUST_RECORDED_CODE), and returns success.
     failNextAction(MAL_SUCCESS);
     EXPECT_EQ(MAL_SetVLANProps(nic, VLAN_ID, PRIORITY), RM_STATUS_OK);
 
@@ -97,7 +98,8 @@ TEST_F(MalChanges, WritesSettingsOfANicFunction)
 
 TEST_F(MalChanges, OnlyOneBeaconOfAnAdapterCanBeOn)
 {
-    // Values that are not valid mean "do not change".
+    // The same call changes the state of a port (enabled or disabled) and its beacon, a lamp that helps to find the
+    // port. If both values are not valid, the call changes nothing.
     constexpr int32_t INVALID_BEACON = 5, INVALID_STATE = 2;
     EXPECT_EQ(setPort(port, {.Beacon = INVALID_BEACON, .PortState = INVALID_STATE}), Result(RM_STATUS_OK, NO_REQUESTS));
 
@@ -138,8 +140,9 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
     // These settings are valid.
     EXPECT_EQ(setSpeed(port, "1Gb", PHY_SPEED_FORCE, 7), Result(RM_STATUS_OK, "SetPortSpeed(1Gb,Force,7)"));
 
-    // The service refuses to set the speed, and records one of these codes. The library converts each code to a status.
-    // Code 240 counts as a success, but code 0 does not.
+    // The action fails, and the service records one of its own codes. The library converts each code to a status (see
+    // SPEED_FAILURES in MalPort.cpp). Only code 240 is not a failure. Code 0 is not in this table, so the failed action
+    // remains a failure.
     const struct {
         int32_t serviceCode;
         RM_STATUS status;
@@ -197,7 +200,7 @@ TEST_F(MalChanges, SetsTheThrottleAndVnTagsOfAPort)
     EXPECT_EQ(MAL_VNTagConfigProvisionInfo(tag(SECOND_PORT), FUNCTION, "x"), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
-TEST_F(MalChanges, SavesFatDataOnlyWhileItIsValid)
+TEST_F(MalChanges, SavesFatDataOnlyIfTheControllerHasSuchData)
 {
     // FAT data describe failures of the firmware.
     EXPECT_EQ(MAL_GetFatData(controller, folder.path("fat").c_str()), RM_STATUS_OK);
@@ -209,7 +212,7 @@ TEST_F(MalChanges, SavesFatDataOnlyWhileItIsValid)
     EXPECT_EQ(getStatusAndRequests(MAL_GetFatData(controller, "/nowhere")), Result(MAL_NO_FAT_DATA, NO_REQUESTS));
 }
 
-TEST_F(MalChanges, UpdatesFirmwareAndErasesConfigurations)
+TEST_F(MalChanges, UpdatesFirmwareRunsFirmwareCommandsAndErasesConfigurations)
 {
     // Update the firmware. If the service cannot read the file, the library returns the code of the service.
     constexpr RM_STATUS FILE_ERROR = 319;

@@ -124,11 +124,13 @@ TEST_F(MalDiag, LeavesLoopbackModeAfterAFailure)
     const auto checkMode = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_ERROR_MAL);
 
-        // The port may only remain in loopback mode if one of the last two calls has failed. These calls end the mode:
-        // the library searches for the node "Diagnostics", and runs its action "ExitLoopBackMode". The library has
-        // already searched for this node twice during the test.
-        const bool wasLeavingMode = outcome.failedCall.name.ends_with("ExitLoopBackMode") ||
-                                    (outcome.failedCall.name == "find Diagnostics" && outcome.callsBefore == 2);
+        // The port may only remain in loopback mode if a call has failed that ends this mode. To end the mode, the
+        // library finds the node "Diagnostics", and runs its action "ExitLoopBackMode". It finds this node three times:
+        // for the test, to enter the mode, and to leave the mode. So the third search belongs to the end of the mode.
+        constexpr uint32_t EARLIER_SEARCHES = 2;
+        const bool wasThirdSearch =
+            outcome.failedCall.name == "find Diagnostics" && outcome.callsBefore == EARLIER_SEARCHES;
+        const bool wasLeavingMode = outcome.failedCall.name.ends_with("ExitLoopBackMode") || wasThirdSearch;
         EXPECT_EQ(service.at(SECOND_PORT).text(".Loopback"), wasLeavingMode ? "PhyLoopBack" : "");
 
         // Even if the service reports that the port could not enter the mode, the library tries to leave it.
@@ -165,8 +167,9 @@ TEST_F(MalDiag, TestsTwistedPairPortsAndTheirCables)
         .sources = {&service},
     });
 
-    // Test the cable. This only works on a twisted-pair port. The simulated port has a result and a length for each of
-    // the four pairs of wires.
+    // Test the cable. This only works on a twisted-pair port. The simulated port has these invented results for the
+    // four pairs of wires: the results 1 to 4, and the lengths 41, 42, 17 and 43. The test assumes that signals have 67
+    // percent of the speed of light (NVP), which is the setting of this port.
     Mal10GBaseTTdrResult cable{};
     EXPECT_EQ(RunTDRTest(tag(PORT), &cable), RM_STATUS_ERROR_MAL);
     ASSERT_EQ(RunTDRTest(twistedPairPort, &cable), RM_STATUS_OK);
@@ -177,7 +180,7 @@ TEST_F(MalDiag, TestsTwistedPairPortsAndTheirCables)
                 testing::ElementsAre(41, 42, 17, 43));
     EXPECT_EQ(cable.NVPUsed, 67u);
 
-    // The controller supports loopback tests.
+    // Another property of the controller says whether it supports loopback tests.
     int32_t loopbackSupported = 0;
     EXPECT_EQ(MAL_GetDiagnosticsProperties(controller, &loopbackSupported), RM_STATUS_OK);
     EXPECT_EQ(loopbackSupported, MAL_ENABLED);

@@ -59,7 +59,8 @@ TEST_F(MalReads, UnreadablePropertiesOfAControllerHaveDefaultValues)
     EXPECT_STREQ(all.IPLFileName, "") << "an empty text in a group whose texts can all be read";
     EXPECT_STREQ(all.Manufacturer, "Dovove");
 
-    // The adapter is busy when one of these properties is read. The library must report this.
+    // The adapter is busy when one of these properties is read. Unlike a missing property, this is a failure, because
+    // the caller can read the properties again later.
     for (const char* name : {"ModelNumber", "BandcoreOnDieTemperature", "FFVName", "PersonalityManagementWord",
                              "OEMSerialNumber", "FATDataValid", "MaxSupportedController", "NCSIVersion"}) {
         service.removeAllFaults();
@@ -99,7 +100,8 @@ TEST_F(MalReads, ReadingTheFirstEntryRefreshesTheEventLog)
     // Only the first call has made the service read the log from the adapter again.
     EXPECT_EQ(service.takeChanges(), "RefreshEventLog()");
 
-    // After the log has been cleared, it has no first entry.
+    // MAL_ClearEventLog() also makes the service read the log again, before it clears the log. Then the log has no
+    // first entry.
     EXPECT_EQ(MAL_ClearEventLog(tag(OLDER_ADAPTER)), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "RefreshEventLog() ClearEventLog()");
     EXPECT_EQ(MAL_GetEventLogEntry(tag(OLDER_ADAPTER), 0, &entry), RM_STATUS_ERROR_MAL);
@@ -147,8 +149,9 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
 TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
 {
     // Five properties are missing, and the adapter is busy when the library reads the name of the interface. The call
-    // succeeds nevertheless. Some members that the library reads together with these properties, or after them, also
-    // have default values.
+    // succeeds nevertheless, because MAL_GetNicPhysicalProperties() reads as much as possible and never reports a
+    // failure. Some members that the library reads together with these properties, or after them, also have default
+    // values.
     for (const char* name : {"PermanentMACAddress", "FactoryDefaultMACAddress", "VLANPriority", "vNICName", "GateWay"})
         hideNameFromClients(name);
     makePropertyBusy("IfName");
@@ -226,8 +229,9 @@ TEST_F(MalReads, ReadsAllPropertiesOfAPort)
     EXPECT_EQ(all.pageA0[63], 0xA001003Fu);
     EXPECT_EQ(all.pageA2[0], 0xA2010000u);
 
-    // The service reports the state of a port as a text, in upper or lower case. The last text is not a state, so the
-    // call fails, and `state` keeps its value.
+    // The service reports the state of a port as a text, in upper or lower case. "Not supported" is a valid reply of a
+    // port that has no such state. But "Testing" is a text that the library does not know, so the call fails, and
+    // `state` keeps its value.
     constexpr int32_t UNCHANGED_STATE = 9;
     const struct {
         const char* text;
@@ -295,13 +299,15 @@ TEST_F(MalReads, ReadsProductData)
         EXPECT_EQ(listUnreadProperties(service.at(row.owner), {row.node}), Names{});
     }
 
-    // Now the data consists of 9 properties with 255 hexadecimal digits. Each property has 128 bytes, because two
-    // digits are a byte, and the last digit is a byte of its own. The buffer only has space for 8 properties.
+    // Now the data consists of 9 properties, and each is a text of 255 times the hexadecimal digit "a". Two digits are
+    // one byte (0xAA). The number of digits is odd, so the last digit is left over, and becomes the byte 0x0A. This
+    // makes 128 bytes for each property. The buffer only has space for 8 properties, so the call fails at the last one.
     constexpr uint32_t PROPERTY_SIZE = 128;
     for (int i = 0; i < 9; ++i)
         service.at(NIC).set("VPD/VPDData" + std::to_string(i), std::string(255, 'a'));
     EXPECT_EQ(read(MAL_GetVPD, NIC, 1100), std::pair(RM_STATUS_ERROR_MORE_DATA, 8 * PROPERTY_SIZE));
-    EXPECT_EQ(hexText(&data[PROPERTY_SIZE - 2], 3), "aa0aaa") << "the border between two properties";
+    EXPECT_EQ(hexText(&data[PROPERTY_SIZE - 2], 3), "aa0aaa")
+        << "the last two bytes of a property, and the first byte of the next one";
 }
 
 TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
@@ -337,7 +343,8 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
     EXPECT_EQ(function.secondIndicator, 0);
     EXPECT_EQ(function.thirdIndicator, 0);
 
-    // Properties that cannot be read have default values.
+    // The link status and the transmission rate cannot be read, so they have default values. The library reads the VLAN
+    // ID together with the rate. So this member has its default value -1, too.
     hideNameFromClients("LinkStatus");
     hideNameFromClients("TxRate");
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), FIRST_ADDRESS, &function), RM_STATUS_ERROR_MAL);

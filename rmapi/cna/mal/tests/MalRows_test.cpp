@@ -32,7 +32,7 @@ protected:
 
 }  // namespace
 
-TEST_F(MalRows, EnumerateFunctionsListTheNodesOfTheirTypes)
+TEST_F(MalRows, EachMalEnumerateFunctionListsAllNodesOfOneType)
 {
     // Calls a function that lists tags. Returns the names of the nodes with these tags.
     const auto listNames = [&](auto enumerate, std::string_view parent, auto... arguments) {
@@ -88,7 +88,9 @@ TEST_F(MalRows, ListsOfNodesReportFailures)
     EXPECT_EQ(MAL_EnumerateTargetSubGroup(tag(OLDER_ADAPTER), UNKNOWN_PART, &count, tags), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_TRUE(service.calls().empty());
 
-    // Find the number in the name of a NIC function, "NICPhysicalHBA4". A port is not a NIC function.
+    // MAL_TagToInstance() also searches a list of nodes: it finds the node with a tag, and returns the number in its
+    // name. The tag of the NIC function belongs to "NICPhysicalHBA4". A port is not a NIC function, so its tag is not
+    // found.
     int32_t instance = 0;
     EXPECT_EQ(MAL_TagToInstance(tag(OLDER_ADAPTER), "NICPhysicalHBA", tag(NIC), &instance), RM_STATUS_OK);
     EXPECT_EQ(instance, 4);
@@ -127,7 +129,8 @@ TEST_F(MalRows, ConvertsTextsToTypedValues)
         {MAL_GetBoolProperties, "X", "maybe", OK, "0200000055"},
         {MAL_GetBoolProperties, "Missing", nullptr, OK, "0200000055"},
 
-        // Hexadecimal numbers. "N/A" does not change the field.
+        // Hexadecimal numbers. "N/A" (not available) is not a hexadecimal number, and does not change the field. This
+        // differs from decimal numbers, which become 0.
         {MAL_GetHexProperties, "X", "0x1F", OK, "1f00000055"},
         {MAL_GetHexProperties, "X", "10", OK, "1000000055"},
         {MAL_GetHexProperties, "X", "N/A", OK, "5555555555"},
@@ -177,7 +180,7 @@ TEST_F(MalRows, ConvertsTextsToTypedValues)
     }
 }
 
-TEST_F(MalRows, OnlyABusyAdapterStopsReading)
+TEST_F(MalRows, TheNextPropertiesAreReadUnlessTheAdapterIsBusy)
 {
     // The adapter is busy when the first property is read, so the second property is not read.
     constexpr int32_t INITIAL_VALUE = 7;
@@ -187,7 +190,8 @@ TEST_F(MalRows, OnlyABusyAdapterStopsReading)
     EXPECT_EQ(MAL_GetIntProperties(tag(PORT), 2, items), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(second, INITIAL_VALUE);
 
-    // While the adapter is busy, a flag receives the value 2 (unknown state), and a MAC address receives zeros. The
+    // A number keeps its value if the adapter is busy. But a flag receives the value 2 (unknown state), and a MAC
+    // address receives zeros. The name of the property does not matter for this, because its text is never read. The
     // bytes are in little-endian order.
     constexpr size_t FLAG_SIZE = 4;
     EXPECT_EQ(read(MAL_GetBoolProperties, "PortName", FLAG_SIZE), StatusAndBytes(RM_STATUS_ERROR_HBA_BUSY, "02000000"));

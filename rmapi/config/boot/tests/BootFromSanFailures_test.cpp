@@ -26,7 +26,8 @@ Contents readAdapterContents(const sim::Port& port)
         contents[name] = {content.begin(), content.end()};
     }
     contents["region/0"] = hexOf(sim::readFlashNames(port));
-    if (port->sliMode < 4)
+    const bool hasOnlyRegions = port->sliMode < 4;  // older adapters do not have the commands that are used below
+    if (hasOnlyRegions)
         return contents;
     uint8_t isBootEnabled = 0, config[CONFIG_SIZE] = {};
     EFI_NVME_STRUCT object{{'N', 'V', 'M', 'E'}};  // the content if the object is missing, which counts as empty
@@ -58,8 +59,9 @@ struct Adapter {
 
 class BootFailures : public StartedAdapterTest, public testing::WithParamInterface<Adapter> {
 protected:
-    // Writes settings, names and a D_ID to the adapter. They differ from the sample settings, which the tests write
-    // later. If such a write continued after a failed read, some of the initial data would be lost.
+    // Writes settings, names and a D_ID to the adapter. Later, each test writes the sample settings, which are
+    // different. A write of settings first reads the regions of the adapter, because it must keep some of the old data.
+    // The test notices if the old data are lost after such a read has failed.
     void writeInitialSettings()
     {
         simulatedAdapters().restoreInitialState();
@@ -113,7 +115,8 @@ protected:
         });
     }
 
-    // Repeats a read. Each time, a different call fails. The read must return the right settings or a failure.
+    // Reads the boot settings many times. Each time, a different call to the driver library or to the HBA API fails.
+    // The read must return the right settings or a failure.
     template <typename Record>
     void testReadWithFailures(RM_STATUS (*get)(HBA_NAME, HBA_NAME, Record*))
     {
@@ -170,6 +173,9 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
     const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
 
     // testWithEachCallFailing() repeats a write, and each time a different call to the adapter fails. This is a sweep.
+    // After each write, checkOutcome() checks that all data on the adapter are new. Old data are allowed only if the
+    // write has reported a failure, and then a second write must succeed.
+    //
     // In the first sweep, the call fails only once. In the second sweep, it also fails when the library repeats it.
     const auto writeX86Settings = [&] { return CRM_SetBootParamsX86(adapter->board, &x86); };
     testWithEachCallFailing({.title = "x86", .call = writeX86Settings});
@@ -220,6 +226,7 @@ TEST_P(BootFailures, BusyPortsCanBeReadButNotWritten)
     const AdapterLock lock(adapter->board);
     const Contents before = readAdapterContents(adapter);
 
+    // Neither settings nor defaults can be written. A null pointer in place of the settings writes the defaults.
     RM_BOOT_PARAMS_X86 x86;
     EXPECT_EQ(RM_GetBootParamsX86(LOCAL_HOST, name, &x86), RM_STATUS_OK);
     EXPECT_EQ(CRM_SetBootParamsX86(adapter->board, &x86), RM_STATUS_ERROR_HBA_BUSY);

@@ -97,6 +97,7 @@ TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
     EXPECT_EQ(RM_SetBootParamsX86(agent.host(), REMOTE_PORT, nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetBootParamsX86(agent.host(), REMOTE_PORT, nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RRM_SetBootParams_V2(agent.host(), REMOTE_PORT, &x86, UNKNOWN_TYPE), RM_STATUS_ERROR_INVALID_ARG);
+    // BFS_XfrBootParams() copies settings into a request, and converts their byte order if its last argument is 1.
     constexpr int INVALID_SWAP_FLAG = 2;
     EXPECT_EQ(BFS_XfrBootParams(&x86, &x86, X86_TYPE, INVALID_SWAP_FLAG), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty());
@@ -105,7 +106,9 @@ TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
     // An order tells the agent how to reply to the next request.
     const std::string opcode = opcodes::BOOT_SETTINGS;
     const std::string shortPayload(SETTINGS_OFFSET + sizeof x86 - 4, '\x11');
-    // The reason, the explanation and the vendor code of a refusal
+    // The reason, the explanation and the vendor code of a refusal, in hexadecimal digits. The vendor code is a status
+    // of the library: 0x40 is RM_STATUS_ERROR_HBA_BUSY. Without a vendor code, the library only knows that the call has
+    // failed.
     constexpr char PORT_IS_BUSY[] = " 9 0 40", NO_VENDOR_CODE[] = " 1 0 0";
     const struct {
         const char* title;

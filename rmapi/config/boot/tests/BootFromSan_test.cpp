@@ -35,8 +35,8 @@ protected:
     // Returns how often a command was sent to the port since sim::resetCallCounts().
     static uint32_t countCommands(const sim::Port& port, int command)
     {
-        constexpr char BY_ANY_FUNCTION[] = "";  // of the driver library
-        return sim::callCount(port->board, BY_ANY_FUNCTION, command);
+        constexpr char ANY_FUNCTION[] = "";  // counts the command for all functions of the driver library that send it
+        return sim::callCount(port->board, ANY_FUNCTION, command);
     }
     // Returns the image of a region as hexadecimal digits, or an empty text if the region was never written.
     static std::string readRegion(const sim::Port& port, int number)
@@ -244,7 +244,9 @@ TEST_F(BootSettings, NvmeDevicesAreStoredInAnObject)
 
     // A write stores the devices. The beginning of the object contains the first device.
     RM_BOOT_PARAMS_EFI_V2 settings = sampleEfiV2();
-    settings.Efi.Topology.Value = POINT_TO_POINT;  // this adapter supports no other topology
+    // This adapter supports only the topology "point to point". So it has no address in a loop. It has no reset delay
+    // either.
+    settings.Efi.Topology.Value = POINT_TO_POINT;
     settings.Efi.DefaultAlpa.Value = settings.Efi.ResetDelayTimer.Value = BOOT_NOT_APPLICABLE;
     ASSERT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), &settings), RM_STATUS_OK);
     uint8_t object[sizeof(EFI_NVME_STRUCT)];
@@ -262,8 +264,8 @@ TEST_F(BootSettings, NvmeDevicesAreStoredInAnObject)
     EXPECT_TRUE(areReadByAllProcesses(RM_GetBootParamsEFI_V2, port, settings))
         << "a new process must read the same settings";
 
-    // This adapter cannot boot from NVMe devices. So NVME_Enable is BOOT_NOT_APPLICABLE, which is not accepted
-    // in a write.
+    // The next adapter, `portWithoutNvme`, cannot boot from NVMe devices. So its setting NVME_Enable is
+    // BOOT_NOT_APPLICABLE, which is not accepted in a write.
     const sim::Port& portWithoutNvme = this->port(DIREZOV_G5);
     settings = read(RM_GetBootParamsEFI_V2, portWithoutNvme);
     EXPECT_EQ(settings.Nvme.NVME_Enable, BOOT_NOT_APPLICABLE);
@@ -376,12 +378,16 @@ TEST_F(BootSettings, MissingBootRegionsAreCreated)
     port.writeBlob("memory/0000079c", &listHead, sizeof listHead);
     port.writeBlob("memory/00008000", firstNode, sizeof firstNode);
 
+    // This adapter supports only the topology "point to point", and has no loop address. Change the sample accordingly,
+    // so that the settings are the same when they are read again.
     RM_BOOT_PARAMS_X86 x86 = sampleX86();
     x86.Topology.Value = POINT_TO_POINT;
     x86.DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
     EXPECT_EQ(read(RM_GetBootParamsX86, port).Configured, 0u);
     EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
     EXPECT_EQ(hexOf(read(RM_GetBootParamsX86, port)), hexOf(x86));
+
+    // The write has also copied the boot devices to the EFI settings. So the EFI region must exist now, too.
     EXPECT_EQ(read(RM_GetBootParamsEFI, port).BootDevices[7].TargetWwpn, LAST_TARGET)
         << "the EFI region must have been created as well";
 }
@@ -401,7 +407,7 @@ TEST_F(BootSettings, SilvarAdaptersCopySettingsOnlyFromEfiToX86)
     EXPECT_EQ(read(RM_GetBootParamsX86, port).LinkSpeed.Value, efi.LinkSpeed.Value);
 }
 
-TEST_F(BootSettings, SettingsThatTheAdapterCannotChangeDoNotPreventOthers)
+TEST_F(BootSettings, IfTheAdapterCannotChangeOneSettingTheOtherSettingsAreWritten)
 {
     // A write of BOOT_NOT_APPLICABLE does not change FABLEnabled, which is 0 on a new adapter.
     RM_BOOT_PARAMS_EFI efi = sampleEfi();
@@ -417,7 +423,7 @@ TEST_F(BootSettings, SettingsThatTheAdapterCannotChangeDoNotPreventOthers)
     EXPECT_EQ(read(RM_GetBootParamsX86, port(DRAXIL)).LinkSpeed.Value, 2);
 }
 
-TEST_F(BootSettings, InvalidValuesAreRejectedBeforeAnythingIsWritten)
+TEST_F(BootSettings, SettingsAreWrittenOnlyIfAllValuesAreValid)
 {
     const sim::Port& port = this->port(PELLIX);
 
@@ -462,7 +468,7 @@ TEST_F(BootSettings, InvalidValuesAreRejectedBeforeAnythingIsWritten)
     EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.BootTargetScan.Value = 5; }), REJECTED) << "the maximum is 4";
     EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.ResetDelayTimer.Value = 256; }), REJECTED) << "the maximum is 255";
     EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.BootDevices[5].TargetDid = 5; }), REJECTED);
-    EXPECT_EQ(writeNqn(2, "a blank"), REJECTED);
+    EXPECT_EQ(writeNqn(2, "a blank"), REJECTED) << "a name consists of letters, digits and some signs, without blanks";
     EXPECT_EQ(writeNqn(7, std::string(224, 'a')), REJECTED) << "the longest valid name has 223 characters";
     EXPECT_EQ(writeNqn(7, std::string(256, 'a')), REJECTED);
     EXPECT_EQ(readRegion(port, X86_REGION) + readRegion(port, EFI_REGION), "") << "nothing must be written";
@@ -476,7 +482,8 @@ TEST_F(BootSettings, InvalidValuesAreRejectedBeforeAnythingIsWritten)
               }),
               RM_STATUS_OK);
 
-    // A name of the maximum length is valid, and so is a setting that is not applicable.
+    // These values are at the limit of what is accepted: a name of the maximum length, and a setting that does not
+    // apply.
     EXPECT_EQ(writeNqn(7, std::string(223, 'a')), RM_STATUS_OK);
     EXPECT_EQ(writeEfiSettings([](auto& efi) { efi.DevicePathSelection.Value = BOOT_NOT_APPLICABLE; }), RM_STATUS_OK);
 
@@ -520,7 +527,7 @@ TEST_F(BootSettings, ASpeedIsValidOnlyIfThePortSupportsIt)
     EXPECT_EQ(GetSupportedLinkSpeedv2(unknownPort), UNKNOWN);
 }
 
-TEST_F(BootSettings, DefaultSettingsKeepThePortNamesInFlash)
+TEST_F(BootSettings, DefaultSettingsReplaceAllSettingsButKeepThePortNames)
 {
     Options.fillByte = 0x01;  // is written to fields that have no default
     for (const uint16_t adapter : {PELLIX, DIREZOV_G6}) {
@@ -537,7 +544,8 @@ TEST_F(BootSettings, DefaultSettingsKeepThePortNamesInFlash)
         sim::writeVolatileNames(port, {.wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}});
 
         // A write without a record (nullptr) stores the defaults: a signature and no settings. Only adapters that
-        // support no other topology than point to point also store this topology.
+        // support no other topology than point to point also store this topology. Its code is 04 in the settings for
+        // x86 and OpenBoot, but 02 in the EFI settings.
         const bool isPointToPoint = adapter == DIREZOV_G6;
         EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
         const std::string x86Signature = "42494f53", devicesSignature = "45585442", openBootSignature = "4f50454e";
@@ -562,7 +570,7 @@ TEST_F(BootSettings, DefaultSettingsKeepThePortNamesInFlash)
     }
 }
 
-TEST_F(BootSettings, DefaultSettingsReplaceMissingNamesAndRecreateRegionsOnRequest)
+TEST_F(BootSettings, WritingDefaultsAlsoStoresMissingPortNamesAndRecreatesRegionsInDebugMode)
 {
     // The flash contains no port names, and the debug mode requests that the regions are created again.
     constexpr int DEBUG_RECREATE_REGIONS = 0x1000;
@@ -619,7 +627,8 @@ TEST_F(BootSettings, SettingsOfTwoWritersAreNotMixed)
     const std::string regionsOfSecond = readRegions();
 
     // The first writer writes region 10, and then waits 400 ms before it writes region 8. The second writer starts
-    // during this delay.
+    // during this delay. It must not write its own regions in between. The test accepts the settings of either writer,
+    // because it does not matter which one finishes last. With takesEffect, the delayed call succeeds after the delay.
     const char* const writeRegion = "KDL_IssueUpdateCfgMBox";
     constexpr int CALLS_BEFORE_DELAY = 1;  // one call writes region 10
     sim::resetCallCounts();

@@ -40,8 +40,8 @@ protected:
 
 TEST_F(BootBiosTest, CanBeDisabledAndEnabledOnEachFamily)
 {
-    // The simulated adapter of this family has no product data and no boot program. Without product data, the attribute
-    // block would not contain the state. Without a boot program, there would be nothing to enable. So add both.
+    // The simulated adapter DRAXIL has no product data and no boot program. Without product data, the attribute block
+    // would not contain the state. Without a boot program, there would be nothing to enable. So add both.
     port(DRAXIL).changeSetting("vpd", "");  // replaces "none" by the default
     auto& programs = port(DRAXIL).record<sim::Programs>("programs");
     constexpr sim::ProgramId ID = {0x03431630, 7};  // the highest byte, 3, is the type PROGRAM_BOOT_BIOS

@@ -58,14 +58,18 @@ RM_STATUS SolarisFile::read()
 
 // ---- Writing
 
-// Returns the lines of the file together with the appended lines. Each appended line is inserted next to the existing
-// entries for the same parameter. A new global entry replaces the old one, and comes before the entries for instances.
+// Returns the lines of the file together with the appended lines. All appended lines for a parameter are inserted next
+// to the first existing entry for this parameter: new global entries before it, and new entries for instances after it.
+//
+// If the existing entry is global, a new global entry replaces it. If the existing entry is for an instance, it
+// remains, and an old global entry that comes later in the file also remains. Callers that change a global entry edit
+// the old line instead of appending a new one.
 static Lines mergeAppendedLines(const SolarisFile& file)
 {
     Lines result, remaining = file.appended;
     for (const std::string& line : file.lines) {
         const auto entry = parseSolarisEntry(line, file.name);
-        // Take the new entries for the same parameter out of `remaining`.
+        // Take the new entries for the same parameter out of `remaining`, so that they are inserted only once.
         Lines newGlobalEntries, newInstanceEntries;
         for (std::string& added : remaining) {
             const auto other = parseSolarisEntry(added, file.name);

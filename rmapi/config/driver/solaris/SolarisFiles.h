@@ -51,7 +51,7 @@ enum SolarisMark : uint8_t {
     SLOT_FREE = 0,      // the slot contains no line
     SLOT_TO_WRITE = 1,  // the line must be written
     SLOT_DROPPED = 2,   // the line must not be written
-    SLOT_WRITTEN = 3,   // the line has been written; no function sets this mark
+    SLOT_WRITTEN = 3,   // reserved: this library neither sets nor checks this mark
 };
 RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, uint8_t** marks, uint32_t extraSlots,
                               uint32_t driverType, const char* name);

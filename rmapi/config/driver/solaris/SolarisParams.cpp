@@ -37,7 +37,7 @@ struct Files {
 }  // namespace
 
 // Reads the type and the name of a board's driver. Returns no value if the driver does not reply.
-static std::optional<Driver> readDriver(int board)
+static std::optional<Driver> readDriverTypeAndName(int board)
 {
     constexpr uint8_t INITIATOR_DRIVER = 20, TARGET_DRIVER = 22;
     KdlDrvInfo info;
@@ -54,7 +54,7 @@ static RM_STATUS findDriverOfPort(const HBA_NAME& port, Driver& driver)
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    const std::optional<Driver> found = readDriver(board);
+    const std::optional<Driver> found = readDriverTypeAndName(board);
     if (found)
         driver = *found;
     return found ? RM_STATUS_OK : RM_STATUS_ERROR;
@@ -103,9 +103,9 @@ static void forEachEntry(SolarisFile& file, const Driver& driver, const std::str
 
 // Writes a list of the parameters that users can see to gDriverParamsBuf1. If `kind` is PARAM_PER_PORT, the list
 // contains the current values of the running driver. If `kind` is PARAM_GLOBAL, it contains the default values.
-static RM_STATUS fillBufferWithVisibleParams(HBA_NAME port, uint16_t kind, uint32_t* count)
+static RM_STATUS listSolarisParams(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
-    return fillDriverParamsBuffer(port, count, [kind](RM_DriverParam& param) {
+    return listConvertedParams(port, count, [kind](RM_DriverParam& param) {
         // The index is the number with which the driver says when a change takes effect. On Solaris, the numbers 2 and
         // 3 have the same meaning.
         constexpr RM_ParamActivation ACTIVATIONS[] = {PARAM_ACTIVATION_UNKNOWN, PARAM_AT_ONCE, PARAM_AFTER_RESET,
@@ -120,11 +120,11 @@ static RM_STATUS fillBufferWithVisibleParams(HBA_NAME port, uint16_t kind, uint3
 // Writes the list of parameters to gDriverParamsBuf1.
 RM_STATUS GetDriverParamsSolaris(HBA_NAME port, uint32_t* count)
 {
-    return fillBufferWithVisibleParams(port, PARAM_PER_PORT, count);
+    return listSolarisParams(port, PARAM_PER_PORT, count);
 }
 
 // Copies the values of the file's global entries to the first `count` records of gDriverParamsBuf1.
-static void copyGlobalValuesToBuffer(SolarisFile& file, const Driver& driver, uint32_t count)
+static void copyGlobalEntriesToParamList(SolarisFile& file, const Driver& driver, uint32_t count)
 {
     for (RM_DriverParam& param : std::span(gDriverParamsBuf1, count))
         forEachEntry(file, driver, param.name, [&](const std::string&, const SolarisEntry& entry) {
@@ -133,25 +133,27 @@ static void copyGlobalValuesToBuffer(SolarisFile& file, const Driver& driver, ui
         });
 }
 
+// Lists the parameters that apply to all ports in gDriverParamsBuf1. `count` receives their number. The list begins
+// with the default values, which are then replaced by the values in the configuration files.
 RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
 {
     Driver driver;
-    if (const RM_STATUS failed = fillBufferWithVisibleParams(port, PARAM_GLOBAL, count))
+    if (const RM_STATUS failed = listSolarisParams(port, PARAM_GLOBAL, count))
         return failed;
     if (const RM_STATUS failed = findDriverOfPort(port, driver))
         return failed;
     Files files(driver);
-    // Without the primary file, the list keeps the default values. But below, the function fails if the legacy file
-    // cannot be read. The reason for this difference is unknown.
+    // If the primary file cannot be read, the call succeeds with the default values, and the legacy file is not read.
+    // But if only the legacy file cannot be read, the call fails.
     if (files.primary.read() != RM_STATUS_OK)
         return RM_STATUS_OK;
     if (files.legacy) {
         if (const RM_STATUS failed = files.legacy->read())
             return failed;
-        copyGlobalValuesToBuffer(*files.legacy, driver, *count);
+        copyGlobalEntriesToParamList(*files.legacy, driver, *count);
     }
     // The values in the primary file have priority, so they are copied last.
-    copyGlobalValuesToBuffer(files.primary, driver, *count);
+    copyGlobalEntriesToParamList(files.primary, driver, *count);
     return RM_STATUS_OK;
 }
 
@@ -180,7 +182,7 @@ RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
     if (const RM_STATUS failed = findDriverOfPort(port, driver))
         return failed;
     for (int board = 0; board < int(RizGetDovoveBoardCount()); ++board) {
-        const std::optional<Driver> other = board == driver.board ? driver : readDriver(board);
+        const std::optional<Driver> other = board == driver.board ? driver : readDriverTypeAndName(board);
         if (!other || other->name != driver.name)
             continue;
         HBA_NAME name;
@@ -198,9 +200,9 @@ RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
 
 // ---- The files
 
-// Returns the end of a line that sets a parameter, for example "=30;" and a newline. A decimal number above 0x7FFFFFFF
-// is written as a negative number, for example 0xFFFFFFFF as -1.
-static std::string formatEndOfLine(uint32_t value, bool useHex)
+// Returns the part of a line that follows the name of the parameter, for example "=30;\n". A decimal number above
+// 0x7FFFFFFF is written as a negative number, for example 0xFFFFFFFF as -1.
+static std::string formatValueAfterName(uint32_t value, bool useHex)
 {
     char text[16];
     snprintf(text, sizeof text, useHex ? "=0x%x;\n" : "=%d;\n", value);
@@ -221,7 +223,7 @@ static std::string findFurtherEntries(const std::string& line)
 // Changes the value of the first entry in a line. Other entries in the same line remain.
 static void setFirstEntryOfLine(std::string& line, uint32_t value, bool useHex)
 {
-    line = line.substr(0, line.find('=')) + formatEndOfLine(value, useHex) + findFurtherEntries(line);
+    line = line.substr(0, line.find('=')) + formatValueAfterName(value, useHex) + findFurtherEntries(line);
 }
 
 // Removes the first entry in a line. Other entries in the same line remain.
@@ -249,20 +251,21 @@ static RM_STATUS changeConfigFiles(HBA_NAME port, auto edit)
 
 // Parses a request to change the configuration files. Returns RM_STATUS_ERROR_PARAM_RANGE if its value is outside the
 // limits of the parameter.
-static RM_STATUS parsePermanentRequest(HBA_NAME port, const char* request, RequestedParam& param)
+static RM_STATUS parseRequestAndCheckRange(HBA_NAME port, const char* request, RequestedParam& param)
 {
     const RM_STATUS status = parseParamRequest(BOARD_OF_PORT, port, request, param);
     return status == RM_STATUS_OK && !param.isInRange() ? RM_STATUS_ERROR_PARAM_RANGE : status;
 }
 
-// Like parsePermanentRequest(), but also accepts "ddi-forceattach", which is an option of the operating system.
-static RM_STATUS parseGlobalRequest(HBA_NAME port, const char* request, RequestedParam& param)
+// Parses a request to change a value for all ports. Like parseRequestAndCheckRange(), but also accepts
+// "ddi-forceattach", which is an option of the operating system and not a parameter of the driver.
+static RM_STATUS parseParamOrForceAttachRequest(HBA_NAME port, const char* request, RequestedParam& param)
 {
     constexpr std::string_view FORCE_ATTACH = "ddi-forceattach=";
-    const RM_STATUS status = parsePermanentRequest(port, request, param);
+    const RM_STATUS status = parseRequestAndCheckRange(port, request, param);
     if (status != RM_STATUS_ERROR_PARAM_NAME || !std::string_view(request).starts_with(FORCE_ATTACH))
         return status;
-    // parseParamRequest() returns RM_STATUS_ERROR_PARAM_NAME only if the request contains a valid number. So
+    // RM_STATUS_ERROR_PARAM_NAME means that the request contains a valid number, but not the name of a parameter. So
     // parseParamNumber() cannot fail.
     constexpr int NOT_IN_DRIVER_LIST = -1;
     param = {{.name = "ddi-forceattach"}, NOT_IN_DRIVER_LIST, *parseParamNumber(request + FORCE_ATTACH.size())};
@@ -293,14 +296,14 @@ static bool setGlobalEntryAndRemoveOthers(SolarisFile& file, const Driver& drive
 RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
-    if (const RM_STATUS failed = parseGlobalRequest(port, request, param))
+    if (const RM_STATUS failed = parseParamOrForceAttachRequest(port, request, param))
         return failed;
     const std::string name = param.record.name;
     const bool useHex = strstr(request, "=0x");
     return changeConfigFiles(port, [&](Files& files, const Driver& driver) {
-        // The new value belongs into the primary file. The driver uses the legacy file only if the primary file does
-        // not contain the parameter. This is the case after a change to the default value, which is not stored. So an
-        // entry in the legacy file must have the default value.
+        // The new value is stored in the primary file, unless it is the default value. The driver uses the legacy file
+        // if the primary file does not contain the parameter. So after a change to the default value, the driver would
+        // use an old value from the legacy file. Therefore the old entry in the legacy file receives the default value.
         if (files.legacy) {
             // The legacy file is written only if it contains such an entry.
             const auto markAsChanged = [&](const std::string&, const SolarisEntry&) { files.hasLegacyChanged = true; };
@@ -312,7 +315,7 @@ RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
         const bool hasEntry = setGlobalEntryAndRemoveOthers(files.primary, driver, name, value, useHex);
         constexpr bool AS_DECIMAL = false;  // new entries are always decimal, even if the request is hexadecimal
         if (!hasEntry && value)
-            files.primary.appended.push_back(name + formatEndOfLine(*value, AS_DECIMAL));
+            files.primary.appended.push_back(name + formatValueAfterName(*value, AS_DECIMAL));
     });
 }
 
@@ -321,18 +324,21 @@ RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
 static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std::string& instance,
                              const RequestedParam& param)
 {
+    // Find the line with the global entry, and the line with the entry for the instance.
     std::string *globalLine = nullptr, *instanceLine = nullptr;
     uint32_t globalValue = param.record.defaultValue;
     forEachEntry(file, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
         if (!entry.instance.empty() && entry.instance != instance)
             return;
-        // Only one global entry and one entry for the instance can remain. If an earlier line already contains such an
-        // entry, remove `entry` from the current line. It is always the first entry of the line.
-        std::string*& earlierLine = entry.instance.empty() ? globalLine : instanceLine;
-        if (earlierLine)
+        const bool isGlobal = entry.instance.empty();
+        std::string*& foundLine = isGlobal ? globalLine : instanceLine;
+        // If the file contains the same entry twice, the value would not be clear. So only the first one remains, also
+        // of global entries. forEachEntry() always passes the first entry of a line.
+        const bool isDuplicate = foundLine != nullptr;
+        if (isDuplicate)
             return removeFirstEntryOfLine(line);
-        earlierLine = &line;
-        if (entry.instance.empty())
+        foundLine = &line;
+        if (isGlobal)
             globalValue = entry.value.value_or(globalValue);
     });
 
@@ -343,7 +349,7 @@ static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std:
     else if (instanceLine)
         setFirstEntryOfLine(*instanceLine, param.value, useHex);
     else if (param.value != globalValue)
-        file.appended.push_back(instance + '-' + param.record.name + formatEndOfLine(param.value, useHex));
+        file.appended.push_back(instance + '-' + param.record.name + formatValueAfterName(param.value, useHex));
 }
 
 // Makes a permanent change ("Perm") for SetDriverParamSolaris() ("Sdp"): changes the entry for the port's instance of
@@ -351,7 +357,7 @@ static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std:
 RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
-    if (const RM_STATUS failed = parsePermanentRequest(port, request, param))
+    if (const RM_STATUS failed = parseRequestAndCheckRange(port, request, param))
         return failed;
     if (!LocalAdapterHandle(port))  // only checks whether the HBA API lists the port
         return RM_STATUS_ERROR_WWN_FORMAT;

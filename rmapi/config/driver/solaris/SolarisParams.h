@@ -16,7 +16,8 @@ RM_API RM_STATUS SetDriverParamSolaris(HBA_NAME port, const char* request, uint3
 
 // ---- The steps of SetDriverParamSolaris()
 
-// Changes the running driver. With SET_PARAM_GLOBAL, changes all boards that have the same driver as the port.
+// Changes the value of a parameter in the running driver, but not in the configuration files. With SET_PARAM_GLOBAL,
+// changes the value for all ports that have the same driver as `port`, and otherwise only for `port`.
 RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags);
 // Changes the global entry in the configuration files, and removes the entries for single instances. Also accepts
 // "ddi-forceattach", which is not a parameter of the driver but an option of the operating system.

@@ -64,7 +64,7 @@ protected:
     }
 };
 
-TEST_F(FrfcConf, ChangesForAllPortsReplaceValuesOfSinglePorts)
+TEST_F(FrfcConf, PermanentChangesForAllPortsReachTheFileAndTheRunningDriver)
 {
     // FRFC_CONF_FILE is a link with a relative target. It must work in every working directory.
     ASSERT_EQ(chdir("/tmp"), 0);

@@ -77,7 +77,9 @@ TEST_F(ModprobeOptions, AreMergedIntoOneLine)
          .before = "options other a=1\\",
          .request = "nodev-tmo=45",
          .after = "options other a=1\\\n\n" HEADER "options frfc frfc_nodev_tmo=45\n"},
-        {.title = "a header that belongs to the line before it remains",
+        // A backslash at the end of a line joins this line with the next one. So the header is not a comment here, but
+        // a part of the options for another driver.
+        {.title = "a header after a line that ends with a backslash remains",
          .before = "options other a=1\\\n" HEADER "alias x y\n",
          .request = "nodev-tmo=30",
          .after = "options other a=1\\\n" HEADER "alias x y\n"},
@@ -117,7 +119,8 @@ TEST_F(ModprobeOptions, AreMergedIntoOneLine)
         EXPECT_EQ(readFileContent(BACKUP), row.before);
     }
 
-    // The functions that edit a line with options reject a line with only one word.
+    // The requests above use three functions that edit a single line with options. Also test what these functions do in
+    // special cases. They reject a line with only one word.
     std::string line = "options";
     EXPECT_EQ(RM_STATUS(updateEntry(line, "key", 1)), RM_STATUS_ERROR_PARAM_INTERNAL);
     EXPECT_EQ(RM_STATUS(removeEntry(line, "key")), RM_STATUS_ERROR_PARAM_INTERNAL);

@@ -117,8 +117,10 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
         "options frfc frfc_log_verbose=0x0 frfc_nodev_tmo_long=7 frfc_nodev_tmo=20\n"
         "alias scsi_hostadapter frfc\n";
     write(MODPROBE_FILE, before);
+    // This script writes the id of its parent process to a file, which waitForBuilder() reads below. It would also wait
+    // for finishScript(). This test does not need the pause, so call finishScript() now.
     installWaitingScript();
-    finishScript();  // so the script does not wait in this test
+    finishScript();
 
     // A change of a parameter reaches all ports and the configuration file.
     const auto start = std::chrono::steady_clock::now();
@@ -130,7 +132,9 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
               "alias scsi_hostadapter frfc\n"
               "# Dovove frfc options\n"
               "options frfc frfc_log_verbose=0x0 frfc_nodev_tmo_long=7 frfc_nodev_tmo=45\n");
-    EXPECT_EQ(readFileContent("/etc/riz-frfc.conf.old"), before);
+    // The copy of the old file is in another folder, because modprobe would also read it in /etc/modprobe.d.
+    constexpr char BACKUP_OF_MODPROBE_FILE[] = "/etc/riz-frfc.conf.old";
+    EXPECT_EQ(readFileContent(BACKUP_OF_MODPROBE_FILE), before);
 
     // Then the ramdisk is built, after a delay.
     EXPECT_TRUE(waitForExactRuns(1));

@@ -36,11 +36,13 @@ TEST_F(VMwareParams, OptionsOfTheHostReplaceTheValuesOfTheRunningDriver)
     EXPECT_EQ(values.at("log-verbose"), 0u) << "only the option with the longer name is set";
     EXPECT_FALSE(values.contains("enable-auth")) << "a parameter of single ports must not be in the global list";
 
-    // Without the tool, the list contains the values of the running driver.
+    // Without the tool, the options of the host cannot be read, and the list contains the values of the running driver.
+    constexpr uint32_t DEFAULT_NODEV_TMO = 30;  // the running driver still uses the default value
     std::filesystem::remove("/usr/local/sbin/esxcfg-module");
-    EXPECT_EQ(readGlobalValues(name).at("nodev-tmo"), 30u);
+    EXPECT_EQ(readGlobalValues(name).at("nodev-tmo"), DEFAULT_NODEV_TMO);
 
-    // This thread holds the port's semaphore, so GetDriverParamsGlobalVMware() fails in another thread.
+    // To find the name of the driver, whose options it must read, the library needs the port's semaphore. This thread
+    // holds the semaphore, so GetDriverParamsGlobalVMware() fails in another thread.
     const AdapterLock lock(adapter->board);
     ASSERT_TRUE(lock);
     uint32_t count;

@@ -192,7 +192,8 @@ static uint32_t chooseNewValue(const RM_DriverParam& param)
 }
 
 // Changes each parameter permanently, and then loads the driver again. Drivers up to version 7 read FRFC_CONF_FILE. A
-// change fails if this file does not already contain a line for the changed option.
+// change fails if this file does not already contain a line for the changed option. Later drivers read MODPROBE_FILE,
+// to which the library can also add new options.
 TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
 {
     constexpr uint32_t ONE_PORT = SET_PARAM_PERMANENT, ALL_PORTS = SET_PARAM_PERMANENT | SET_PARAM_GLOBAL;
@@ -201,7 +202,7 @@ TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
     const struct {
         const char* title;
         const char* driverVersion;
-        // Which lines the file contains before the change: a line for all ports, and a line for the changed port
+        // Which lines FRFC_CONF_FILE contains before the change: a line for all ports, and a line for the changed port
         bool hasGlobalLine = false, hasLineOfPort = false;
         uint32_t flags;
         RM_STATUS expectedStatus;
@@ -218,7 +219,7 @@ TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
         {"new driver, change for one port", NEW, false, false, ONE_PORT, RM_STATUS_ERROR_NOT_SUPPORTED},
     };
 
-    // Each row tests all parameters that the driver lists for this port.
+    // Run each row of the table with each parameter that the driver lists for this port.
     constexpr char BACKUP[] = "/etc/frfc/frfc.conf.old";
     const sim::Port &port = this->port(DIREZOV_G5), &oldestPort = this->port(PELLIX);
     const std::string driverInstance = std::to_string(sim::getDriverInstance(port));
@@ -377,7 +378,7 @@ TEST_F(DriverParamsTest, ReportsWhyAPortHasNoParameters)
 
 // ---- Records
 
-TEST(DriverParamRecords, CopiesHaveTerminatedTexts)
+TEST(DriverParamRecords, CopiesHaveTerminatedTextsAndOptionallyAnotherByteOrder)
 {
     // A remote host can send texts that fill their fields, without a null character. The copies lose
     // the last character.
@@ -410,7 +411,9 @@ TEST(DriverParamRecords, CopiesHaveTerminatedTexts)
 
 TEST(DriverParamRecords, RecordsOfOlderDriversAreConverted)
 {
-    // The record of an older driver. All texts have fields of a fixed size. The name fills its field.
+    // ConvertDriverParamsToGeneralFormat() only accepts records of older drivers, which have this form and 116 bytes.
+    // The caller must know that the driver is an old one. The name in this record fills its field, without a null
+    // character.
     struct {
         char name[16] = {'s', 'i', 'x', 't', 'e', 'e', 'n', '-', 'l', 'e', 't', 't', 'e', 'r', 's', '!'};
         uint32_t low = 1, high = 2, defaultValue = 3, current = 4;

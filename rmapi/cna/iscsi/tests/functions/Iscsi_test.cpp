@@ -15,7 +15,8 @@ namespace {
 constexpr HBA_NAME ISCSI_FUNCTION = {{2, 0xD0, 0xF0, 0x51, 0, 0x13}}, OTHER_PORT = {{0x10}};
 constexpr int BOARD_OF_OTHER_PORT = 0, BOARD_OF_ISCSI_FUNCTION = 256;
 
-// This file replaces some functions of the inventory. They return these values.
+// The inventory is the part of the library that lists the adapters of this host. This file replaces some functions of
+// the inventory (see below), and these replacements return the values of `inventory`.
 struct Inventory {
     RM_STATUS status = RM_STATUS_OK;
     int32_t physicalTag, initiatorTag;
@@ -27,6 +28,7 @@ protected:
     {
         inventory = {
             .status = RM_STATUS_OK, .physicalTag = tag(converged::ISCSI), .initiatorTag = tag(converged::INITIATOR)};
+        // Some tests check what the iSCSI functions write to the log.
         LogFp = fopen(folder.path("log").c_str(), "w");
         Options.traceFlags = TRACE_ISCSI_NIC;
     }
@@ -69,7 +71,8 @@ RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
     return RM_STATUS_OK;
 }
 
-// Replaces the function of the inventory: returns the name of one of the two boards.
+// Replaces the function of the inventory: finds the port that belongs to one of the two board numbers, and returns the
+// name of this port.
 int RizGetWwpn(int board, HBA_NAME* port)
 {
     *port = board == BOARD_OF_ISCSI_FUNCTION ? ISCSI_FUNCTION : OTHER_PORT;

@@ -21,7 +21,8 @@ constexpr uint32_t FOR_ALL_PERMANENTLY = SET_PARAM_PERMANENT | SET_PARAM_GLOBAL;
 constexpr uint32_t FOR_ONE_PERMANENTLY = SET_PARAM_PERMANENT, FOR_ONE_TEMPORARILY = 0;
 constexpr uint32_t UNUSED_FLAGS = 0;
 
-// Two ports have the driver "trvxs". The tests use `adapter`, which is instance 1 of this driver.
+// Two ports have the driver "trvxs". Most tests only use `adapter`, which is instance 1 of this driver. The other port,
+// `portWithSameDriver`, shows that a change for all ports also reaches other ports of the driver.
 class Solaris : public DriverParamsTest {
 protected:
     Solaris()
@@ -38,6 +39,7 @@ protected:
             each->changeSetting("driver-type", SOLARIS_DRIVER);
             strcpy((*each)->driverName, "trvxs");
         }
+        // The names of the entries for `adapter` contain this number. No test uses the instance of the other port.
         adapter.changeSetting("driver-instance", "1");
         setRelease("5.11");
         for (const std::string file : {PRIMARY, LEGACY})
@@ -80,7 +82,9 @@ TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
          .flags = FOR_ALL_PERMANENTLY,
          .primary = "# all",
          .primaryAfter = "# all\nnodev-tmo=60;\n"},
-        {.description = "a changed entry has the form of the request; other lines remain",
+        // A change for all ports also removes the entries for single instances, such as "trvxs0-log-verbose", and a
+        // second global entry. The remaining lines set other parameters, or are comments.
+        {.description = "a changed entry has the form of the request; lines for other parameters remain",
          .release = "5.11",
          .request = "log-verbose=0xffffffff",
          .flags = FOR_ALL_PERMANENTLY,
