@@ -106,9 +106,10 @@ void CreateQuostinPort(sAdapter& adapter, const HBA_info_v3& info)
 
 void CreatePort(sAdapter& adapter, const HBA_info_v3& info)
 {
-    // The first port decides the kind of the adapter, and later ports do not change it. At first, the adapter has no
-    // kind (isJX() returns whether it is converged) and no Fibre Channel ports.
-    const bool isFirstPort = !adapter.isJX() && !adapter.quostinAdapter && !adapter.count(List::fcPorts);
+    // The first port decides the kind of the adapter, and later ports do not change it. isJX() returns true if the
+    // adapter already has one of the kinds that are set below: iSCSI, FCoE or NIC only.
+    const bool hasFcPorts = adapter.count(List::fcPorts) != 0;
+    const bool isFirstPort = !adapter.isJX() && !adapter.quostinAdapter && !hasFcPorts;
     if (isFirstPort) {
         adapter.iscsiAdapter = getPortKind(info) == PortKind::iscsi;
         adapter.fcoeAdapter = getPortKind(info) == PortKind::fcoe;
@@ -166,7 +167,7 @@ using Ports = std::vector<const FoundPort*>;
 
 // An adapter record can contain only one kind of storage functions: FCoE or iSCSI. The first port decides which kind
 // stays in the list. Removes the functions of the other kind, and returns them. Also removes and returns the NIC
-// functions of physical ports that have only the other kind.
+// functions of physical ports that have only the other kind. All other NIC functions stay in the list.
 static Ports extractPortsOfOtherStorageKind(Ports& ports)
 {
     const PortKind firstKind = getPortKind(ports[0]->info);
@@ -181,10 +182,10 @@ static Ports extractPortsOfOtherStorageKind(Ports& ports)
     Ports remaining, extracted;
     for (const FoundPort* port : ports) {
         const PortKind kind = getPortKind(port->info);
-        const bool isOther =
-            kind == otherKind || (kind == PortKind::nic && hasKindOnSamePhysicalPort(port, otherKind) &&
-                                  !hasKindOnSamePhysicalPort(port, firstKind));
-        (isOther ? extracted : remaining).push_back(port);
+        const bool isNicOfOtherKind = kind == PortKind::nic && hasKindOnSamePhysicalPort(port, otherKind) &&
+                                      !hasKindOnSamePhysicalPort(port, firstKind);
+        const bool mustBeRemoved = kind == otherKind || isNicOfOtherKind;
+        (mustBeRemoved ? extracted : remaining).push_back(port);
     }
     ports = remaining;
     return extracted;

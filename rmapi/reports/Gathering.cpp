@@ -24,13 +24,13 @@ PortCounter gPortCount;
 // Reads a Fibre Channel or FCoE port.
 void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host)
 {
-    reportTrace("GetPortDetails(): for host " SHORT_NAME_29, host.hostName.c_str());
+    reportTrace("GetPortDetails(): for host " FIRST_29_CHARACTERS, host.hostName.c_str());
     HBAINFO_GetServerAttributes(port.name, host);
     HBAINFO_GetPortAttributes(port, host);
     HBAINFO_GetPortStatistics(port, host);
     HBAINFO_GetDriverParams(port, host);
     HBAINFO_GetPciData(port, host);
-    HBAINFO_GetWakeupParameters(port, host);
+    HBAINFO_GetWakeupParameters(port, host);  // the programs in the flash of the adapter
     HBAINFO_GetTargetMapping(port, host);
     HBAINFO_GetTranceiverData(port, host);
     HBAINFO_GetVPD(port, host);
@@ -38,7 +38,7 @@ void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host)
         HBA_INFOGetCNACEEDetails(port, adapter, host);
         HBA_INFOGetFIPDetails(port, host);
     } else {
-        HBAINFO_GetZozoviParams(port, host);  // some Fibre Channel adapters have an FCoE chip
+        HBAINFO_GetZozoviParams(port, host);  // settings of the FCoE chip that some Fibre Channel adapters have
     }
     HBAINFO_GetLoopMap(port, host);
     HBAINFO_ReadWWN(port, host);
@@ -49,7 +49,7 @@ void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host)
 // Reads an iSCSI port with its logical HBAs, and the attributes of its host.
 void GetiScsiPortDetails(iSCSI_PORT& port, const sAdapter& adapter, _HOSTINFO& host)
 {
-    reportTrace("GetiScsiPortDetails(): for host " SHORT_NAME_30, host.hostName.c_str());
+    reportTrace("GetiScsiPortDetails(): for host " FIRST_30_CHARACTERS, host.hostName.c_str());
     HBAINFO_GetServerAttributes(port.name, host);
     HBA_INFOGetCNAPortAttrib(port, host);
     HBAINFO_GetRouteTable(port, host);
@@ -67,7 +67,7 @@ void GetiScsiPortDetails(iSCSI_PORT& port, const sAdapter& adapter, _HOSTINFO& h
 // Reads a port that has only NIC functions. HBAINFO_GetServerAttributes() reads the attributes of its host.
 void GetNICPortDetails(_NICPORT& port, const sAdapter& adapter, _HOSTINFO& host)
 {
-    reportTrace("GetNICPortDetails(): for host " SHORT_NAME_30, host.hostName.c_str());
+    reportTrace("GetNICPortDetails(): for host " FIRST_30_CHARACTERS, host.hostName.c_str());
     HBAINFO_GetServerAttributes(port.name, host);
     HBAINFO_GetTranceiverData(port, host);
     HBA_INFOGetNICPortAttrib(port, host);
@@ -86,14 +86,16 @@ void GetNicDetails(CNA_NICONLY& function, sAdapter& adapter, _HOSTINFO& host)
 // ---- Adapters
 
 // Reads the NIC functions of a storage port, and the personality of its adapter. Then subtracts the port from
-// gPortCount, the number of ports that are still to be read. All NIC functions of the port together count as one more
-// port.
+// gPortCount, the number of ports that are still to be read.
 static void readNicFunctionsAndUpdateProgress(Port& port, sAdapter& adapter, _HOSTINFO& host)
 {
     for (CNA_NICONLY& function : port.each<CNA_NICONLY>(List::nicFunctions))
         GetNicDetails(function, adapter, host);
+    // An FCoE port can have no NIC functions. Then GetNicDetails() has not read the personality yet.
     if (adapter.fcoeAdapter)
         GetAdapterPersonalityData(adapter, host, port.name);
+    // All NIC functions of the port together count as one more port. The number of remaining ports is only an estimate
+    // for a progress display, so it does not matter that a port can have several NIC functions.
     const int countedPorts = port.count(List::nicFunctions) != 0 ? 2 : 1;
     gPortCount.DecrPortCount(countedPorts);
 }
@@ -102,10 +104,11 @@ static void readNicFunctionsAndUpdateProgress(Port& port, sAdapter& adapter, _HO
 void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host)
 {
     constexpr std::string_view DEVICES_WITH_PROFILES[] = {"0720", "0722", "0724"};
-    reportTrace("GetAdapterDetails(): for host " SHORT_NAME_30, host.hostName.c_str());
+    reportTrace("GetAdapterDetails(): for host " FIRST_30_CHARACTERS, host.hostName.c_str());
     adapter.profileManagement = std::ranges::count(DEVICES_WITH_PROFILES, adapter.get(deviceId));
-    if (adapter.isJX()) {
-        HBA_INFOGetQEVParams(adapter, host);
+    const bool isConverged = adapter.isJX();
+    if (isConverged) {
+        HBA_INFOGetQEVParams(adapter, host);  // QEV is the name of the channels in reports
         if (adapter.profileManagement)
             HBA_INFOGetProfileManagementDetails(adapter, host);
     }

@@ -22,8 +22,8 @@ static bool skipIfNext(std::string_view& text, char character)
     return found;
 }
 
-// Removes the IP address from the start of the text, and returns it. Returns an empty text if there is no valid
-// address.
+// Removes the IP address from the start of a line, and returns it. Returns an empty text if there is no valid address.
+// The line has the form "ADDRESS:PORT # NAME" or "[ADDRESS]:PORT # NAME". The port and the name can be missing.
 static std::string_view extractAddress(std::string_view& text)
 {
     if (skipIfNext(text, '[')) {
@@ -34,8 +34,8 @@ static std::string_view extractAddress(std::string_view& text)
     // contains more.
     const bool isV6 = std::ranges::count(text.substr(0, text.find('#')), ':') > 1;
     const std::string_view address = extractTextUntil(text, isV6 ? " \t#" : " \t:#");
-    // A '#' that touches the address only ends the address. The host name follows the next '#'. So the line
-    // "10.1.2.3#one" contains no host name, but "10.1.2.3 #one" contains the name "one".
+    // Directly after an address, a '#' does not begin a host name, and is skipped. So the line "10.1.2.3#one" contains
+    // no name, but "10.1.2.3 #one" contains the name "one".
     skipIfNext(text, '#');
     const bool isV4 = address.find_first_not_of("0123456789.") == address.npos && std::ranges::count(address, '.') == 3;
     return isV6 || isV4 ? address : "";

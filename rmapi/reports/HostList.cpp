@@ -45,6 +45,7 @@ static uint32_t convertToFunctionFlags(const AttributeValues& values)
 // Reads the attributes of a port. Returns std::nullopt if the host does not send all required attributes.
 static std::optional<FoundPort> readFoundPort(const HBA_NAME& name, _HOSTINFO& host)
 {
+    // Adapters of the Brondel family support VN-tags.
     FoundPort port{.vnTagFeature = hasFeature(host, name, FEATURE_BRONDEL)};
     AttributeReply block(host, RM_GetDiscoveryAttributes, name);
     if (block.status() == RM_STATUS_ERROR_NOT_SUPPORTED)
@@ -67,8 +68,9 @@ static std::optional<FoundPort> readFoundPort(const HBA_NAME& name, _HOSTINFO& h
     info.physicalPort = uint16_t(values.number(CnaHbaAttr559));  // this attribute is the number of the physical port
     info.pciFunction = uint16_t(values.number(PciFunctionNumber));
     info.functionFlags = convertToFunctionFlags(values);
-    // VpdModelName is a text. Its first four bytes are read as an adapter type, which is usually unknown. This does
-    // little harm, because setAdapterName() later replaces the name.
+    // The report shows this name only if the attributes of the adapter cannot be read later. The name is usually
+    // "Unknown": VpdModelName contains a text, whose first four bytes are used as the number of an adapter type. This
+    // must stay so, because the texts of a report must not change.
     const auto model = values.findNumber32(VpdModelName);
     port.adapterName = (model ? findAdapterTypeName(*model) : std::nullopt).value_or("Unknown");
     return port;
@@ -205,20 +207,21 @@ static void addPortToItsHost(Record& site, const HBA_info_v3& info, std::set<HBA
 // ports plus the number of all ports that they have discovered.
 static size_t addLocalAndDiscoveredPorts(Record& site)
 {
-    const std::vector<uint32_t> boards = listBoards();
-    const uint32_t count = uint32_t(boards.size());
-    reportTrace("RM_GetNumberOfLocalAdapters() returned %u no of local adapters ", count);
-    size_t portCount = count;
+    const std::vector<uint32_t> boards = listBoards();  // each local port has a board number of its own
+    const uint32_t localPortCount = uint32_t(boards.size());
+    reportTrace("RM_GetNumberOfLocalAdapters() returned %u no of local adapters ", localPortCount);
+    size_t portCount = localPortCount;
     std::set<HBA_NAME> seenNames;
     for (const uint32_t board : boards) {
-        // word2 has no meaning, but the two calls below fail if it is 0. The count of ports is not 0 here.
-        RM_LocalPort port{.adapterIndex = board, .word2 = count};
+        // word2 has no meaning, but the two calls below fail if it is 0.
+        const uint32_t notZero = localPortCount;
+        RM_LocalPort port{.adapterIndex = board, .word2 = notZero};
         HBA_info_v3 info{};
         if (RM_GetLocalHBAInfoV3(&port, &info) != RM_STATUS_OK)
             continue;
         addPortToItsHost(site, info, seenNames);
         portCount += port.discoveredPorts;
-        RM_DiscoveredPort discovered{.adapterIndex = board, .word2 = count};
+        RM_DiscoveredPort discovered{.adapterIndex = board, .word2 = notZero};
         for (; discovered.portIndex < port.discoveredPorts; ++discovered.portIndex) {
             info = {};
             if (RM_GetDiscoveredAdapterInfoV3(&discovered, &info) == RM_STATUS_OK)

@@ -12,7 +12,7 @@ using namespace report;
 static RM_STATUS writeReport(const char* fileName, uint8_t format)
 try {
     constexpr uint8_t XML = 1;
-    const ReportLog log;
+    const ReportLog log;  // reportTrace() writes to this log until the function returns
     reportTrace("Report file name %s with XML format : %d", fileName ? fileName : "", format);
     // Each of these functions reads all hosts, and writes one document.
     return format == XML ? CreateAllNodes(fileName) : CreateAllCSVs(fileName);
@@ -33,7 +33,8 @@ RM_STATUS GetAllHostInfo(const char* fileName, uint8_t format)
     return status;
 }
 
-// Despite its name, this function returns a number of ports, and not of hosts.
+// Returns the number of ports that the running report still has to read, so that a program can display the progress.
+// The name says "host" like the name of the API function RM_GetReportHostCount(), which calls this function.
 RM_STATUS GetHostCount(uint8_t* count)
 {
     *count = uint8_t(gPortCount.GetPortCount());

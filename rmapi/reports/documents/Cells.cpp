@@ -31,9 +31,10 @@ void forEachCell(View view, const Record& record, Document document,
         // fallback text.
         if (!isShown && (document == Document::xml || !fields.fallbackText))
             continue;
-        // If fields.list names a list, the fields belong to each child record in this list, and not to the record
-        // itself.
-        const std::span<const List> path(&fields.list, fields.list == List::none ? 0u : 1u);
+        // Usually the fields belong to the record itself. Then the path is empty, and forEachRecord() visits only this
+        // record. But if fields.list names a list, forEachRecord() visits each child record in this list instead.
+        const size_t pathLength = fields.list == List::none ? 0 : 1;
+        const std::span<const List> path(&fields.list, pathLength);
         forEachRecord(record, path, NO_CONDITION, [&](const Record& holder) {
             for (const Field& field : fields.fields)
                 visit(getCellName(fields, field, holder, document),

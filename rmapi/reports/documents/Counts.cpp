@@ -20,7 +20,7 @@ void SetFabricNameCSV(const Record& port, Counts& host, Counts& site)
 static void countPortsAndTargets(const Record& adapter, Document document, Counts& host, Counts& site)
 {
     for (const Record& port : adapter.each(List::fcPorts)) {
-        SetFabricNameCSV(port, host, site);
+        SetFabricNameCSV(port, host, site);  // adds the fabric of the port to the counts, for both documents
         for (const Record& target : port.each(List::targets)) {
             host.targets.insert(target.get(targetPortWwn));
             site.targets.insert(target.get(targetPortWwn));

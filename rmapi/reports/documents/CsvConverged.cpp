@@ -10,7 +10,7 @@ namespace report {
 using enum List;
 
 // Returns whether a record belongs to the first NIC function of a storage port. The CSV document does not show the
-// other NIC functions of the port.
+// other NIC functions of the port. Despite its name, the type CNA_NICONLY describes any NIC function.
 static bool isOfFirstNicFunction(const Record& record)
 {
     return record.enclosing<CNA_NICONLY>().isFirst();

@@ -101,7 +101,8 @@ constexpr CsvSection SECTIONS[] = {
 static bool hasConvergedAdapter(const Record& site)
 {
     bool found = false;
-    forEachRecord(site, EACH_ADAPTER, isJX, [&](const Record&) { found = true; });
+    constexpr Condition isConverged = isJX;
+    forEachRecord(site, EACH_ADAPTER, isConverged, [&](const Record&) { found = true; });
     return found;
 }
 

@@ -69,7 +69,9 @@ bool SetProxyAddress(_HOSTINFO& host)
     return RM_AddOOBAddressToLookupTable(&host.address, info) == RM_STATUS_OK;
 }
 
-// Returns a failure if a call must not be sent, because earlier calls to the host have timed out.
+// Returns a failure if a call must not be sent, because earlier calls to the host have timed out. There are two cases,
+// and recordPossibleTimeout() stores both of them: the same call for the same port has timed out twice, or the host
+// does not reply to any calls.
 RM_STATUS checkEarlierTimeouts(const _HOSTINFO& host, const PortCall& portCall)
 {
     constexpr int MAX_TIMEOUTS = 2;
@@ -89,14 +91,16 @@ static bool isTimeout(RM_STATUS status)
     return status == RM_STATUS_ERROR_OOB_TIMEOUT || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
 }
 
-RM_STATUS updateResponsiveness(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
-                               std::chrono::steady_clock::time_point start)
+// Stores in the host which call has timed out, and whether the host still replies. Returns the status unchanged.
+RM_STATUS recordPossibleTimeout(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
+                                std::chrono::steady_clock::time_point start)
 {
     // After two timeouts, checkEarlierTimeouts() prevents the same call. Other failures can also take as long as a
     // timeout, but a slow target can cause them, and the same call can still succeed for other targets of the port.
     if (status == RM_STATUS_ERROR_OOB_TIMEOUT)
         host.timedOutCalls.push_back(portCall);
-    // After a timeout, a simple request shows whether the host still replies.
+    // After a timeout, a simple request shows whether the host still replies. Some calls report a timeout like any
+    // other failure. So mayBeTimeout() returns true for each failure that took about as long as a timeout.
     const bool needsCheck = isTimeout(status) || mayBeTimeout(status, start);
     if (needsCheck && isTimeout(RM_QueryHBA(host.address, portCall.port)))
         host.unresponsiveStatus = isTimeout(status) ? status : RM_STATUS_ERROR_OOB_TIMEOUT;

@@ -31,12 +31,12 @@ extern FILE* ReportLogFp;  // null while there is no log
             LogMessage(ReportLogFp, formatText(__VA_ARGS__).c_str()); \
     } while (0)
 
-// These texts stand for a host name in the format of reportTrace(). They shorten long names to 29 or 30 characters.
-// Both lengths exist only because the existing lines of the log must not change. New lines can use either of them.
+// These formats for reportTrace() print the first 29 or 30 characters of a host name. Both lengths exist only because
+// the existing lines of the log must not change. New lines can use either of them.
 //
-//     reportTrace("GetPortDetails(): for host " SHORT_NAME_29, host.hostName.c_str());
-#define SHORT_NAME_29 "%.29s"
-#define SHORT_NAME_30 "%.30s"
+//     reportTrace("GetPortDetails(): for host " FIRST_29_CHARACTERS, host.hostName.c_str());
+#define FIRST_29_CHARACTERS "%.29s"
+#define FIRST_30_CHARACTERS "%.30s"
 
 std::string getInstallDirectory();  // ends with "/"
 
@@ -52,9 +52,10 @@ bool SetProxyAddress(_HOSTINFO& host);
 // twice.
 RM_STATUS checkEarlierTimeouts(const _HOSTINFO& host, const PortCall& portCall);
 // Must be called after each call to a host, with the status of this call and the time when it started. If the call may
-// have timed out, checks whether the host still replies to a simple request. Returns the status of the call.
-RM_STATUS updateResponsiveness(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
-                               std::chrono::steady_clock::time_point start);
+// have timed out, checks whether the host still replies to a simple request, and stores the result in the host. Returns
+// the status of the call unchanged, so that callHost() can return it.
+RM_STATUS recordPossibleTimeout(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
+                                std::chrono::steady_clock::time_point start);
 
 // Runs call(address, port, arguments...) and returns its status. If checkEarlierTimeouts() returns a failure, returns
 // this failure without calling the host.
@@ -66,7 +67,7 @@ RM_STATUS callHost(_HOSTINFO& host, Call call, const HBA_NAME& port, Arguments..
         return timeoutStatus;
     const auto start = std::chrono::steady_clock::now();
     const RM_STATUS status = call(host.address, port, arguments...);
-    return updateResponsiveness(host, portCall, status, start);
+    return recordPossibleTimeout(host, portCall, status, start);
 }
 
 // Like callHost(), for a call whose last argument is a pointer to the record that it fills. Returns the record, or

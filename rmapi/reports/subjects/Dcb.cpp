@@ -19,11 +19,13 @@ bool showsPfcFeature(const Record& record)
     return !isIscsi(record) || isBrondel(record);
 }
 
-// Returns whether the documents show the feature TLV for a port.
+// Returns whether the documents show the feature TLV for a port. They omit it for Brondel adapters that have NIC ports.
+// Nobody knows the reason.
 bool showsTlvFeature(const Record& record)
 {
     const bool hasNicPorts = isNicOnly(record) || isQuostin(record);
-    return !hasNicPorts || !isBrondel(record);
+    const bool isBrondelWithNicPorts = hasNicPorts && isBrondel(record);
+    return !isBrondelWithNicPorts;
 }
 
 static void addPriorityGroups(Record& cee, const RM_CEE_PG_SETTINGS& settings)

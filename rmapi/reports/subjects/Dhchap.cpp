@@ -4,8 +4,11 @@
 
 namespace report {
 
-Text formatGroupPriority(Value value)
+// Lists the Diffie-Hellman groups with which a port can authenticate itself, beginning with the preferred group. Each
+// byte of the value is a DHCHAP_GROUP_ constant.
+Text formatDiffieHellmanGroups(Value value)
 {
+    // The names of the groups are their sizes in bits. With the null group, there is no Diffie-Hellman exchange.
     constexpr const char* GROUPS[] = {"", " Null", " 1024", " 1280", " 1536", " 2048"};
     const std::string groups = value.text();
     std::string text;
@@ -34,7 +37,8 @@ RM_STATUS setDefaultAuthConfigData(_RM_DHCHAP_CONFIG_V2* config)
 
 RM_STATUS getDhchapSupport(const HBA_NAME& port, _HOSTINFO& host, bool& supportsDhchap, bool& hasUnknownFeature)
 {
-    constexpr uint32_t DHCHAP_FEATURE = 0x4, UNKNOWN_FEATURE = 0x80;  // the meaning of the second bit is not known
+    // The meaning of the second bit is not known, and at present no caller uses hasUnknownFeature.
+    constexpr uint32_t DHCHAP_FEATURE = 0x4, UNKNOWN_FEATURE = 0x80;
     const AttributeReply block(host, RM_GetHBAAttributes, port);
     if (!block.hasAdapterAttributes())
         return block.status();
@@ -46,8 +50,8 @@ RM_STATUS getDhchapSupport(const HBA_NAME& port, _HOSTINFO& host, bool& supports
     return RM_STATUS_OK;
 }
 
-// Reads the settings with the first version of the function, which adapters before SLI-4 need.
-static RM_STATUS readConfigV1(_HOSTINFO& host, const HBA_NAME& port, _RM_DHCHAP_CONFIG_V2& config)
+// Reads the DH-CHAP settings with the first version of the function, which adapters before SLI-4 need.
+static RM_STATUS readDhchapSettingsV1(_HOSTINFO& host, const HBA_NAME& port, _RM_DHCHAP_CONFIG_V2& config)
 {
     static_assert(sizeof(_RM_DHCHAP_CONFIG) == offsetof(_RM_DHCHAP_CONFIG_V2, status),
                   "version 2 starts with the members of version 1");
@@ -64,7 +68,7 @@ RM_STATUS getGetAuthConfig(_HOSTINFO& host, const HBA_NAME& port, const HBA_NAME
 {
     config = {.localEntity = port, .remoteEntity = entity};
     if (readRecord<uint32_t>(host, RM_GetHBAFeature, port, FEATURE_IS_SLI4_FC_ADAPTER) == 0u)
-        return readConfigV1(host, port, config);
+        return readDhchapSettingsV1(host, port, config);
 
     constexpr uint8_t NO_FLAGS = 0;
     alignas(_RM_DHCHAP_CONFIG_LIST) uint8_t buffer[sizeof(_RM_DHCHAP_CONFIG_LIST) + sizeof config] = {};
@@ -93,8 +97,9 @@ RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO
         return DHCHAP_STATUS_NOT_OFFERED;
 
     _RM_DHCHAP_CONFIG_V2 config;
-    // Calls the version of RM_GetAuthenticationConfig() that the adapter supports.
     RM_STATUS status = getGetAuthConfig(host, port.name, entity, config);
+    // The port supports DH-CHAP, but has no settings for the fabric, or settings that are not valid. In both cases, the
+    // report shows the default settings.
     if (status == DHCHAP_STATUS_NOT_CONFIGURED || status == DHCHAP_STATUS_BAD_VALUE)
         status = setDefaultAuthConfigData(&config);
     if (status != RM_STATUS_OK)

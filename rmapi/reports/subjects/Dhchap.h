@@ -6,7 +6,7 @@
 
 namespace report {
 
-Text formatGroupPriority(Value value);
+Text formatDiffieHellmanGroups(Value value);  // the value is _RM_DHCHAP_CONFIG_V2::groupPriority
 
 inline constexpr Format ENABLED_LOWER = {"enabled", {{0, "disabled"}}};
 
@@ -19,7 +19,7 @@ inline constexpr Field sAuth[] = {
     {"BiDirectional", MEMBER(_RM_DHCHAP_CONFIG_V2, flags), masked(ENABLED_LOWER, DHCHAP_BIDIRECTIONAL)},
     {"Re-authenticate", MEMBER(_RM_DHCHAP_CONFIG_V2, reauthInterval), ENABLED_LOWER},
     {"Re-authinterval", MEMBER(_RM_DHCHAP_CONFIG_V2, reauthInterval), {"%d Minutes", {{0, ""}}}},
-    {"DHPriority", MEMBER(_RM_DHCHAP_CONFIG_V2, groupPriority), formattedBy(formatGroupPriority)},
+    {"DHPriority", MEMBER(_RM_DHCHAP_CONFIG_V2, groupPriority), formattedBy(formatDiffieHellmanGroups)},
     {"HashPriority", MEMBER(_RM_DHCHAP_CONFIG_V2, hashPriority[0]), {"md5 : sha1", {{DHCHAP_SHA1, "sha1 : md5"}}}},
 };
 

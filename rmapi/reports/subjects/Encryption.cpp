@@ -24,22 +24,27 @@ size_t gen_string(int major, int minor, std::string& text)
     return text.size();
 }
 
-static std::string readEncryptionText(RM_STATUS (*call)(HBA_NAME, HBA_NAME, char*))
+// Runs a function that reads a text from the encryption library. Returns an empty text if the function fails.
+static std::string readTextFromEncryptionLibrary(RM_STATUS (*call)(HBA_NAME, HBA_NAME, char*))
 {
     char text[RM_KEY_MANAGER_TEXT_SIZE] = "";
     call(LOCAL_HOST, NO_PORT, text);
     return Value(text, sizeof text).text();
 }
 
-template <typename Entry, typename Listed>
-static void readEncryptionList(RM_STATUS (*call)(HBA_NAME, HBA_NAME, int32_t*, Listed*), std::vector<Entry>& entries)
+// Runs a function that reads a list from the encryption library, for example the names of all encrypted LUNs. Some of
+// these functions fill C arrays of char. A std::vector cannot contain C arrays, so `entries` then contains std::arrays
+// of the same size.
+template <typename Entry, typename ApiEntry>
+static void readListFromEncryptionLibrary(RM_STATUS (*call)(HBA_NAME, HBA_NAME, int32_t*, ApiEntry*),
+                                          std::vector<Entry>& entries)
 {
-    static_assert(sizeof(Entry) == sizeof(Listed));
+    static_assert(sizeof(Entry) == sizeof(ApiEntry));
     constexpr int32_t MAX_COUNT = 0x10000;
     int32_t count = 1;  // if the list has more entries, the first call sets `count` to their number
     const auto read = [&] {
         entries.resize(size_t(count));
-        return call(LOCAL_HOST, NO_PORT, &count, reinterpret_cast<Listed*>(entries.data()));
+        return call(LOCAL_HOST, NO_PORT, &count, reinterpret_cast<ApiEntry*>(entries.data()));
     };
     RM_STATUS status = read();
     if (status == RM_STATUS_ERROR_MORE_DATA && count > 0 && count <= MAX_COUNT)
@@ -59,28 +64,31 @@ static std::string makeFileName(std::string hostName, const char* ending)
 
 void GetHostEncryptionData(_HOSTINFO& host)
 {
+    // A program can only read the encryption library of its own host. So the records of all hosts, also of remote
+    // hosts, contain the data of the local library.
+    //
     // The encryption library has a single status, which all its callers share. So only one thread at a time may use it.
     static constinit ProcessWide<std::mutex, AfterFork::Recreate> libraryMutex;
     const std::lock_guard lock(libraryMutex.get());
     EncryptionData& data = host.encryption;
-    data.keyMgrVersion = readEncryptionText(RM_GetKeyManagerVersion);
-    data.keyMgrClient = readEncryptionText(RM_GetSelectedKeyManagerClient);
+    data.keyMgrVersion = readTextFromEncryptionLibrary(RM_GetKeyManagerVersion);
+    data.keyMgrClient = readTextFromEncryptionLibrary(RM_GetSelectedKeyManagerClient);
     // The library writes the parameters to this file.
     data.keyMgrParamsFile = makeFileName(host.hostName, "_keymgr.txt");
     RM_GetKeyManagerClientParamsFile(LOCAL_HOST, NO_PORT, data.keyMgrParamsFile.c_str());
-    readEncryptionList(RM_ListKeyManagerClients, data.keyManagerClients);
+    readListFromEncryptionLibrary(RM_ListKeyManagerClients, data.keyManagerClients);
 
     // Despite its title, the field HostId contains the text with which the encryption library describes itself.
     char libraryText[RM_RIZSEC_INFO_TEXT_SIZE] = "";
     RM_GetRizSecInfo(LOCAL_HOST, NO_PORT, libraryText, &data.secInfo);
     host.set({HOST, "HostId"}, Value(libraryText, sizeof libraryText).text());
 
-    readEncryptionList(RM_ListCryptoParams, data.cryptoParameters);
-    readEncryptionList(RM_ListELuns, data.encryptedLuns);
+    readListFromEncryptionLibrary(RM_ListCryptoParams, data.cryptoParameters);
+    readListFromEncryptionLibrary(RM_ListELuns, data.encryptedLuns);
     // The library writes the policy to this file.
     data.policyFile = makeFileName(host.hostName, "_policy.txt");
     RM_GetPolicyFile(LOCAL_HOST, NO_PORT, data.policyFile.c_str());
-    readEncryptionList(RM_ListEAdapters, data.encryptionAdapters);
+    readListFromEncryptionLibrary(RM_ListEAdapters, data.encryptionAdapters);
 }
 
 }  // namespace report

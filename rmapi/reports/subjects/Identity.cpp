@@ -68,6 +68,8 @@ std::optional<std::string> findAdapterTypeName(uint32_t adapterType)
     return name;
 }
 
+// Sets the name of the adapter to the first of these texts that exists: the model name in the product data (VPD), the
+// name of the adapter's family, the attribute Model, or "Unknown".
 static void setAdapterName(sAdapter& adapter, const AttributeValues& values)
 {
     const auto family = values.findNumber32(FamilyCode);  // missing if the adapter has stopped because it is too hot
@@ -94,11 +96,12 @@ static void setBootVersion(sAdapter& adapter, const AttributeValues& values)
 // Reads the attributes of an adapter through one of its ports or functions.
 RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host)
 {
-    reportTrace("HBAINFO_GetHBAAttributes(): for host " SHORT_NAME_29 " ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetHBAAttributes(): for host " FIRST_29_CHARACTERS " ", host.hostName.c_str());
     const AttributeReply block(host, RM_GetHBAAttributes, port);
     if (!block.hasAdapterAttributes())
         return block.status();
     adapter.fillFromAttributes(ADAPTER, block);
+    // This selects all fields of the table from SLI-1Name to ULPFwVersion.
     adapter.fillFromAttributes({FIRMWARE, "SLI-1Name", "ULPFwVersion"}, block);
     setAdapterName(adapter, block.values());
     setBootVersion(adapter, block.values());
@@ -110,8 +113,7 @@ RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOS
         adapter.fillFromAttributes(NIC_FIRMWARE, block);
         adapter.set({NIC_FIRMWARE, "BootBiosVersion"}, adapter.get(bootVersion));
     }
-    // The field fcEfiBios contains the text of FCEFIBIOSVersion or, if the adapter does not have this attribute, of
-    // FCoEEFIVersion. Only an empty text of the first attribute becomes NA.
+    // The report shows NA if the adapter has this attribute, but with an empty text.
     if (block.values().findText(FCEFIBIOSVersion) == "")
         adapter.set(fcEfiBios, NA);
     return RM_STATUS_OK;
@@ -155,7 +157,7 @@ void HBAINFO_GetServerAttributes(const HBA_NAME& port, _HOSTINFO& host)
 {
     if (host.serverAttributesRead)
         return;
-    reportTrace("HBAINFO_GetServerAttributes(): for host " SHORT_NAME_29, host.hostName.c_str());
+    reportTrace("HBAINFO_GetServerAttributes(): for host " FIRST_29_CHARACTERS, host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetServerAttributes, port}) {
         host.fillFromAttributes(HOST, block);
         host.serverAttributesRead = true;
@@ -165,7 +167,7 @@ void HBAINFO_GetServerAttributes(const HBA_NAME& port, _HOSTINFO& host)
 // Reads the attributes of a Fibre Channel or FCoE port, and sets its fields.
 void HBAINFO_GetPortAttributes(_FCPORT& port, _HOSTINFO& host)
 {
-    reportTrace("HBAINFO_GetPortAttributes(): for host " SHORT_NAME_29 " ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetPortAttributes(): for host " FIRST_29_CHARACTERS " ", host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetPortAttributes, port.name}) {
         port.fillFromAttributes(portWwn, block);
         port.fillFromAttributes(FC_PORT, block);

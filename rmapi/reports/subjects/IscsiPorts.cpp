@@ -9,12 +9,13 @@ Text formatArpMac(Value value)
     return MAC2String(value.as<_RM_MAC_INFO>());
 }
 
-// Reads the attributes, the network settings and the limits of an iSCSI port.
+// Reads the attributes, the network settings and the limits of an iSCSI port. Despite its name, this function is not
+// for the other ports of converged adapters (CNA).
 void HBA_INFOGetCNAPortAttrib(iSCSI_PORT& port, _HOSTINFO& host)
 {
     constexpr uint16_t KIND_ISCSI_LIMITS = 2;
     // This log line contains another name for the function, because the texts in the log must not change.
-    reportTrace("HBAINFO_GetPortAttributes(): for host " SHORT_NAME_30 " ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetPortAttributes(): for host " FIRST_30_CHARACTERS " ", host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetPortAttributes, port.name}) {
         updateMacAddress(port, block.values());
         port.fillFromAttributes(ISCSI_PORT, block);
@@ -71,10 +72,10 @@ void HBA_INFOGetiSNSServers(iSCSI_PORT& port, _HOSTINFO& host)
         list.add(List::isnsServers).fillFrom(ISNS_SERVER, server);
 }
 
-// Reads the counters of a logical HBA.
+// Reads the statistics of a logical HBA, and adds them to its record.
 void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
-    reportTrace("HBA_INFOiScsiPortStat(): for host " SHORT_NAME_30, host.hostName.c_str());
+    reportTrace("HBA_INFOiScsiPortStat(): for host " FIRST_30_CHARACTERS, host.hostName.c_str());
     hba.set(iSCSI_PORT_STATS, NA);  // replaced below by the values that can be read
     if (const auto statistics = readRecord<_RM_ISCSI_PORT_STATISTICS>(host, RM_iSCSI_GetPortStatistics, hba.name))
         hba.fillFrom(iSCSI_PORT_STATS, *statistics);
@@ -84,7 +85,7 @@ void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 void HBA_INFOGetiScsiIntiatorDetails(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
     // This log line contains another name for the function, because the texts in the log must not change.
-    reportTrace("HBA_INFOGetIntiatorDetails(): for host " SHORT_NAME_30, host.hostName.c_str());
+    reportTrace("HBA_INFOGetIntiatorDetails(): for host " FIRST_30_CHARACTERS, host.hostName.c_str());
     hba.set(iSCSI_INITIATOR_DETAILS, NA);  // replaced below by the values that can be read
     _RM_ISCSI_INITIATOR_PROPERTIES properties{};
     const auto options =

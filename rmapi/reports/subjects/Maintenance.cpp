@@ -26,7 +26,7 @@ static std::vector<RM_DriverParam> readDriverParams(const HBA_NAME& port, _HOSTI
 void HBAINFO_GetDriverParams(_FCPORT& port, _HOSTINFO& host)
 {
     constexpr uint32_t NO_VALUE = ~0u;  // shown as ffffffff
-    reportTrace("HBAINFO_GetDriverParams(): for host " SHORT_NAME_29, host.hostName.c_str());
+    reportTrace("HBAINFO_GetDriverParams(): for host " FIRST_29_CHARACTERS, host.hostName.c_str());
     for (const RM_DriverParam& param : readDriverParams(port.name, host))
         port.addLabelledRecord(List::driverParameters, Value(param.name, sizeof param.name).text(),
                                formatText(param.current == NO_VALUE ? "%4x" : "%d", param.current));
@@ -41,16 +41,19 @@ Text formatPrintableText(Value value)
     return text;
 }
 
-Text formatProgramId(Value value)
+// Formats the id of a program in the flash of an adapter. The id consists of two words. All their bits are set if the
+// id is not available.
+Text formatFlashProgramId(Value value)
 {
     const auto words = value.as<std::array<uint32_t, 2>>();
-    return value.signedNumber() == -1 ? NOT_AVAILABLE : formatText("%08X %08X", words[0], words[1]);
+    const bool areAllBitsSet = value.signedNumber() == -1;
+    return areAllBitsSet ? NOT_AVAILABLE : formatText("%08X %08X", words[0], words[1]);
 }
 
 // Despite its name, this function adds the programs in the flash of the adapter to the record of the port.
 void HBAINFO_GetWakeupParameters(_FCPORT& port, _HOSTINFO& host)
 {
-    reportTrace("HBAINFO_GetWakeupParameters(): for host " SHORT_NAME_29 " ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetWakeupParameters(): for host " FIRST_29_CHARACTERS " ", host.hostName.c_str());
     // The list contains all programs in flash, and says which of them the wake-up record names.
     const auto list = readRecord<RM_FLASHLOADLIST_PARAMS>(host, RM_DiagGetLoadListParams, port.name);
     if (!list || list->count > RM_FLASHLOADLIST_MAX)

@@ -17,7 +17,7 @@ void HBAINFO_GetDriverParams(_FCPORT& port, _HOSTINFO& host);
 // ---- Flash
 
 Text formatPrintableText(Value value);
-Text formatProgramId(Value value);
+Text formatFlashProgramId(Value value);
 
 inline constexpr Format FLASH_ADDRESS = {"0x%08X"};
 
@@ -26,7 +26,7 @@ inline constexpr Field FlashContentsEntry[] = {
     {"ProgramType", MEMBER(RM_FLASHLOADLIST_ENTRY, type), formattedBy(formatPrintableText)},
     {"Revision", MEMBER(RM_FLASHLOADLIST_ENTRY, revision), formattedBy(formatPrintableText)},
     {"Description", MEMBER(RM_FLASHLOADLIST_ENTRY, description), formattedBy(formatPrintableText)},
-    {"ProgramID", MEMBER(RM_FLASHLOADLIST_ENTRY, programId), formattedBy(formatProgramId)},
+    {"ProgramID", MEMBER(RM_FLASHLOADLIST_ENTRY, programId), formattedBy(formatFlashProgramId)},
     {"StartAddress", MEMBER(RM_FLASHLOADLIST_ENTRY, words[2]), FLASH_ADDRESS},
     {"Length", MEMBER(RM_FLASHLOADLIST_ENTRY, words[3]), DECIMAL},
     {"Next", MEMBER(RM_FLASHLOADLIST_ENTRY, words[0]), FLASH_ADDRESS},

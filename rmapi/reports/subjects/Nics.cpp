@@ -8,6 +8,7 @@ namespace report {
 
 Text formatLineRates(Value value)
 {
+    // One text has no blank before the unit. This must stay so, because the texts of a report must not change.
     constexpr std::pair<uint8_t, const char*> RATES[] = {
         {0x4, "10 Gbit/sec"}, {0x2, "1Gbit/sec"}, {0x1, "100 Mbit/sec"}};
     const uint8_t bits = value.as<uint8_t>();
@@ -58,14 +59,14 @@ static void readPortAttributes(CNA_NICONLY& function, _HOSTINFO& host)
         function.fillFromAttributes(VNIC, block);
 }
 
-// Reads the attributes and the counters of a NIC function. A report calls this function twice for a port that has only
-// NIC functions. The second call does nothing.
+// Reads the attributes and the counters of a NIC function. For a port that has only NIC functions, both
+// GetNICPortDetails() and GetNicDetails() call this function. The second call does nothing.
 void HBA_INFOGetNICPortAttrib(CNA_NICONLY& function, _HOSTINFO& host)
 {
     if (std::exchange(function.attributesRead, true))
         return;
     // This log line contains another name for the function, because the texts in the log must not change.
-    reportTrace("HBAINFO_GetPortAttributes(): for host " SHORT_NAME_30 " ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetPortAttributes(): for host " FIRST_30_CHARACTERS " ", host.hostName.c_str());
     // Only ports with a 10GBASE-T interface (PHY) have this feature. It adds the counters of the interface.
     function.has10GBaseT = hasFeature(host, function.name, FEATURE_EXTENDED_CNA_COUNTERS);
     if (!function.has10GBaseT) {

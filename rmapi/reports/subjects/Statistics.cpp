@@ -36,7 +36,7 @@ Text formatTotalIoCount(Value value)
 void HBAINFO_GetPortStatistics(_FCPORT& port, _HOSTINFO& host)
 {
     port.set(PORT_STATISTICS, NA);  // replaced below by the values that can be read
-    reportTrace("HBAINFO_GetPortStatistics(): for host " SHORT_NAME_29 " ", host.hostName.c_str());
+    reportTrace("HBAINFO_GetPortStatistics(): for host " FIRST_29_CHARACTERS " ", host.hostName.c_str());
     const AttributeReply block(host, RM_GetPortStatistics, port.name);
     if (!block)
         return;

@@ -127,7 +127,10 @@ static void fillLunFromAttributes(Record& lun, const AttributeReply& block)
     // Disks report their size twice: as the result of SCSI commands, and as the number of the last block.
     const auto capacity = block.findAttribute(LunCapacityData), lastBlock = block.findAttribute(LunLastBlock);
     const uint32_t blockLength = block.values().number(LunBlockLength);
-    if (capacity && capacity->bytes().size() >= offsetof(LunCapacity, lastBlock64))
+    // The result must contain at least lastBlock and blockLength, the members before lastBlock64. Only very large LUNs
+    // need lastBlock64.
+    constexpr size_t MIN_CAPACITY_SIZE = offsetof(LunCapacity, lastBlock64);
+    if (capacity && capacity->bytes().size() >= MIN_CAPACITY_SIZE)
         setLunSize(lun, capacity->as<LunCapacity>());
     else if (lastBlock && blockLength)
         setLunSize(lun, formatCapacity(lastBlock->as<uint64_t>(), blockLength), blockLength);

@@ -27,13 +27,18 @@ void HBAINFO_ListVports(_FCPORT& port, _HOSTINFO& host)
     for (const RM_VPORT_ENTRY& entry : ListReply<RM_VPORT_LIST>(ONE_ENTRY_AT_FIRST, host, RM_VPList, port.name)) {
         Record& vport = port.add(List::vports);
         vport.fillFrom(sVPortEntry, entry);
+        // Some remote hosts do not report that the list of targets is too small. ListReply would then miss targets, but
+        // FillCompletely() repeats the call with a larger list.
         CallList<RM_VPORT_TARGET_LIST, RM_FcpScsiEntry> targets(INITIAL_CAPACITY);
+        if (!targets)
+            continue;  // not enough memory
         const auto readTargets = [&](auto* list) {
             return callHost(host, RM_VPListTargets, port.name, entry.wwpn, list);
         };
-        // FillCompletely() can return RM_STATUS_OK although it could not allocate a larger list. Then `targets`
-        // contains no list any more, and is false.
-        if (!targets || targets.FillCompletely(NOT_CANCELLABLE, readTargets) != RM_STATUS_OK || !targets)
+        const RM_STATUS status = targets.FillCompletely(NOT_CANCELLABLE, readTargets);
+        // The status can be RM_STATUS_OK although there was not enough memory for a larger list. Then `targets`
+        // contains no list any more.
+        if (status != RM_STATUS_OK || !targets)
             continue;
         std::set<HBA_NAME> names;  // the list contains an entry for each LUN, so it can contain a target many times
         for (const RM_FcpScsiEntry& target : targets.GetEntries())

@@ -45,11 +45,12 @@ static std::string listChildren(const Document& xml, const std::string& path, in
 
 TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
 {
-    // The remote host has converged adapters of all kinds.
+    // The remote host has converged adapters of all kinds. The files converged_site.scn and converged_site.tree in
+    // simulation/scenarios describe them.
     const Document csv = createReport(CSV), xml = createReport(XML);
 
     // The CSV document of any host begins with the same 23 sections. The other sections are only there because this
-    // host has converged adapters.
+    // host has converged adapters. Two of them (SECOND_...) have the same title as one of the first 23.
     constexpr int USUAL_SECTIONS = 23;
     const Texts sections = csv.sections();
     EXPECT_THAT(Texts(sections.begin() + USUAL_SECTIONS, sections.end()),
@@ -58,8 +59,9 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
                             SECOND_TRANSCEIVER_DATA, "Luns", "DCB", "DCBFeatures", "PCIRegisters", "NIC",
                             "VirtualFunctionList", "PHYData", SECOND_QEV, "ProfileManagement"));
 
-    // The XML document contains these adapters: one with FCoE and iSCSI functions (KZ10102), which has two elements, a
-    // Quostin adapter (KZ16204), an adapter that has only NIC functions (KZ14102), and an iSCSI adapter (KZ10103).
+    // The host has four adapters: an adapter with FCoE and iSCSI functions (KZ10102), a Quostin adapter (KZ16204), an
+    // adapter that has only NIC functions (KZ14102), and an iSCSI adapter (KZ10103). The XML document has five elements
+    // for them, because it shows the FCoE and the iSCSI functions of KZ10102 in separate elements.
     ASSERT_THAT(xml.findCells("/Adapter", {"Name"}),
                 ElementsAre("KZ10102", "KZ10102", "KZ16204", "KZ14102", "KZ10103"));
     const std::string adapter = "Hosts/Host/Adapter", ofEachAdapter = "BootCodeVersion AdapterInformation ";
@@ -82,9 +84,9 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
     EXPECT_EQ(listChildren(xml, port, ISCSI_PORT),
               "Attributes iScsiPCIRegisters iSNSServers DCB LogicalHBA LogicalHBA NIC TranceiverData ");
 
-    // The report contains the numbers of adapters, ports and targets. The adapter with FCoE and iSCSI functions is
-    // shown twice, but it counts only once. The CSV document counts only Fibre Channel and FCoE ports with their
-    // targets. The XML document also counts iSCSI ports, NIC ports and iSCSI targets.
+    // The report contains the numbers of adapters, ports and targets. KZ10102 counts as one adapter. The CSV document
+    // counts only the FCoE port, the two Fibre Channel ports and their targets. The XML document also counts two iSCSI
+    // ports with their targets, and three NIC ports.
     EXPECT_THAT(csv.findCells("HostInformation row", {"NumberOfAdapters"}), ElementsAre("4"));
     EXPECT_THAT(csv.findItems("DiscoveryInformation row").at(0).listFrom("NumberOfHosts"),
                 ElementsAre("NumberOfHosts=1", "NumberOfFabrics=1", "NumberOfAdapters=4", "NumberOfAdapterPorts=3",
@@ -111,17 +113,18 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
                 ElementsAre("06-BB-00-00-00-01|301|Up", "06-BB-00-00-00-02|302|Down", "06-BB-00-00-00-05|305|Unknown"));
 }
 
-TEST_F(ReportOfConverged, ShowsOtherDcbFeaturesForBrondelAdapters)
+TEST_F(ReportOfConverged, ShowsDcbFeaturesAccordingToAdapterFamily)
 {
-    // The documents show only those features that an adapter of this family can have.
+    // The documents show only those DCB features that the family of an adapter can have.
     const Texts features = {"PFCEnabled", "PGEnabled", "TLVEnabled"};
 
-    // At first, all adapters are Brondel adapters. A Quostin adapter (KZ16204) does not have the feature TLV.
+    // At first, all adapters belong to the Brondel family. KZ16204 is a Quostin adapter, which means that it has Fibre
+    // Channel and NIC ports. Such an adapter of the Brondel family does not have the feature TLV.
     EXPECT_THAT(createReport(CSV).findCells("DCBFeatures row", features), ElementsAre("yes|yes|yes", "yes|yes|yes"));
     EXPECT_THAT(createReport(XML).findCells("/DCB", features, "Adapter", "KZ16204"),
                 ElementsAre("yes|yes|(no such cell)"));
 
-    // After this order, no adapter is a Brondel adapter. Then iSCSI ports do not have the feature PFC.
+    // After this order, no adapter belongs to the Brondel family. Then iSCSI ports do not have the feature PFC.
     agent.sendOrder("lack " + std::to_string(FEATURE_BRONDEL));
     EXPECT_THAT(createReport(CSV).findCells("DCBFeatures row", features), ElementsAre("|yes|yes", "|yes|yes"));
     EXPECT_THAT(createReport(XML).findCells("/DCB", features, "Adapter", "KZ10103"),
@@ -130,8 +133,9 @@ TEST_F(ReportOfConverged, ShowsOtherDcbFeaturesForBrondelAdapters)
 
 TEST_F(ReportOfConverged, ShowsSameValuesInBothDocuments)
 {
-    // At first, only the iSCSI port of the adapter KZ10102 has logged in to a target. Now the adapter KZ10103 logs in
-    // to the same target, through its second logical HBA. The login uses the default options.
+    // The end of this test compares the two documents. Before that, a second iSCSI login gives them more to compare. At
+    // first, only the iSCSI port of the adapter KZ10102 has logged in to a target. Now the adapter KZ10103 logs in to
+    // the same target, through its second logical HBA. The login uses the default options.
     const RM_IP_INFO portal = parseIp("192.168.20.50", 3260);
     ASSERT_EQ(RM_iSCSI_AddTarget(host, SECOND_LOGICAL_HBA, 0, DATABASE_TARGET, &portal, nullptr, nullptr),
               RM_STATUS_OK);
@@ -154,7 +158,7 @@ TEST_F(ReportOfConverged, ShowsSameValuesInBothDocuments)
     EXPECT_THAT(
         csv.findCells("iScsiPortStatistics row", {"PortalTag", "LoginOtherRedirectResponses"}, "Adapter", "KZ10103"),
         Each("123456789|80"));
-    // Before the login, the report contained four targets.
+    // The target of the new login is the fifth target in the report.
     EXPECT_THAT(xml.findCells("/DiscoveryInformation", {"NumberOfTargetPorts"}), ElementsAre("5"));
 
     // Each pair consists of a section of the CSV document and an element of the XML document. Both describe the same
@@ -217,11 +221,13 @@ TEST_F(ReportOfConverged, ContainsFcoeAndIscsiFunctionsOfOneAdapterInAnyOrder)
     // At first, the agent lists the FCoE function before the iSCSI function. They are on different physical ports.
     EXPECT_THAT(findFunctions(), ElementsAre(fcoe, iscsi, nic, "02-D0-F0-51-00-11"));
 
-    // Now the agent lists the iSCSI function first. This function is on the same physical port as the FCoE function and
-    // a NIC function. The reply with the list of ports contains the number of ports and an unused word before their
-    // names.
+    // Now all functions report that they are on the physical port 0: the order "tag" replaces the value of an attribute
+    // in all replies. CnaHbaAttr559 is the attribute with the number of the physical port.
     constexpr uint16_t PHYSICAL_PORT_NUMBER = CnaHbaAttr559;
     agent.sendOrder("tag " + std::to_string(PHYSICAL_PORT_NUMBER) + "=0");
+
+    // The agent also lists the iSCSI function first, and only one NIC function. The reply with the list of ports
+    // contains the number of ports and an unused word before their names.
     const std::string names = formatHex(ISCSI_FUNCTION) + formatHex(FIRST_NIC) + formatHex(FCOE_FUNCTION);
     agent.sendOrder(formatAcceptOrder(opcodes::PORT_LIST, SUCCESS + makeWords({3, 0}) + names));
     EXPECT_THAT(findFunctions(), ElementsAre(fcoe, iscsi, nic));
@@ -229,7 +235,8 @@ TEST_F(ReportOfConverged, ContainsFcoeAndIscsiFunctionsOfOneAdapterInAnyOrder)
 
 TEST_F(ReportOfConverged, ShowsAllValuesOfAnIscsiPort)
 {
-    // The expected values are those of the simulated adapter.
+    // The expected values are in the descriptions of the simulated adapters: converged.tree and the files that it
+    // includes, in simulation/scenarios.
     const Document csv = createReport(CSV);
     // Returns the rows of a section for one iSCSI port. Each row is a list of "TITLE=TEXT", from the given title on.
     const auto listRowsOfPort = [&](const std::string& section, const char* firstTitle) {
@@ -270,7 +277,7 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAnIscsiPort)
             "PortalProtocol=140", "PortalRole=150", "PortalTag=160", "PortRowStatus=170", "SessionCount=1",
             "SessionFailureCount=210", "SessionConnectionTimeout=180", "SessionDigestErrors=200")));
 
-    // This section is always empty, because reports do not read the iSNS servers.
+    // This section is always empty, because reports never call HBA_INFOGetiSNSServers(), which reads the iSNS servers.
     EXPECT_THAT(listRowsOfPort("iScsiiSns", "iSNSState"), IsEmpty());
 
     EXPECT_THAT(listRowsOfPort("InitiatorLoginDetails", "AuthMethod"),
@@ -366,7 +373,9 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
                             "ULPFwVersion=t565"));
     EXPECT_THAT(csv.findCells("Firmware row").at(0), testing::EndsWith(":00|10.6.228.0|t528|t564|t563|t566|t565"));
 
-    // The firmware of an iSCSI adapter, of the adapter with only NIC functions, and of another iSCSI adapter
+    // Only the iSCSI adapters and the adapter with only NIC functions have an element for the firmware of the whole
+    // adapter. The versions of an iSCSI adapter are: active firmware, firmware on flash, boot code, boot BIOS. The
+    // versions of the other adapter are: firmware on flash, active firmware, boot BIOS, boot code.
     const std::string iscsi = "t528|10.6.228.0|2.0.281.768|10.6.210.1";
     EXPECT_THAT(xml.findCells("/Adapter/Firmware"),
                 ElementsAre(iscsi, "11.4.204.20|t528|10.6.210.1|2.0.281.768", iscsi));
@@ -433,7 +442,8 @@ TEST_F(ReportOfConverged, StaysValidWithUnusualAliasesAndShowsNoSecret)
              "f\xE9g\nh");
     ASSERT_EQ(RM_iSCSI_SetInitiatorProperties(host, ISCSI_FUNCTION, &properties), RM_STATUS_OK);
     const std::string setOfHba = "set Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/";  // an order that changes a property
-    // Target5 is the second target in the documents.
+    // The logical HBA has two targets, whose names in the simulation are Target2 and Target5. So Target5 is the second
+    // target in the documents.
     agent.sendOrder(setOfHba + "Target5/TargetAlias=,\"<&\x01\xE9");
 
     // The initiator has names and secrets for mutual CHAP. Only the names may be in the documents.
@@ -441,8 +451,8 @@ TEST_F(ReportOfConverged, StaysValidWithUnusualAliasesAndShowsNoSecret)
                                 "InitiatorSecret=initiator-secret", "TargetSecret=the-target-secret"})
         agent.sendOrder(setOfHba + "InitiatorLoginOptions/Authentication/" + setting);
 
-    // The CSV document contains the aliases up to a line break. XML does not allow all characters, so the XML document
-    // omits some of them, and contains "?" in place of some others.
+    // The CSV document contains the aliases up to a line break, with all bytes unchanged. XML does not allow all
+    // characters, so the XML document omits some of them, and contains "?" in place of some others.
     const Document csv = createReport(CSV), xml = createReport(XML);
     const Texts titles = {"AuthMethod", "ImmediateData", "InitiatorAlias", "InitiatorCHAPName", "TargetCHAPName"};
     EXPECT_EQ(csv.findCells("InitiatorLoginDetails row", titles).at(0),
@@ -485,10 +495,9 @@ TEST_F(ReportOfConverged, ShowsChangedSettings)
 
 TEST_F(ReportOfConverged, ShowsForwarderOfFcoePort)
 {
-    // SizedList cannot create an RM_FCF_CONNECT_LIST, because the count of this list has only 8 bits. So the list uses
-    // the memory of an RM_FCF_LIST, which is larger.
-    SizedList<RM_FCF_LIST> memory(&RM_FCF_LIST::count, 1, &RM_FCF_LIST::entries);
-    auto* list = reinterpret_cast<RM_FCF_CONNECT_LIST*>(static_cast<RM_FCF_LIST*>(memory));
+    // The memory of a list with one entry
+    alignas(RM_FCF_CONNECT_LIST) uint8_t memory[sizeof(RM_FCF_CONNECT_LIST) + sizeof(RM_FCF_CONNECT_ENTRY)] = {};
+    auto* list = reinterpret_cast<RM_FCF_CONNECT_LIST*>(memory);
     list->version = list->numberOfEntries = list->maxNumOfEntries = 1;
     // The port may connect only to the forwarder with these names, on any VLAN.
     list->entries[0] = {.flags = FCF_CONNECT_FABRIC_NAME | FCF_CONNECT_SWITCH_NAME,

@@ -12,7 +12,8 @@ TEST_F(ReportOfEncryption, StaysInWorkingDirectoryAndIsValidWithUnusualHostName)
     const std::string name = "../a,\"<&\x01\xE9\nb", nameInFiles = ".._a,\"<&\x01\xE9\nb";
     ASSERT_EQ(sethostname(name.data(), name.size()), 0);
 
-    // The encryption library fills all fields of its records, and reports 1000 entries more than each list has.
+    // The encryption library is faulty: its texts have no terminating zero, and it reports 1000 entries more than each
+    // list has. If the report read the missing entries, it would read beyond the list, and this test would crash.
     ASSERT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);
     seal::State& library = seal::stateOfInstalled();
     library.parameters = "the parameters";

@@ -24,8 +24,11 @@ protected:
     const sim::TestAgent& agent = startedOnce();
 };
 
-TEST_F(ReportEngine, ListsHostsOfFilesFirstAndWithoutRepetitions)
+TEST_F(ReportEngine, ListsHostsOfFilesOnceAndProtectsLogAndPassword)
 {
+    // This test creates a report with the hosts of both host files. Then it checks the order of the hosts, the log of
+    // the report, and the values of the CIM host that the library has stored.
+    //
     // The list of remote hosts contains hosts that reply, hosts that do not reply, and repetitions.
     writeHostList(
         // These two hosts reply.
@@ -98,7 +101,9 @@ TEST_F(ReportEngine, MergesHostsWithSameNameAndSkipsUnknownPorts)
 
 TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
 {
-    // Several hosts have the same name. One agent replies at once, the other agent only after 5 ms.
+    // The list gives the names "twin" and "single" to several addresses, and contains the address 10.71.0.3 three
+    // times. The report uses the names of the list, and shows each name only once. The agent of 10.71.0.3 replies at
+    // once, the agent of 10.71.0.2 and fd71::2 only after 5 ms.
     const sim::TestAgent quickAgent("reports=10.71.0.3", NO_SETUP, "small_host2.scn");
     agent.sendOrder("slow 5");
     writeHostList(
@@ -161,6 +166,7 @@ TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
     writeHostList("10.71.0.2 # other\n");
     const Texts expectedPorts = createReport(CSV).findCells("PortInformation row");
     const size_t threadsBefore = countLivingThreads();
+    // Each reply takes 2 ms, so that this thread can read the count several times during a report.
     agent.sendOrder("slow 2");
 
     // Two threads write reports, and this thread reads the count. On a busy machine, a whole report can be written
@@ -180,11 +186,13 @@ TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
         EXPECT_EQ(second.get(), RM_STATUS_OK);
     }
 
-    // Both reports are complete. The count starts with the four ports of the two hosts. It also includes the ports of
-    // targets that the local ports have discovered, and there are four of them. So it was never above eight.
+    // Both reports are complete.
     EXPECT_EQ(Document(CSV, folder.path("1")).findCells("PortInformation row"), expectedPorts);
     EXPECT_EQ(Document(CSV, folder.path("2")).findCells("PortInformation row"), expectedPorts);
     EXPECT_GE(counts.size(), ENOUGH_COUNTS);
+
+    // The count of one report starts with the four ports of the two hosts, and the four ports of targets that the local
+    // ports have discovered. If two reports were written at the same time, both would add their ports to the count.
     constexpr int PORTS_OF_HOSTS = 4, DISCOVERED_PORTS = 4;
     EXPECT_LE(*counts.rbegin(), PORTS_OF_HOSTS + DISCOVERED_PORTS);
 

@@ -5,7 +5,8 @@ class ReportOfOddPorts : public PlainReportTest {};
 
 TEST_F(ReportOfOddPorts, ContainsOverheatedPortAndCountersOfTargetPort)
 {
-    // The first adapter is too hot.
+    // The adapter with the board number 0 has a temperature of 110 degrees Celsius, and has stopped because it is too
+    // hot.
     const sim::TestAgent agent("reportodd=10.75.0.2", "adapterctl temperature 0 110 overheated", "two_adapters.scn");
     writeHostList("10.75.0.2 # hot\n");
 
@@ -26,8 +27,8 @@ TEST_F(ReportOfOddPorts, ContainsOverheatedPortAndCountersOfTargetPort)
 
     // The agent reports 64-bit counters with the values 0x100000001, 0x100000002 and so on, and 32-bit counters with
     // the values 101, 102 and so on. ReadKBCount and WriteKBCount are 64-bit counters divided by 1024. WriteIOCount is
-    // the sum of the first 16 counters, ReadIOCount is the sum of the next 16, and TotalIOCount is the sum of the
-    // first 33.
+    // the sum of the first 16 counters, and ReadIOCount is the sum of the next 16. The counter after them is the number
+    // of all other commands. So TotalIOCount is the sum of the first 33 counters.
     EXPECT_THAT(rows[1].listFrom("ReadKBCount"),
                 ElementsAre("ReadKBCount=4194304", "WriteKBCount=4194304", "ReadIOCount=68719477128",
                             "WriteIOCount=68719476872", "TotalIOCount=141733921329", "DroppedIOCount=103",
@@ -38,9 +39,10 @@ TEST_F(ReportOfOddPorts, ContainsOverheatedPortAndCountersOfTargetPort)
 
 TEST_F(ReportOfOddPorts, ContainsAllLunsOfLongListFromRemoteHost)
 {
+    // This remote host has the address 10.75.0.3 in the simulated network "reportodd". It has one target with the LUNs
+    // 0 to 519.
     const sim::TestAgent agent("reportodd=10.75.0.3", NO_SETUP, "long_lun_list.scn");
     writeHostList("10.75.0.3 # large\n");
-    // The host has one target with the LUNs 0 to 519.
     EXPECT_THAT(createReport(CSV).findCells("LUNInformation row", {"ScsiOsLun"}),
                 testing::AllOf(SizeIs(520), Contains("519")));
 }

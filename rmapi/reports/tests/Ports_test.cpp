@@ -51,7 +51,7 @@ TEST_F(ReportOfPorts, ContainsSameValuesForLocalAndRemotePorts)
         SCOPED_TRACE(section);
         const Texts localRows = findRowsOfHost(section, '1'), remoteRows = findRowsOfHost(section, '2');
         EXPECT_THAT(localRows, Not(IsEmpty()));
-        // The remote host must have each row of the local host. It may have more rows.
+        // The remote host must have each row of the local host. The test does not check whether it has additional rows.
         EXPECT_THAT(remoteRows, testing::IsSupersetOf(localRows));
     }
 
@@ -64,7 +64,8 @@ TEST_F(ReportOfPorts, ContainsSameValuesForLocalAndRemotePorts)
 
 TEST_F(ReportOfPorts, ContainsFieldsAccordingToAdapterFamily)
 {
-    // The local host has adapters of all families.
+    // The local host has adapters of all families. Each paragraph below checks a part of the report that differs
+    // between the families.
     const Document csv = createReport(CSV), xml = createReport(XML);
 
     // Newer adapters have more parts of firmware than older ones.
@@ -75,13 +76,13 @@ TEST_F(ReportOfPorts, ContainsFieldsAccordingToAdapterFamily)
     // This adapter belongs to the Zevude family. The document shows its device id in hexadecimal digits.
     EXPECT_THAT(csv.findCells("AdapterInformation row", {"DeviceId"}, "Model", "KZ35002"), ElementsAre("F400"));
 
-    // Without the management service, the DCB settings of an FCoE adapter are not available. It still has a row for
-    // them.
+    // Only FCoE adapters have a row with DCB settings. The settings themselves are not available, because the
+    // management service for converged adapters does not run on this host.
     EXPECT_THAT(csv.findCells("DCB-Cobalink Series row", {"DCBXState", "DCBXMode", "PGID"}, "Adapter", "KZ10102"),
                 ElementsAre("n/a|n/a|n/a"));
 
-    // Only the adapter KZ4100 has an FCoE chip. The section for the chip has 13 rows: the settings, the priority
-    // groups, and FIP. The XML document has the same values.
+    // Only the adapter KZ4100 has an FCoE chip. The section for such chips has the title "CEE-KZ57444 Series" for all
+    // adapters. It has 13 rows: the settings, the priority groups, and FIP. The XML document has the same values.
     Texts chip = csv.findCells("CEE-KZ57444 Series row");
     enum {
         SETTINGS = 0,

@@ -33,8 +33,8 @@ static void writeLocalReport(benchmark::State& state)
 BENCHMARK(writeLocalReport)->Name("local: report")->Unit(benchmark::kMillisecond)->UseRealTime();
 
 // The benchmark makeCallsOfLocalReport() makes the same calls to the library as a report, but does not use the results.
-// So the difference between the two times is the time that the report itself needs. All calls write to this buffer, and
-// nothing reads it.
+// So the difference between the two times is the time that the report itself needs. All calls write their results to
+// this variable, and nothing reads them.
 static union {
     RM_AttributeBlock block;
     RM_DriverParam params[MAX_DRIVER_PARAMS];
@@ -45,11 +45,15 @@ static union {
     _RM_LOOPMAP loop;
     HBA_NAME name;
     uint8_t bytes[4104];
-} buffer;
+} unusedResult;
+
+constexpr HBA_NAME LOCAL_HOST = {};
+constexpr uint32_t NO_INPUT = 0;       // for functions that only write to the variable
+constexpr uint32_t BLOCK_SIZE = 4096;  // size of the buffer for attributes, in bytes; the same as in a report
 
 // Returns a pointer to a variable with this value. Many functions have a parameter of the type uint32_t*: they read the
-// size of the buffer from the variable, or write a result to it.
-static uint32_t* makeNumberParameter(uint32_t value = 4096)
+// size of the caller's buffer from the variable, or write a result to it.
+static uint32_t* getPointerTo(uint32_t value)
 {
     static uint32_t number;
     number = value;
@@ -62,34 +66,35 @@ static void readTargets(HBA_NAME port)
     constexpr uint32_t INITIAL_CAPACITY = 1;  // Fill() enlarges the list
     constexpr CRizTpThread* NOT_CANCELLABLE = nullptr;
     CallList<RM_FcpTargetMapping, RM_FcpScsiEntry> mapping(INITIAL_CAPACITY);
-    mapping.Fill(NOT_CANCELLABLE, [&](auto* list) { return RM_GetFcpTargetMapping({}, port, list); });
+    mapping.Fill(NOT_CANCELLABLE, [&](auto* list) { return RM_GetFcpTargetMapping(LOCAL_HOST, port, list); });
     HBA_NAME formerTarget{};
     for (const RM_FcpScsiEntry& lun : mapping.GetEntries()) {
         uint8_t sense[64];
         const bool isNewTarget = std::exchange(formerTarget, lun.PortWWN) != lun.PortWWN;
         if (isNewTarget)
-            RM_ScsiReportLUNs({}, port, lun.PortWWN, buffer.bytes, sizeof buffer.bytes, sense, sizeof sense);
-        RM_GetLunAttributes({}, port, lun.PortWWN, lun.FcpLun, &buffer.block, makeNumberParameter());
+            RM_ScsiReportLUNs(LOCAL_HOST, port, lun.PortWWN, unusedResult.bytes, sizeof unusedResult.bytes, sense,
+                              sizeof sense);
+        RM_GetLunAttributes(LOCAL_HOST, port, lun.PortWWN, lun.FcpLun, &unusedResult.block, getPointerTo(BLOCK_SIZE));
     }
 }
 
 // Makes the calls with which a report reads a port. The results are not used.
 static void readPort(HBA_NAME port)
 {
-    RM_GetPortAttributes({}, port, &buffer.block, makeNumberParameter());
-    RM_GetPortStatistics({}, port, &buffer.block, makeNumberParameter());
-    RM_GetDriverType({}, port, makeNumberParameter());
-    RM_GetDriverParams({}, port, buffer.params, makeNumberParameter(MAX_DRIVER_PARAMS));
-    RM_DiagReadPCIRegistersV2({}, port, &buffer.registers);
-    RM_DiagGetLoadListParams({}, port, &buffer.programs);
+    RM_GetPortAttributes(LOCAL_HOST, port, &unusedResult.block, getPointerTo(BLOCK_SIZE));
+    RM_GetPortStatistics(LOCAL_HOST, port, &unusedResult.block, getPointerTo(BLOCK_SIZE));
+    RM_GetDriverType(LOCAL_HOST, port, getPointerTo(NO_INPUT));
+    RM_GetDriverParams(LOCAL_HOST, port, unusedResult.params, getPointerTo(MAX_DRIVER_PARAMS));
+    RM_DiagReadPCIRegistersV2(LOCAL_HOST, port, &unusedResult.registers);
+    RM_DiagGetLoadListParams(LOCAL_HOST, port, &unusedResult.programs);
     readTargets(port);
-    RM_GetSffData({}, port, &buffer.transceiver, makeNumberParameter(sizeof buffer.transceiver));
-    RM_GetVPD({}, port, buffer.bytes, makeNumberParameter());
-    RM_GetZozoviParams({}, port, &buffer.chip);
-    RM_DiagGetLoopMap({}, port, &buffer.loop);
+    RM_GetSffData(LOCAL_HOST, port, &unusedResult.transceiver, getPointerTo(sizeof unusedResult.transceiver));
+    RM_GetVPD(LOCAL_HOST, port, unusedResult.bytes, getPointerTo(BLOCK_SIZE));
+    RM_GetZozoviParams(LOCAL_HOST, port, &unusedResult.chip);
+    RM_DiagGetLoopMap(LOCAL_HOST, port, &unusedResult.loop);
     for (uint32_t kind = WWN_READ_VOLATILE; kind <= WWN_READ_PENDING; ++kind)
-        RM_ReadWWN({}, port, kind, &buffer.name, &buffer.name, makeNumberParameter());
-    RM_VPList({}, port, CallList<RM_VPORT_LIST, RM_VPORT_ENTRY>(1).PrepareList());
+        RM_ReadWWN(LOCAL_HOST, port, kind, &unusedResult.name, &unusedResult.name, getPointerTo(NO_INPUT));
+    RM_VPList(LOCAL_HOST, port, CallList<RM_VPORT_LIST, RM_VPORT_ENTRY>(1).PrepareList());
 }
 
 static void makeCallsOfLocalReport(benchmark::State& state)
@@ -111,7 +116,7 @@ static void makeCallsOfLocalReport(benchmark::State& state)
             // A report reads each adapter only once. The ports of an adapter follow each other.
             const bool isNewAdapter = std::exchange(serialNumber, info.serialNumber) != info.serialNumber;
             if (isNewAdapter)
-                RM_GetHBAAttributes({}, info.wwpn, &buffer.block, makeNumberParameter());
+                RM_GetHBAAttributes(LOCAL_HOST, info.wwpn, &unusedResult.block, getPointerTo(BLOCK_SIZE));
             readPort(info.wwpn);
         }
     }

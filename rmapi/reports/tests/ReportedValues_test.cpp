@@ -32,8 +32,11 @@ protected:
 
 TEST_F(ReportedValues, ShowsEachAttributeInItsField)
 {
+    // This test creates reports about three different adapters: a new one, an older one, and one with disabled boot
+    // code. For each adapter, the agent sends other attributes.
+    //
     // Each text attribute contains the number of its tag, for example "522" for FirmwareVersion. So a failure shows
-    // which attribute is in the wrong field.
+    // which attribute is in the wrong field. RmAttributes.h contains the numbers of all tags.
     const std::vector<uint16_t> textsOfAdapter = {Model,
                                                   ModelDescription,
                                                   NodeSymbolicName,
@@ -146,15 +149,15 @@ TEST_F(ReportedValues, ShowsEachAttributeInItsField)
                     "PrimSeqProtErrs=1043", "InvalidCRCs=1045", "ExCountResp=1027", "ActiveRPIs=1047",
                     "ReceiveF_BSY=n/a", "PrimitiveSeqTimeouts=Not Available", "ArbitrationTimeouts=1059"));
 
-    // This adapter is an older one. Its firmware consists of different parts, which the document must show.
+    // The second adapter is an older one. Its firmware consists of different parts, which the document must show.
     setReply(opcodes::ADAPTER_ATTRIBUTES,
              makeAttributeBlock({{DeviceId, PELLIX}, {BootBiosState, BOOT_ENABLED}}, textsOfAdapter));
     EXPECT_THAT(createReport(XML).findItems("/Maintenance/Firmware").at(0).listFrom("CurrentVersion"),
                 ElementsAre("CurrentVersion=522", "OperationalName=528", "SLI-1Name=529", "SLI-2Name=530",
                             "SLI-3Name=548", "KernelVersion=546"));
 
-    // The boot code is disabled, so the document does not show its version. The family is known, but the adapter also
-    // has a model name in its product data (tag 537). This name replaces the name of the family.
+    // The boot code of the third adapter is disabled, so the document does not show its version. The family is known,
+    // but the adapter also has a model name in its product data (tag 537). This name replaces the name of the family.
     setReply(opcodes::ADAPTER_ATTRIBUTES, makeAttributeBlock({{FamilyCode, DIREZOV_G5}, {BootBiosState, BOOT_DISABLED}},
                                                              {Model, BootBiosVersion, VpdModelName}));
     EXPECT_THAT(createReport(CSV).findCells("PortInformation row", {"AdapterName", "BootVersion"}),
@@ -318,7 +321,7 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
              SUCCESS + makeWords({GROUPS, IN_SYNC}) + currentGroups + storedGroups + makeZeros(UNUSED_FIELDS_SIZE));
 
     // FIP is enabled. The record contains the names of the fabric and of the switch, the supported and the preferred
-    // addressing mode, an unknown value, and the VLAN id.
+    // addressing mode, a value whose meaning is not known, and the VLAN id.
     constexpr size_t FIP_RECORD_SIZE = 36;
     const auto makeFipReply = [](const std::string& mode, const std::string& fields) {
         std::string record = makeWords({1 /* version */}) + mode + fields;
@@ -331,9 +334,11 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
                       addressing =
                           "03"
                           "02";
-    setReply(opcodes::CHIP_FIP, makeFipReply("01", fabricAndSwitch + addressing + "0007" + "03EA"));
+    const std::string unknownValue = "0007", vlanId = "03EA";
+    setReply(opcodes::CHIP_FIP, makeFipReply("01", fabricAndSwitch + addressing + unknownValue + vlanId));
 
-    // Each of the two ports has 13 rows: one row with the settings, and then rows for the groups and for FIP.
+    // Each of the two ports has 13 rows. The first row contains the settings from the first two replies, and DCBXSync
+    // from the third. The next nine rows contain the priority groups, and the last three rows contain FIP.
     constexpr int PORTS = 2, ROWS_OF_PORT = 13;
     const Items rows = createReport(CSV).findItems("CEE-KZ57444 Series row");
     ASSERT_THAT(rows, SizeIs(PORTS * ROWS_OF_PORT));
@@ -357,18 +362,17 @@ TEST_F(ReportedValues, ShowsEachSettingOfFcoeChipInItsField)
                                        "Enabled||10:00:00:00:00:00:00:01|20:00:00:00:00:00:00:02|SPMA|FPMA|0x3EA"));
 
     // FIP is disabled. Then the record contains only the FC-MAP value, in the lower 24 bits of a word.
-    setReply(opcodes::CHIP_FIP, makeFipReply("00",
-                                             "FF0EFC00"
-                                             "0007"));
+    setReply(opcodes::CHIP_FIP, makeFipReply("00", "FF0EFC00" + unknownValue));
     EXPECT_THAT(createReport(XML).findCells("/DCB/FIP"),
                 ElementsAre("Disabled|0x0EFC00|||||", "Disabled|0x0EFC00|||||"));
 }
 
 TEST_F(ReportedValues, ContainsOtherVirtualPortsAndMachinesIfOneRequestFails)
 {
-    // The first port of the host has three virtual ports and three virtual machines. The second port has one virtual
-    // machine. Some agents send 4 bytes for each character of a text, others send 1 byte. The report must read both
-    // forms, so the agent uses 1 byte (virtual-machine-unit) for the second port.
+    // The first port of the host has three virtual ports and three virtual machines. The virtual ports see the same two
+    // targets as the port itself. The second port has one virtual machine. Some agents send 4 bytes for each character
+    // of a text, others send 1 byte. The report must read both forms, so the agent uses 1 byte (virtual-machine-unit)
+    // for the second port.
     for (uint8_t number = 1; number <= 3; ++number)
         addVirtualPort(agent.host(), PORT, number);
     agent.sendOrder("adapterctl set 0 virtual-machines 3");
@@ -402,8 +406,9 @@ TEST_F(ReportedValues, ContainsOtherVirtualPortsAndMachinesIfOneRequestFails)
     EXPECT_THAT(csv.findCells("HostInformation row", {"NumberOfVPorts", "NumberOfVirtualMachines"}),
                 ElementsAre("3|3"));
 
-    // The virtual ports have two more targets. The first target has 140 LUNs, and each LUN has an entry in the list of
-    // targets. The report must count the targets, and not the entries.
+    // The first port gets two more targets, which all its virtual ports can see. So each virtual port now has four
+    // targets. One of the new targets has 140 LUNs, and each LUN has an entry in the list of targets. The report must
+    // count the targets, and not the entries.
     agent.sendOrder("adapterctl add-target 0 50:00:00:00:00:00:00:01 140");
     agent.sendOrder("adapterctl add-target 0 50:00:00:00:00:00:00:02 1");
     EXPECT_THAT(createReport(XML).findCells("/VPort/VPort", {"NumberOfTargets"}), ElementsAre("4", "4", "4"));

@@ -27,9 +27,14 @@ TEST_F(ReportSilence, SendsNoMoreRequestsToSilentHost)
     third.carryOutWithoutReply(opcodes::QUERY_PORT);
     const Document withSilentHosts = createReport(CSV);
 
-    // "tired" has received only a few more requests. The report contains the 40 targets that the host has reported.
+    // After the last reply, the report sends a request that times out, and a request that checks whether the host still
+    // replies. The test allows one more request.
+    constexpr uint32_t MAX_REQUESTS_WITHOUT_REPLY = 3;
     EXPECT_THAT(tired.receivedRequests(),
-                SizeIs(testing::AllOf(testing::Gt(ANSWERED_REQUESTS), testing::Le(ANSWERED_REQUESTS + 3))));
+                SizeIs(testing::AllOf(testing::Gt(ANSWERED_REQUESTS),
+                                      testing::Le(ANSWERED_REQUESTS + MAX_REQUESTS_WITHOUT_REPLY))));
+
+    // The host has reported its 40 targets (see many_targets.scn) in one of the first 20 replies.
     EXPECT_THAT(withSilentHosts.findItems("TargetInformation row", "HostName", "tired"), SizeIs(40));
 
     // "third" has received no more requests after the two without a reply.

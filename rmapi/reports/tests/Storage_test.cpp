@@ -95,7 +95,8 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
                                            .remoteSecret = {0, DHCHAP_SECRET_NONE}};
     ASSERT_EQ(RM_SetAuthenticationSecret({}, wwpnOf(oddPort), &secrets), RM_STATUS_OK);
 
-    // Another port has settings of version 1. No simulated adapter supports this version (see FirstDhchap.h).
+    // Another port has settings of version 1. No simulated adapter supports this version. Therefore the tests replace
+    // RM_GetAuthenticationConfig() by a function that returns the settings in dhchapV1Config (see FirstDhchap.h).
     dhchapV1Config = _RM_DHCHAP_CONFIG{.localEntity = wwpnOf(port(PELLIX)),
                                        .remoteEntity = FABRIC,
                                        .timeout = 20,
@@ -109,7 +110,8 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
     dhchapV1Config.reset();
 
     // The documents always show both hash functions, and the preferred one comes first. So "md5" is also shown for the
-    // second port, whose settings contain only SHA1.
+    // second port, whose settings contain only SHA1. The first port has not tried to authenticate itself yet
+    // (INACTIVE). The state of the second port cannot be read, because it belongs to an older adapter (UNKNOWN).
     const Items settings = xml.findItems("/DHCHAP/ConfigurationData");
     ASSERT_THAT(settings, SizeIs(2));
     EXPECT_THAT(settings[0].listFrom("TargetWWN"),
@@ -124,9 +126,9 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
     EXPECT_THAT(csv.text + xml.text, Not(HasSubstr("never-shown"))) << "the secret must not be shown";
 }
 
-TEST_F(ReportOfStorage, ShowsPendingNameUntilRestart)
+TEST_F(ReportOfStorage, ShowsNewNamesAsPendingBeforeRestart)
 {
-    // The port gets new names, but uses them only after a restart.
+    // The port gets new names. It would use them only after a restart, and this test does not restart it.
     const HBA_NAME wwpn = {{0x10, 0, 2, 0xD0, 0xF0, 0x77, 0, 1}}, wwnn = {{0x20, 0, 2, 0xD0, 0xF0, 0x77, 0, 1}};
     RM_WWN_STATUS names;
     const auto changeNames = [&] {

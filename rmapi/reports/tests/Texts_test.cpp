@@ -41,7 +41,7 @@ TEST(ReportTexts, ParsesLinesOfHostList)
         {"storage-1 # one", "none"},
         {"10.1.2 # one", "none"},
         {"# 10.1.2.3 a:b:c", "none"},
-        {"::1\n", "none"},
+        {"::1\n", "none"},  // the function ignores lines with fewer than seven characters
     };
     for (const auto& [line, expected] : rows) {
         std::string parsed = "none";
@@ -107,7 +107,7 @@ TEST(ReportTexts, ShowsMeaningOfNumbers)
         {formatBitNumbers, 0x29, "0,3,5"},
         {formatBitNumbers, 0x100, ""},  // only the lowest eight bits are valid
         // Each byte is the number of a DH-CHAP group, beginning with the lowest byte. The group 1 is the null group.
-        {formatGroupPriority, 0x00010405, " 2048 : 1536 : Null"},
+        {formatDiffieHellmanGroups, 0x00010405, " 2048 : 1536 : Null"},
     };
     for (const auto& [format, number, expected] : rows)
         EXPECT_EQ(formatNumber(formattedBy(format), number), expected) << std::hex << number;
@@ -170,10 +170,10 @@ TEST(ReportTexts, FormatsAddressesAndCiphersAndReplacesUnprintableCharacters)
     EXPECT_EQ(text, "Flags =-1,Algorithm =2,Mode =3,Keystrength =4");
 }
 
-TEST(ReportTexts, RemovesCharactersThatXmlDoesNotAllow)
+TEST(ReportTexts, MakesTextsAndNamesValidForXml)
 {
-    // The function removes characters with a meaning in XML. It also removes the byte 0xCC, for a reason that is not
-    // known.
+    // getXMLFormatName() makes a text valid for XML. It removes characters with a meaning in XML. It also removes the
+    // byte 0xCC, for a reason that is not known.
     EXPECT_EQ(getXMLFormatName("A&B<C>'\"\xCC%"), "ABC%");
 
     // Each row contains a text and the expected result. The function keeps tabs and valid UTF-8 characters. A question
@@ -203,9 +203,11 @@ TEST(ReportTexts, RemovesCharactersThatXmlDoesNotAllow)
     }
     EXPECT_EQ(getXMLFormatName(allTexts), allExpected) << "all texts together";
 
+    // The names of elements also become valid.
     EXPECT_EQ(std::string(CNode("it's").getName()), "its");
 
-    // The names of an element's attributes also become valid. If a name is already in use, it gets a number.
+    // The names of an element's attributes become valid, too. They must also be different. So if a name is already in
+    // use, a number is appended to it.
     CNode node("element");
     for (const char* name : {"a", "a_2", "a", "a", "1 x:y", "<>"})
         node.addAttribute(name, "");

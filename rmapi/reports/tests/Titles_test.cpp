@@ -14,7 +14,9 @@ using TitleLines = std::set<std::string>;
 // TITLE". The result contains a line for each place.
 static TitleLines readListedTitles()
 {
-    const std::string text = std::regex_replace(readFileContent("tests/titles.txt"), std::regex("\n +"), " ");
+    // An indented line of the file continues the line above it. Join these lines.
+    const std::regex lineBreakAndIndent("\n +");
+    const std::string text = std::regex_replace(readFileContent("tests/titles.txt"), lineBreakAndIndent, " ");
     std::istringstream lines(text);
     TitleLines titles;
     for (std::string line; std::getline(lines, line);) {
@@ -67,9 +69,10 @@ protected:
     TitleLines foundTitles;
 };
 
-TEST_F(ReportTitles, AreAllListedInTheSameOrder)
+TEST_F(ReportTitles, AreSameAndInSameOrderAsInTitlesFile)
 {
-    // collectTitles() creates both documents of a report, and adds their titles to foundTitles.
+    // collectTitles() creates both documents of a report, and adds a line to foundTitles for each header row and
+    // element. The line contains the place and the titles in their order, like a line of titles.txt.
 
     // This host has converged adapters. The first report is about adapters with all features, and the second report
     // about adapters without the features of the Brondel family.
@@ -93,20 +96,21 @@ TEST_F(ReportTitles, AreAllListedInTheSameOrder)
         collectTitles();
     }
 
-    // Each listed title must be in a report, and each title in a report must be listed.
+    // Each line of titles.txt must be in a report.
     const TitleLines listedTitles = readListedTitles();
     for (const std::string& titles : listedTitles)
         EXPECT_TRUE(foundTitles.contains(titles)) << "these titles are in no report: " << titles;
 
-    // The list does not contain elements that never have attributes. Such an element is in foundTitles as "PLACE:".
-    // Returns whether the list contains a line that begins with this text.
-    const auto isListedPlace = [&](const std::string& place) {
-        const auto next = listedTitles.lower_bound(place);
-        return next != listedTitles.end() && next->starts_with(place);
+    // All titles in a report must be in titles.txt. There is one exception: titles.txt does not contain elements that
+    // never have attributes. The line for such an element in foundTitles is only "PLACE:".
+    const auto isListedPlace = [&](const std::string& placeAndColon) {
+        const auto next = listedTitles.lower_bound(placeAndColon);
+        return next != listedTitles.end() && next->starts_with(placeAndColon);
     };
     for (const std::string& titles : foundTitles) {
         const bool hasNoTitles = titles.ends_with(':');
-        EXPECT_TRUE(listedTitles.contains(titles) || (hasNoTitles && !isListedPlace(titles)))
+        const bool neverHasTitles = hasNoTitles && !isListedPlace(titles);
+        EXPECT_TRUE(listedTitles.contains(titles) || neverHasTitles)
             << "these titles are not in titles.txt: " << titles;
     }
 }

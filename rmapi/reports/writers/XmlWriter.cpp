@@ -94,9 +94,9 @@ CNode::CNode(std::string_view name) : m_name(makeXmlName(name)) {}
 
 void CNode::addAttribute(CAttribute attribute)
 {
-    // A host can send several values with the same name, for example in its product data. m_lastSuffixes contains all
-    // names that are already in use, so emplace() fails for these names. Then the loop tries the names with the
-    // suffixes "_2", "_3" and so on.
+    // A host can send several values with the same name, for example in its product data. m_lastSuffixes contains each
+    // name that is already in use, with the last number that was appended to it. If this number is 3 for the name "SN",
+    // the loop tries "SN_4" next. The loop ends when emplace() adds a name that was not in use.
     const std::string originalName = attribute.getName();
     while (!m_lastSuffixes.emplace(attribute.getName(), 1).second)
         attribute =
