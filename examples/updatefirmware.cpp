@@ -18,10 +18,13 @@
 
 // ---- Choosing the adapters
 
-// Returns true if the status means that the file is for other adapters. The codes from RM_STATUS_ERROR_INCOMP_IMAGE to
-// RM_STATUS_ERROR_READING_RESOURCE usually mean that the file is damaged. But the library also returns them for an
+// Returns true if the status can mean that the file is for other adapters. The codes from RM_STATUS_ERROR_INCOMP_IMAGE
+// to RM_STATUS_ERROR_READING_RESOURCE usually mean that the file is damaged. But the library also returns them for an
 // intact file that is for another generation of adapters.
-static bool isForOtherAdapters(RM_STATUS status)
+//
+// So the function also returns true for a damaged file. The program still reports a failure then, because this file
+// fits none of the adapters.
+static bool canBeForOtherAdapters(RM_STATUS status)
 {
     return (status >= RM_STATUS_ERROR_INCOMP_IMAGE && status <= RM_STATUS_ERROR_READING_RESOURCE) ||
            status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -52,7 +55,7 @@ static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const cha
             continue;
         if (const RM_STATUS failed = adapter.status() ? adapter.status() : RM_VerifyFirmwareA(host, port, file)) {
             showLine(hostName, port, adapter.text(Model) + " is not updated: " + statusText(failed));
-            isComplete &= isForOtherAdapters(failed);
+            isComplete &= canBeForOtherAdapters(failed);
             continue;
         }
         showLine(hostName, port,

@@ -86,7 +86,7 @@ static void showHosts(const Hosts& hosts)
         for (const auto& [name, port] : host.ports)
             printf("%s  %7u  %s\n", name.c_str(), port.targets, port.link.c_str());
     }
-    printf("\nChanges\n");
+    printf("\nChanges\n");  // the heading of the lines that showHostChanges() prints later
 }
 
 static void showChange(const std::string& what, const std::string& change)
@@ -161,8 +161,8 @@ static bool waitForChange()
 
 static bool startDiscovery(char** hosts)
 {
-    // The time between two cycles in seconds. Only the program watchalone uses this value (see the beginning of this
-    // file). In the program watchports, the daemon runs the cycles, and has its own interval.
+    // The time between two cycles in seconds. Two programs are built from this file (see its beginning), and only
+    // watchalone uses this value. In watchports, the daemon runs the cycles, and has its own interval.
     constexpr uint32_t INTERVAL = 5;
     constexpr uint32_t WITH_REMOTE_HOSTS = 0;  // the last parameter is "localOnly"
     if (!HBADisc_StartupEx(INTERVAL, INTERVAL, WITH_REMOTE_HOSTS))

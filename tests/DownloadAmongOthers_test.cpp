@@ -289,7 +289,7 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
     ChildProcess downloader(withLibrary([&] { downloadFirmware(); }));
     waitUntil([&] { return hasReported("download requested"); });
     killed.stop(SIGKILL);
-    victimsCall.release();
+    victimsCall.release();  // only removes the fault: the killed process does not continue
     secondPiece.waitUntilCallIsMade();
 
     // While the firmware is only partly written, four other processes start. The diagnostic test must wait for the end
@@ -300,7 +300,9 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
     ChildProcess tester(withLibrary([&] { runDiagnosticTest(); }));
     ChildProcess dumper(withLibrary([&] { EXPECT_THAT(createDump(updatedPort), AnyOf(OK, BUSY)); }));
 
-    // Wait until all four processes are using the adapter. Then kill the reader while it waits for the port.
+    // Wait until all four processes are using the adapter. The reader writes the status of each read to the file
+    // "read". Its reads fail, because the download has reserved the port. Then kill the reader while it waits for the
+    // port.
     const auto hasCalledAdapter = [](const ChildProcess& process) {
         return std::ranges::count(sim::getCallsWithProcesses(), process.pid(), &sim::CallOfProcess::process) > 0;
     };

@@ -21,16 +21,16 @@ void reloadDriver();
 
 // A change of a port that is visible in sysfs, or that the driver reports as an event. Some changes have a value.
 enum class Change : uint32_t {
-    Created,      // the port was created, or was reset to the state in its scenario
-    Link,         // the value is the new LinkState
-    Names,        // the world-wide names of the port have changed
-    Targets,      // the value is a page of the fabric's RSCN: address format << 24 | address
-    Temperature,  // the value is a TemperatureEvent
-    Reset,        // the adapter has restarted, and reads its configuration again
-    PowerOn,      // like Reset, but after a loss of power: the adapter has also lost the contents of its memory
-    Driver,       // the driver was loaded, and reads its parameters and files again
-    Dump,         // the driver has created a dump
-    Environment,  // the driver has taken the adapter out of service, or has put it back into service
+    Created,       // the port was created, or was reset to the state in its scenario
+    Link,          // the value is the new LinkState
+    Names,         // the world-wide names of the port have changed
+    Targets,       // the value is a page of the fabric's RSCN: address format << 24 | address
+    Temperature,   // the value is a TemperatureEvent
+    Reset,         // the adapter has restarted, and reads its configuration again
+    PowerOn,       // like Reset, but after a loss of power: the adapter has also lost the contents of its memory
+    Driver,        // the driver was loaded, and reads its parameters and files again
+    Dump,          // the driver has created a dump
+    ServiceState,  // the driver has taken the adapter out of service, or has put it back into service
 };
 enum class TemperatureEvent : uint32_t { Critical = 1, Warning = 2, Normal = 3 };
 

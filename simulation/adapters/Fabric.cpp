@@ -23,6 +23,7 @@ std::map<std::pair<uint16_t, uint16_t>, CtFunction>& ctHandlers()
 
 }  // namespace
 
+// The destructor registers the previous function again. So a test can replace a reply for a limited time.
 CtHandler::CtHandler(uint16_t service, uint16_t command, CtFunction function)
     : m_command(service, command), m_previousFunction(std::exchange(ctHandlers()[m_command], std::move(function)))
 {

@@ -16,6 +16,7 @@ constexpr uint16_t TRACE_ROUTE = 0x0400;
 // A fabric object is a list of entries. Each entry consists of a tag, the length of the whole entry, and a value. These
 // are the tags:
 constexpr uint16_t OBJECT_HEAD = 1, PRIORITY_SUPPORT = 2, PRIORITY_LEVEL = 3;
+// The lengths of entries, in bytes. They include the 4 bytes for the tag and the length itself.
 constexpr uint16_t HEAD_LENGTH = 12;
 constexpr uint16_t ENTRY_LENGTH = 8;
 
@@ -23,7 +24,7 @@ constexpr uint16_t ENTRY_LENGTH = 8;
 // announces the WWPN of a port.
 constexpr uint16_t PORT_NAME = 2;
 
-void writeObjectEntry(ByteWriter& reply, uint16_t tag, uint32_t value)
+void writeFabricObjectEntry(ByteWriter& reply, uint16_t tag, uint32_t value)
 {
     reply.u16be(tag);
     reply.u16be(ENTRY_LENGTH);
@@ -41,10 +42,10 @@ CtReject replyPriorityLevels(Port& port, ByteReader&, ByteWriter& reply)
     reply.u32be(2 + levels);  // number of entries: the head, PRIORITY_SUPPORT, and one for each level
     reply.u16be(OBJECT_HEAD);
     reply.u16be(HEAD_LENGTH);
-    reply.zeros(HEAD_LENGTH - 4);  // the length includes the tag and the length itself
-    writeObjectEntry(reply, PRIORITY_SUPPORT, levels ? SUPPORTED : 0);
+    reply.zeros(HEAD_LENGTH - 4);  // the 4 bytes of the tag and the length have already been written
+    writeFabricObjectEntry(reply, PRIORITY_SUPPORT, levels ? SUPPORTED : 0);
     for (uint32_t level = 1; level <= levels; ++level)
-        writeObjectEntry(reply, PRIORITY_LEVEL, level << 16);
+        writeFabricObjectEntry(reply, PRIORITY_LEVEL, level << 16);
     return {};
 }
 

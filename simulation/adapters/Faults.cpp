@@ -31,7 +31,7 @@ struct Slot {
     int32_t number;  // number of the fault; 0 if the slot is free
     char call[CALL_LENGTH];
     Fault fault;  // its member "call" is not used, because a pointer is valid only in one process; see the array above
-    bool isHolding;  // true while a call waits because of this fault
+    bool hasWaitingCall;  // true while a call waits because of this fault
 };
 
 // Counts the calls with the same board, function and command.
@@ -49,10 +49,10 @@ struct FaultState {
 };
 
 struct CountState {
-    uint32_t used;              // number of elements of `counts` that are in use
-    uint32_t buckets[BUCKETS];  // a hash table: index of the first count in each bucket, plus 1; 0 for an empty bucket
+    uint32_t usedCounts;          // number of elements of `counts` that are in use
+    uint32_t hashTable[BUCKETS];  // index in `counts` of the first count in each bucket, plus 1; 0 for an empty bucket
     Count counts[MAX_COUNTS];
-    uint64_t made;                  // number of all calls
+    uint64_t totalCalls;            // number of all calls
     uint16_t journal[MAX_JOURNAL];  // the calls in their order; each element is an index in `counts`
     pid_t callers[MAX_JOURNAL];     // the processes that made these calls
 };
@@ -86,7 +86,7 @@ uint32_t incrementCallCount(CountState& state, int board, const char* call, int 
 {
     const size_t hash =
         std::hash<std::string_view>()(call) + static_cast<size_t>(board) * 31 + static_cast<size_t>(command) * 1009;
-    uint32_t& bucket = state.buckets[hash % BUCKETS];
+    uint32_t& bucket = state.hashTable[hash % BUCKETS];
     // The counts of a bucket form a list. Its links are indexes plus 1, so that 0 marks the end.
     for (uint32_t i = bucket; i; i = state.counts[i - 1].next) {
         Count& entry = state.counts[i - 1];
@@ -95,26 +95,26 @@ uint32_t incrementCallCount(CountState& state, int board, const char* call, int 
             return i - 1;
         }
     }
-    if (state.used == MAX_COUNTS)
+    if (state.usedCounts == MAX_COUNTS)
         abortWithError(
             "Too many different calls were made. Call resetCallCounts() more often, or increase MAX_COUNTS.");
-    Count& newCount = state.counts[state.used];
+    Count& newCount = state.counts[state.usedCounts];
     newCount = {.board = board, .command = command, .calls = 1, .next = bucket};
     copyText(newCount.call, call);
-    bucket = ++state.used;
-    return state.used - 1;
+    bucket = ++state.usedCounts;
+    return state.usedCounts - 1;
 }
 
 void recordCall(CountState& state, int board, const char* call, int command)
 {
     const uint32_t index = incrementCallCount(state, board, call, command);
-    if (state.made < MAX_JOURNAL) {
-        state.journal[state.made] = static_cast<uint16_t>(index);
-        state.callers[state.made] = getpid();
+    if (state.totalCalls < MAX_JOURNAL) {
+        state.journal[state.totalCalls] = static_cast<uint16_t>(index);
+        state.callers[state.totalCalls] = getpid();
     }
-    // `made` also counts the calls that do not fit into the journal. So getCallsWithProcesses() notices when calls are
-    // missing.
-    ++state.made;
+    // `totalCalls` also counts the calls that do not fit into the journal. So getCallsWithProcesses() notices when
+    // calls are missing.
+    ++state.totalCalls;
 }
 
 // Sets the return value and the status by which the function `call` usually reports a failure. During an outage, all
@@ -127,15 +127,19 @@ void setUsualFailure(Fault& fault, std::string_view call, int command)
     if (command < 0)
         fault.status = EIO;
     else if (fault.status == OUTAGE_BUSY && call.starts_with("KDL_IssueMbox"))
-        fault.result = OUTAGE_BUSY;  // the older function IssueMbox writes this status only to the mailbox
+        // The test simulates a busy adapter. Newer functions, such as KDL_IssueMboxWithRetryV2, return the status of
+        // the mailbox. The older function IssueMbox only writes this status to the mailbox.
+        fault.result = OUTAGE_BUSY;
 }
 
-// Finds the first fault that applies to this call, and counts the call in the members `skip` and `times` of the faults.
-// Returns the number of the fault, or 0 if the call is not affected.
-int useMatchingFault(FaultState& state, int board, const char* call, int command, Fault& fault)
+// Finds the first fault that applies to this call, and copies it to `fault`. Also counts the call in the members `skip`
+// and `times` of the faults. Returns the number of the fault, or 0 if the call is not affected.
+//
+// An outage is a fault that applies to all functions and commands.
+int findFaultAndCountCall(FaultState& state, int board, const char* call, int command, Fault& fault)
 {
     for (Slot& slot : state.slots) {
-        if (!slot.number || slot.isHolding ||
+        if (!slot.number || slot.hasWaitingCall ||
             !isMatchingCall(slot.fault.board, slot.call, slot.fault.command, board, call, command))
             continue;
         if (slot.fault.skip) {
@@ -154,7 +158,7 @@ int useMatchingFault(FaultState& state, int board, const char* call, int command
         if (isOutage && !fault.takesEffect)
             setUsualFailure(fault, call, command);
         const int number = slot.number;
-        slot.isHolding = fault.blocksCall;  // the caller then waits until the test removes the fault
+        slot.hasWaitingCall = fault.blocksCall;  // the caller then waits until the test removes the fault
         const bool countsCalls = !fault.blocksCall && slot.fault.times != ALL_CALLS;
         if (countsCalls) {
             --slot.fault.times;
@@ -225,12 +229,12 @@ void removeAllFaults()
         slot.number = 0;
 }
 
-bool isHoldingCall(int number)
+bool isHoldingCall(int faultNumber)
 {
     Store& store = *Store::get();
     std::lock_guard guard(store);
     return std::ranges::any_of(getFaultState(store).slots,
-                               [=](const Slot& slot) { return slot.number == number && slot.isHolding; });
+                               [=](const Slot& slot) { return slot.number == faultNumber && slot.hasWaitingCall; });
 }
 
 bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault)
@@ -242,7 +246,7 @@ bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault
     {
         std::lock_guard guard(*store);
         recordCall(getCallRecord(*store), board, call, command);
-        number = useMatchingFault(getFaultState(*store), board, call, command, fault);
+        number = findFaultAndCountCall(getFaultState(*store), board, call, command, fault);
     }
     if (!number)
         return false;
@@ -292,7 +296,7 @@ uint32_t callCount(int board, const char* call, int command)
     std::lock_guard guard(*store);
     const CountState& state = getCallRecord(*store);
     uint32_t sum = 0;
-    for (uint32_t i = 0; i < state.used; ++i) {
+    for (uint32_t i = 0; i < state.usedCounts; ++i) {
         const Count& entry = state.counts[i];
         if (isMatchingCall(board, call, command, entry.board, entry.call, entry.command))
             sum += entry.calls;
@@ -307,11 +311,11 @@ std::vector<CallOfProcess> getCallsWithProcesses()
         return {};
     std::lock_guard guard(*store);
     const CountState& state = getCallRecord(*store);
-    if (state.made > MAX_JOURNAL)
+    if (state.totalCalls > MAX_JOURNAL)
         abortWithError(
             "Too many calls were made to record their order. Call resetCallCounts() before the calls that you need.");
     std::vector<CallOfProcess> calls;
-    for (uint64_t i = 0; i < state.made; ++i) {
+    for (uint64_t i = 0; i < state.totalCalls; ++i) {
         const Count& entry = state.counts[state.journal[i]];
         calls.push_back({{entry.call, entry.command, entry.board}, state.callers[i]});
     }
@@ -331,9 +335,9 @@ void resetCallCounts()
         return;
     std::lock_guard guard(*store);
     CountState& state = getCallRecord(*store);
-    state.used = 0;
-    state.made = 0;
-    memset(state.buckets, 0, sizeof state.buckets);
+    state.usedCounts = 0;
+    state.totalCalls = 0;
+    memset(state.hashTable, 0, sizeof state.hashTable);
 }
 
 }  // namespace sim

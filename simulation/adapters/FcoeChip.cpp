@@ -13,9 +13,10 @@ FcoeChip& getFcoeChip(const Port& port)
     FcoeChip& chip = adapter.record<FcoeChip>("fcoe-chip");
     if (chip.exists)
         return chip;
-    // The MAC addresses consist of 2 bytes that are the same for all adapters, and of the last 4 bytes of the WWPN. So
-    // each adapter has its own addresses.
-    constexpr uint32_t FIRST_MAC_BYTES = 0x02D0, FRU_FLAGS = 3;
+    // `fru` contains the two MAC addresses of the adapter, and a word with flags. The first address consists of 2 bytes
+    // that are the same for all adapters, and of the last 4 bytes of the WWPN. So each adapter has its own addresses.
+    // The second address differs from the first one by SECOND_MAC_DISTANCE.
+    constexpr uint32_t FIRST_MAC_BYTES = 0x02D0, SECOND_MAC_DISTANCE = 0x100, FRU_FLAGS = 3;
     const uint32_t lastMacBytes = loadBe<uint32_t>(adapter->factoryWwpn + 4);
     // The initial settings are invented. The two channels have different values, so a test notices if a program
     // confuses the channels.
@@ -33,7 +34,7 @@ FcoeChip& getFcoeChip(const Port& port)
             .frameFormat = 1,
             .pfcFlag = 1,
             .priorityGroups = {0x08, 0x10, 0xE7, 0, 0, 0, 0, 0, 45, 35, 20},
-            .fru = {lastMacBytes, FIRST_MAC_BYTES, lastMacBytes + 0x100, FIRST_MAC_BYTES, FRU_FLAGS}};
+            .fru = {lastMacBytes, FIRST_MAC_BYTES, lastMacBytes + SECOND_MAC_DISTANCE, FIRST_MAC_BYTES, FRU_FLAGS}};
     // All words of the memory are different, so a test notices a read from a wrong address.
     std::iota(std::begin(chip.memory), std::end(chip.memory), 0xC0DE0000);
     return chip;

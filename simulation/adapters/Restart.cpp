@@ -22,11 +22,11 @@ AdapterState& storedStateAfterRestart(const Port& port)
 // the first listener runs. A test can kill the process while a listener runs, and then the adapter must not be online
 // with its link down.
 //
-// `state` is port->adapter or storedStateAfterRestart(port).
-void changeState(Port& port, AdapterState& state, AdapterState newState, LinkState link, Change change)
+// `changedState` is port->adapter or storedStateAfterRestart(port).
+void changeState(Port& port, AdapterState& changedState, AdapterState newState, LinkState link, Change change)
 {
     const LinkState formerLink = port->link;
-    state = newState;
+    changedState = newState;
     port->link = link;
     notifyChange(port, change);
     const bool hasListenerChangedLink = port->link != link;  // for example because the cable is unplugged
@@ -64,10 +64,10 @@ void requestAdapterState(Port& port, AdapterState state)
         link = getLinkStateAfterStart(port.state());
     else if (link != LinkState::Unplugged)  // an unplugged cable stays unplugged
         link = LinkState::Down;
-    // During a restart, the request changes the state that the adapter will have after the restart.
+    // During a restart, only the state that the adapter will have after the restart changes.
     AdapterState& changedState =
         port->adapter == AdapterState::Restarting ? storedStateAfterRestart(port) : port->adapter;
-    changeState(port, changedState, state, link, Change::Environment);
+    changeState(port, changedState, state, link, Change::ServiceState);
 }
 
 void restartAdapter(Port& port, bool selfTest)
@@ -79,7 +79,8 @@ void restartAdapter(Port& port, bool selfTest)
     port->restartDoneNs = steadyTimeNs() + ms * NS_PER_MS;
     const bool comesOnline = storedStateAfterRestart(port) == AdapterState::Online;
     const LinkState link = comesOnline ? getLinkStateAfterStart(port.state()) : port->link;
-    changeState(port, port->adapter, AdapterState::Restarting, link, Change::Reset);
+    AdapterState& currentState = port->adapter;
+    changeState(port, currentState, AdapterState::Restarting, link, Change::Reset);
 }
 
 void waitForRestart(const Port& port, uint32_t maxMs)

@@ -17,7 +17,8 @@ AdapterState getCurrentAdapterState(const Port& port);
 // Returns the current state: Online, Offline, WarmStart or Dead. During a restart, returns the state that the adapter
 // will have after the restart. The link is up only if this state is Online.
 AdapterState getAdapterStateAfterRestart(const Port& port);
-// Requests Online, Offline, WarmStart or Dead. Also brings the link up or down.
+// Sets the state to Online, Offline, WarmStart or Dead, and brings the link up or down. During a restart, the adapter
+// gets this state at the end of the restart.
 void requestAdapterState(Port& port, AdapterState state);
 
 // Starts a restart, and does not wait for its end. The scenario can set the duration with "restart-ms", and the

@@ -505,11 +505,13 @@ void Reader::setDefaultValues(PortState& state, int portNumber)
         state.pciDomain = static_cast<uint16_t>(m_adapterCount / BUSES_PER_DOMAIN);
     if (state.pciFunction == UNDEFINED_BYTE)
         state.pciFunction = static_cast<uint8_t>(portNumber);
+    // A NIC port has no SCSI host. The other ports get a free number in finishScenario().
     if (state.scsiHost == UNDEFINED && state.protocol == Protocol::Nic)
         state.scsiHost = -1;
     if (!state.serialNumber[0])
         snprintf(state.serialNumber, sizeof state.serialNumber, "KZ%u%07d", m_hostNumber,
                  FIRST_SERIAL + m_adapterCount);
+    // A fabric address consists of a domain, an area and a port, with 8 bits each. Each port gets an area of its own.
     if (!state.fcId)
         state.fcId = FIRST_FC_ID + (static_cast<uint32_t>(index) << 8);
 

@@ -151,6 +151,7 @@ void initLock(pthread_mutex_t& mutex)
 // Guards the opening of the store, and StoreFiles::records. The thread that calls fork() locks the mutex during the
 // fork. Otherwise another thread could hold the mutex at this moment, and the mutex would stay locked in the child.
 std::mutex g_mutex;
+// Runs after the fork in both processes, because each of them has a locked copy of the mutex.
 void unlockAfterFork()
 {
     g_mutex.unlock();
@@ -308,11 +309,11 @@ Store* Store::get()
     files->base = static_cast<char*>(base);
     const Header& header = files->header();
     if (header.headerSize != sizeof(Header) || header.stateSize != sizeof(PortState)) {
-        errno = 0;
+        errno = 0;  // no system call has failed, so the message must not contain the description of an earlier error
         abortWithError("Another build has created this simulated host. Start a new one with this build.");
     }
     files->ports.resize(header.portCount);
-    files->records.resize(header.portCount + 1);
+    files->records.resize(header.portCount + 1);  // the last element is for the records of the whole host
     for (uint32_t i = 0; i < header.portCount; ++i) {
         Port& port = files->ports[i];
         port.m_index = static_cast<int>(i);

@@ -84,7 +84,7 @@ private:
 
 // Returns the dispatcher of this process. It is never destroyed, because its thread may still use it when the process
 // ends.
-Dispatcher& dispatcher()
+Dispatcher& getEventDispatcher()
 {
     static auto* instance = new Dispatcher;
     return *instance;
@@ -94,12 +94,12 @@ Dispatcher& dispatcher()
 
 uint32_t subscribeToEvents(const Port& port, std::function<void(const Event&)> function)
 {
-    return dispatcher().add({port.index(), std::move(function)});
+    return getEventDispatcher().add({port.index(), std::move(function)});
 }
 
 bool unsubscribeFromEvents(const Port& port, uint32_t id)
 {
-    return dispatcher().remove(port.index(), id);
+    return getEventDispatcher().remove(port.index(), id);
 }
 
 }  // namespace sim

@@ -55,7 +55,8 @@ struct SysfsState {
     Controller controllers[MAX_CONTROLLERS];
 };
 
-// Adds a controller, and returns its number. This is the lowest number that no controller and no subsystem has.
+// Adds a controller, and returns its number. This is the lowest number that no controller and no subsystem has. An
+// element of `controllers` is free if its member `port` is 0.
 uint32_t addController(Controller (&controllers)[MAX_CONTROLLERS], uint32_t port, uint64_t nqn)
 {
     const auto find = [&](auto matches) {
@@ -92,7 +93,7 @@ void writeAttribute(const fs::path& file, const std::string& text)
 }
 
 // Creates the folder of an object below its device, and the link to it in /sys/class. Returns the folder.
-fs::path createObject(const fs::path& device, const char* className, const std::string& name)
+fs::path createSysfsFolder(const fs::path& device, const char* className, const std::string& name)
 {
     const fs::path object = device / className / name;
     fs::create_directories(object);
@@ -179,13 +180,13 @@ private:
 
 void PortFiles::writeHostFiles() const
 {
-    const fs::path fc = createObject(m_device, "fc_host", m_name);
+    const fs::path fc = createSysfsFolder(m_device, "fc_host", m_name);
     writeAttribute(fc / "port_name", formatWwn(m_attributes.PortWWN.wwn));
     writeAttribute(fc / "node_name", formatWwn(m_attributes.NodeWWN.wwn));
     writeAttribute(fc / "port_id", formatText("0x%06x", m_attributes.PortFcId));
     writeAttribute(fc / "port_state", formatPortState(m_attributes.PortState));
 
-    const fs::path scsi = createObject(m_device, "scsi_host", m_name);
+    const fs::path scsi = createSysfsFolder(m_device, "scsi_host", m_name);
     writeAttribute(scsi / "proc_name", m_port->driverName);
 }
 
@@ -193,7 +194,7 @@ void PortFiles::writeRemotePort(const Target& target) const
 {
     const std::string name = remotePortName(target);
     const fs::path device = m_device / name;
-    const fs::path remote = createObject(device, "fc_remote_ports", name);
+    const fs::path remote = createSysfsFolder(device, "fc_remote_ports", name);
     writeAttribute(remote / "port_name", formatWwn(target.wwpn));
     writeAttribute(remote / "node_name", formatWwn(target.wwnn));
     writeAttribute(remote / "port_id", formatText("0x%06x", target.fcId));
@@ -209,7 +210,7 @@ void PortFiles::writeRemotePort(const Target& target) const
         fs::create_directories(unit);
         writeAttribute(unit / "queue_depth", QUEUE_DEPTH);
         if (lun.type == SCSI_DISK)
-            createObject(unit, "scsi_disk", lunName(target, lun));
+            createSysfsFolder(unit, "scsi_disk", lunName(target, lun));
     }
 }
 

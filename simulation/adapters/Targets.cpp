@@ -196,6 +196,7 @@ std::span<Target> targets(Port& port)
 
 std::span<Lun> luns(Port& port, const Target& target)
 {
+    // A scenario can define other targets for the virtual ports. They are stored separately, together with their LUNs.
     return {getTargetState(port, target.isOfVirtualPorts).luns + target.firstLun, target.lunCount};
 }
 

@@ -68,6 +68,8 @@ StatusCode setNetworkBoot(Node& boot, bool enabled, const std::optional<std::str
 
 // ---- Logging
 
+// The tree has a node "ExtFATModule" for each module of the firmware that writes to the log. It contains a node
+// "ExtFATMode" for each destination of the log. The property "Mode" is the name of the destination.
 void setLogLevel(Node& logging, const char* destination, const std::string& level)
 {
     for (const Node* module : logging.childrenOfType("ExtFATModule"))
@@ -84,7 +86,7 @@ void restoreLogging(Node& logging)
 
 // ---- Channels
 
-static std::string findSupportedMode(const Node& controller, const std::string& mode)
+static std::string findSupportedChannelMode(const Node& controller, const std::string& mode)
 {
     return findInList(controller.text("ChannelManagement/SupportedMCTypes"), ',', mode);
 }
@@ -92,7 +94,7 @@ static std::string findSupportedMode(const Node& controller, const std::string& 
 StatusCode configureChannelMode(Node& controller, const std::string& mode)
 {
     const bool disablesChannels = mode == "N/A";
-    const std::string newMode = disablesChannels ? mode : findSupportedMode(controller, mode);
+    const std::string newMode = disablesChannels ? mode : findSupportedChannelMode(controller, mode);
     if (newMode.empty())
         return CHANNEL_MODE_NOT_OFFERED;
     controller.set("ChannelManagement/ConfiguredManagementType", newMode);
@@ -141,7 +143,8 @@ StatusCode configureBandwidth(Node& channel, Bandwidth bandwidth)
 StatusCode setChannelMode(Node& profilePort, const std::string& mode)
 {
     const Node& controller = profilePort.ancestor(CONTROLLER);
-    const std::string allowedMode = equalsIgnoringCase(mode, "None") ? "None" : findSupportedMode(controller, mode);
+    const std::string allowedMode =
+        equalsIgnoringCase(mode, "None") ? "None" : findSupportedChannelMode(controller, mode);
     if (allowedMode.empty())
         return CHANNEL_MODE_NOT_OFFERED;
     profilePort.set("MCType", allowedMode);
@@ -231,6 +234,8 @@ StatusCode setMaxFunctionNumber(Node& controller, std::optional<uint32_t> number
     constexpr uint32_t HIGHEST_WITHOUT_ARI = 7;  // higher numbers require the PCI feature ARI
     Node& profile = controller.at(CONFIGURED);
     const uint32_t highestNumber = number.value_or(HIGHEST_WITHOUT_ARI);
+    // An adapter accepts only two limits: the one without ARI, and the highest number that the adapter supports. The
+    // property "IPLMaxFunctionNumber" contains this highest number.
     const bool isAllowed =
         highestNumber == HIGHEST_WITHOUT_ARI || highestNumber == profile.number("IPLMaxFunctionNumber");
     if (!profile.flag("SettableMaxFunctionNumber") || !isAllowed)
@@ -269,9 +274,10 @@ void restoreFactoryProfile(Node& controller)
 
 StatusCode setLinkConfig(Node& controller, std::optional<uint32_t> id)
 {
+    constexpr uint32_t NO_CONFIG = 0;  // clients ignore link configurations with this id
     Node& configs = controller.at("LinkReconfiguration");
     const std::string newId = id ? std::to_string(*id) : configs.text(".FactoryLinkConfigID");
-    if (id == 0u || !configs.findChildWithProperty("LinkConfig", "linkConfigID", newId))
+    if (id == NO_CONFIG || !configs.findChildWithProperty("LinkConfig", "linkConfigID", newId))
         return INVALID_VALUE;
     configs.set("ConfiguredLinkConfigID", newId);
     return DONE;

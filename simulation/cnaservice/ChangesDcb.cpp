@@ -32,6 +32,7 @@ static void negotiateFeature(Node& operational, const Node& configured, const No
     const Node& source = partner && isEnabled && configured.flag("Willing") ? *partner : configured;
     operational.set("OperationalMode", isEnabled ? "yes" : "no");
     operational.set("Synced", partner && isEnabled && configured.flag("Advertise") ? "yes" : "no");
+    // The service reports an error if the link partner uses a feature that is disabled on this port.
     operational.set("Error", partner && !isEnabled ? "yes" : "no");
     if (configured.hasProperty(feature.property))
         operational.setHex(feature.property, source.number(feature.property));
@@ -101,6 +102,7 @@ StatusCode configurePriorityGroups(Node& port, const PriorityGroups& groups)
 
 // ---- Applications
 
+// An "application" is a protocol, for example FCoE. Its entry contains the priorities for the frames of this protocol.
 StatusCode addApplication(Node& port, uint32_t selector, uint32_t protocol, uint32_t priorities)
 {
     constexpr size_t MAX_APPLICATIONS = 15;

@@ -210,6 +210,7 @@ static void fillConnection(Node& connection, const Node& target, const Portal& p
                    tcpIp.text(isIpv6 ? "IPv6Configuration/InitiatorRoutableAddress1" : "InitiatorIPAddress"));
     connection.set("DestinationIPAddress", portal.address);
     connection.setNumber("DestinationPortNumber", portal.port);
+    // The target has not redirected the connection. For IPv4, the default value 0.0.0.0 already says this.
     if (isIpv6)
         connection.set("RedirectedDestinationIPAddress", "::");
     Node& negotiated = connection.at("ConnectionNegotiatedLoginOptions");

@@ -92,7 +92,9 @@ StatusCode addArpEntry(Node& tcpIp, const std::string& address, const std::strin
 {
     constexpr size_t MAC_BYTES = 6;
     Node& table = tcpIp.at("ARPTable");
-    if (normalizeAddress(address).empty() || splitList(mac, '-').size() != MAC_BYTES)
+    // ARP is only used for IPv4. An IPv4 address can be written in only one way, so its text needs no normalization.
+    const bool isValidAddress = !normalizeAddress(address).empty();
+    if (!isValidAddress || splitList(mac, '-').size() != MAC_BYTES)
         return INVALID_VALUE;
     if (table.findChildWithProperty("ARPTableEntry", "IPAddress", address))
         return ENTRY_EXISTS;

@@ -79,7 +79,7 @@ std::unique_ptr<Tree> readTree(const std::string& file)
 {
     auto tree = std::make_unique<Tree>();
     readFile(*tree, file, 0);
-    startAdapters(tree->root());
+    startAdapters(tree->root());  // adds what the adapters of the tree determine at their start, such as DCB settings
     return tree;
 }
 

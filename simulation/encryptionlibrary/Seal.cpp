@@ -17,7 +17,7 @@ enum Status : int32_t { DONE = 0, UNKNOWN_OBJECT = -10001, NO_FILE = -10002, WRO
 static State state;
 static std::mutex lock;
 
-ENTRY State* Seal_GetState()
+ENTRY State* Seal_GetSimulationState()
 {
     return &state;
 }
@@ -172,7 +172,8 @@ ENTRY int32_t RizSec_SetSoftwareEncryption(const uint8_t* adapter, int32_t on)
 // ---- LUNs
 
 // Like runCall(), but runs work(lun) with the LUN whose name is in the record. Returns UNKNOWN_OBJECT if there is no
-// such LUN.
+// such LUN. `exportedFunction` is the name of the calling function. runCall() uses it to find a failure that a test has
+// set for this function.
 static int32_t runOnLun(const uint8_t* record, auto work, const char* exportedFunction = __builtin_FUNCTION())
 {
     const auto findAndWork = [&]() -> int32_t {
@@ -192,6 +193,7 @@ ENTRY int32_t RizSec_UnprovisionELun(const uint8_t* lun)
     return runCall([&] { return state.luns.erase(readName(lun)) ? DONE : UNKNOWN_OBJECT; });
 }
 
+// `record` contains the name of the LUN.
 ENTRY int32_t RizSec_ShredELun(const uint8_t* record)
 {
     return runOnLun(record, [](Lun& lun) {
@@ -287,7 +289,7 @@ ENTRY int32_t RizSec_StopELunMigration(const uint8_t* lun)
 }
 
 // Offsets in the record of a migration, and the size of this record. It contains the name of the LUN, the state of the
-// migration, and then some numbers.
+// migration, and then further numbers, for which this library invents values.
 static constexpr size_t MIGRATION_STATE = 132, MIGRATION_NUMBERS = 136, MIGRATION_SIZE = 184;
 
 // Lists the migrations of all LUNs. If `record` is not null, lists only the migration of the LUN in this record.
@@ -302,7 +304,7 @@ ENTRY int32_t RizSec_ListELunMigrationStatus(const uint8_t* record, int32_t* cou
         return putList(count, list, MIGRATION_SIZE, migratingLuns, [](uint8_t* entry, const auto& lun) {
             putName(entry, LUN_NAME_WIDTH, lun.first);
             storeLe(entry + MIGRATION_STATE, lun.second.migration);
-            putInventedNumbers(entry, MIGRATION_NUMBERS, MIGRATION_SIZE);
+            putInventedNumbers(entry, MIGRATION_NUMBERS, MIGRATION_SIZE);  // all bytes after the state
         });
     });
 }

@@ -49,7 +49,7 @@ struct State {
 // Returns the state of the installed library. Loads the library if the process has not yet loaded it.
 inline State& stateOfInstalled()
 {
-    return *reinterpret_cast<State* (*)()>(dlsym(dlopen(INSTALLED_LIBRARY, RTLD_LAZY), "Seal_GetState"))();
+    return *reinterpret_cast<State* (*)()>(dlsym(dlopen(INSTALLED_LIBRARY, RTLD_LAZY), "Seal_GetSimulationState"))();
 }
 
 }  // namespace seal

@@ -26,6 +26,7 @@ struct Callbacks {
 // Converts an event of the simulated port to an event of the HBA API, and calls the callback.
 void convertEventAndCallBack(const sim::Event& event, PortCallback callback, void* data, const HBA_WWN& port)
 {
+    // The fabric announces new and removed targets. The value of the event contains the address of the target.
     if (event.change == sim::Change::Targets)
         callback(data, port, HBA_EVENT_PORT_FABRIC, event.value);
     else if (event.change == sim::Change::Link && event.value == static_cast<uint32_t>(sim::LinkState::Up))

@@ -28,7 +28,7 @@ void fillMappingEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCS
     entry = {};
     if (lun.deviceName[0])
         copyText(entry.ScsiId.OSDeviceName, std::string("/dev/") + lun.deviceName);
-    makeBytesAfterTextsUndefined(entry.ScsiId.OSDeviceName);  // a real vendor library does not define these bytes
+    simulateUndefinedBytesAfterTexts(entry.ScsiId.OSDeviceName);  // a real vendor library does not define these bytes
     entry.ScsiId.ScsiTargetNumber = static_cast<HBA_UINT32>(target.scsiId);
     entry.ScsiId.ScsiOSLun = lun.number;
     entry.FcpId.FcId = target.fcId;
@@ -39,9 +39,10 @@ void fillMappingEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCS
 
 void fillMappingEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRYV2& entry)
 {
-    HBA_FCPSCSIENTRY first;
-    fillMappingEntry(target, lun, first);
-    entry = {first.ScsiId, first.FcpId, {}};
+    HBA_FCPSCSIENTRY olderEntry;
+    fillMappingEntry(target, lun, olderEntry);
+    constexpr HBA_LUID NO_UNIQUE_ID{};  // the simulated LUNs have no unique id
+    entry = {olderEntry.ScsiId, olderEntry.FcpId, NO_UNIQUE_ID};
 }
 
 // Writes as many entries as fit into the caller's list, and sets NumberOfEntries to the number of all entries. Returns
@@ -104,7 +105,7 @@ void convertFromBinding(const sim::Binding& binding, HBA_FCPBINDINGENTRY2& entry
         if (candidate.by == binding.by)
             entry.type = candidate.type;
     }
-    makeBytesAfterTextsUndefined(entry.ScsiId.OSDeviceName);  // a real vendor library does not define these bytes
+    simulateUndefinedBytesAfterTexts(entry.ScsiId.OSDeviceName);  // a real vendor library does not define these bytes
     entry.ScsiId.ScsiTargetNumber = binding.scsiId;
     entry.FcpId.FcId = binding.fcId;
     memcpy(entry.FcpId.NodeWWN.wwn, binding.wwnn, sizeof binding.wwnn);

@@ -35,6 +35,7 @@ alignas(OpenAdapters) char g_openMemory[sizeof(OpenAdapters)];
 OpenAdapters& g_openAdapters = *new (g_openMemory) OpenAdapters;
 
 std::mutex g_mutex;  // protects g_openAdapters
+// Runs after a fork in both processes, because each of them has a locked copy of the mutex.
 void unlockAfterFork()
 {
     g_mutex.unlock();
@@ -81,6 +82,7 @@ HBA_UINT32 getVersion()
 
 HBA_STATUS loadLibrary()
 {
+    // Nothing to do: the first call of sim::Store::get() opens the simulated adapters.
     return HBA_STATUS_OK;
 }
 
@@ -214,10 +216,11 @@ HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function
     if (mustFail && !fault.takesEffect)
         return static_cast<HBA_STATUS>(fault.result);
 
+    // If the fault has takesEffect, the call does its work, and then reports a failure nevertheless.
     std::unique_lock lock(*port);
     const HBA_STATUS status = work(*port);
     lock.unlock();
-    sim::applyFaultAfterCall(fault);
+    sim::applyFaultAfterCall(fault);  // kills this process if the fault requests it
     return mustFail ? static_cast<HBA_STATUS>(fault.result) : status;
 }
 

@@ -44,7 +44,7 @@ HBA_STATUS runOnPort(HBA_HANDLE handle, const HBA_WWN& name, const char* call,
 // Fills the space after the terminating zero of each text with invented bytes. In a real vendor library, these bytes
 // can have any value. So a test fails if a program relies on zeros there.
 template <typename... Texts>
-void makeBytesAfterTextsUndefined(Texts&... texts)
+void simulateUndefinedBytesAfterTexts(Texts&... texts)
 {
     constexpr int PATTERN = 0xA5;
     (memset(texts + strlen(texts) + 1, PATTERN, sizeof texts - strlen(texts) - 1), ...);

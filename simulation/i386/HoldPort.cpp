@@ -41,9 +41,11 @@ int main(int count, char** arguments)
     const std::string_view command = count > 1 ? arguments[1] : "";
     if (fillSemaphoreTable({&PORT, 1}) != RM_STATUS_OK)
         return 1;
-    if (command == "turns" && count == 3) {  // two threads compete for the semaphore
-        const std::jthread other(takeTurnsAtAdding, arguments[2]);
-        takeTurnsAtAdding(arguments[2]);
+    if (command == "turns" && count == 3) {
+        const char* const file = arguments[2];
+        // Two threads compete for the semaphore. Both increase the number in the file.
+        const std::jthread other(takeTurnsAtAdding, file);
+        takeTurnsAtAdding(file);
         return 0;
     }
     const AdapterLock lock(PORT.board);

@@ -22,10 +22,12 @@ static RM_STATUS setAndPrintParameter(const char* hostName, const char* name, co
     list->count = MAX_ENTRIES;
     if (const RM_STATUS failed = RM_GetAllNodeAddr(host, list))
         return failed;
-    const HBA_NAME port = list->ports[0];
+    const HBA_NAME port = list->ports[0];  // the first port is sufficient for the tests
 
+    constexpr int TEMPORARY_FOR_ONE_PORT = 0;  // no flags: neither SET_PARAM_PERMANENT nor SET_PARAM_GLOBAL
     if (value)
-        if (const RM_STATUS failed = RM_SetDriverParam(host, port, (std::string(name) + '=' + value).c_str(), 0))
+        if (const RM_STATUS failed =
+                RM_SetDriverParam(host, port, (std::string(name) + '=' + value).c_str(), TEMPORARY_FOR_ONE_PORT))
             return failed;
     std::vector<RM_DriverParam> params(MAX_ENTRIES);
     uint32_t count = MAX_ENTRIES;

@@ -130,7 +130,8 @@ static std::string createAreaImage(Area area, uint32_t flashAddress, uint32_t ve
                      VERSION_AT = 56;
     // Some words of the header are instructions of an ARM processor, because the format was designed for executable
     // files. Here, these words only serve as marks: the first word marks an image, and the word at FILE_TYPE_AT
-    // contains the number of the area.
+    // contains the number of the area. This word is an instruction that copies a register to itself, so it contains the
+    // number twice.
     constexpr uint32_t NO_OPERATION = 0xE1A00000, EXIT_INSTRUCTION = 0xEF000000;
     constexpr size_t FLASH_BLOCK = 0x10000;
     const auto areaNumber = static_cast<uint32_t>(area);
@@ -166,9 +167,11 @@ std::string createAwcImage(uint8_t id, const std::string& version, KeyIndex key,
 std::string createDwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs)
 {
     constexpr uint32_t FLASH_ADDRESS = 0x120000;
-    constexpr uint32_t FIRST_WORD = 0xFF00001F;  // cannot be the length of a program, because the highest bit is set
+    // These images have an additional word before the first program. A program begins with its length. The highest bit
+    // of the additional word is set, so that readers do not take the word for the length of a program.
+    constexpr uint32_t ADDITIONAL_WORD = 0xFF00001F;
     return createAreaImage(Area::Programs, FLASH_ADDRESS, makeIdWord(ProgramType::Sli2, id, version),
-                           makeWord(FIRST_WORD) + joinPrograms(programs));
+                           makeWord(ADDITIONAL_WORD) + joinPrograms(programs));
 }
 
 // Creates the content of a .bwc file, which contains the boot code.
@@ -189,8 +192,8 @@ std::string createFwcImage(uint8_t id, const std::string& version, KeyIndex key)
     constexpr uint32_t FLASH_ADDRESS = 0x100000;
     constexpr size_t SIGNED_KEY_BYTES = 216;  // the format requires this number; createPrgImage() uses a different one
     const Program loader{.type = ProgramType::Utility, .id = id, .version = version, .key = key};
-    return createAreaImage(Area::Loader, FLASH_ADDRESS, getProgramId(loader).first,
-                           createProgram(loader, SIGNED_KEY_BYTES));
+    const uint32_t typeIdAndVersion = getProgramId(loader).first;
+    return createAreaImage(Area::Loader, FLASH_ADDRESS, typeIdAndVersion, createProgram(loader, SIGNED_KEY_BYTES));
 }
 
 // Creates the content of a .all file, which contains several images.
@@ -202,16 +205,16 @@ std::string joinImages(const std::vector<std::string>& images)
     return file + makeWord(calculateImageChecksum(file));
 }
 
-// Creates the content of a .dwc file, which contains programs, for adapters with a flat flash (see hasFlatFlash()).
-// Unlike a normal .dwc file, it has no version.
+// Creates the content of a .dwc file, which contains programs, for adapters whose flash is not divided into areas.
+// Unlike a normal .dwc file, it has no version of its own: each program contains its version.
 std::string createFlatDwcImage(const std::vector<Program>& programs, uint32_t programsAddress)
 {
     constexpr uint32_t NO_VERSION = 0;
     return createAreaImage(Area::Programs, programsAddress, NO_VERSION, joinPrograms(programs));
 }
 
-// Creates the content of a .awc file for adapters with a flat flash (see hasFlatFlash()). Unlike a normal .awc file, it
-// contains not only the kernel, but also the programs.
+// Creates the content of a .awc file for adapters whose flash is not divided into areas. There, the programs follow the
+// kernel directly. So unlike a normal .awc file, this file contains the kernel and the programs.
 std::string createFlatAwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs,
                                uint32_t programsAddress)
 {
@@ -223,10 +226,11 @@ std::string createFlatAwcImage(uint8_t id, const std::string& version, const std
 
 // ---- Families
 
-const FamilyIds& getFamilyIds(uint16_t family)
+const FamilyIds& getProgramIdBytes(uint16_t family)
 {
     // clang-format off
     static constexpr FamilyIds FAMILIES[] = {
+        // 0 means that the family has no such program.
         //       kernel firmware boot  SLI-1 SLI-2 SLI-3 loader
         {0xF800, 0x20,  0x21,    0x22, 0x21, 0x21, 0x21, 0},
         {0xF900, 0x40,  0x41,    0x43, 0x41, 0x41, 0x41, 0},
@@ -246,16 +250,16 @@ const FamilyIds& getFamilyIds(uint16_t family)
     return *found;
 }
 
-// Returns whether the adapters of this family have a flat flash. A flat flash is not divided into areas: the kernel is
-// at its beginning, and the programs follow.
-static bool hasFlatFlash(uint16_t family)
+// Returns whether the flash of these adapters is not divided into areas. The kernel is then at the beginning of the
+// flash, and the programs follow.
+static bool hasFlashWithoutAreas(uint16_t family)
 {
     return family == 0xF800 || family == 0xF900;
 }
 
 Program getProgramOfFamily(uint16_t family, ProgramType type, const Release& release)
 {
-    const FamilyIds& ids = getFamilyIds(family);
+    const FamilyIds& ids = getProgramIdBytes(family);
     uint8_t id = ids.firmware;
     if (type == ProgramType::BootBios)
         id = ids.bootBios;
@@ -285,24 +289,24 @@ std::vector<Program> getProgramsOfFamily(uint16_t family, const Release& release
 // Creates the content of a .awc file, which contains the kernel of the firmware.
 std::string createAwcImage(uint16_t family, const Release& release)
 {
-    return createAwcImage(getFamilyIds(family).kernel, release.version, release.key);
+    return createAwcImage(getProgramIdBytes(family).kernel, release.version, release.key);
 }
 
 // Creates the content of a .dwc file, which contains all programs of the family.
 std::string createDwcImage(uint16_t family, const Release& release)
 {
     const std::vector<Program> programs = getProgramsOfFamily(family, release);
-    if (hasFlatFlash(family))
+    if (hasFlashWithoutAreas(family))
         return createFlatDwcImage(programs);
-    const uint8_t imageId = getFamilyIds(family).sli2;  // the image has the same id as its SLI-2 program
+    const uint8_t imageId = getProgramIdBytes(family).sli2;  // the image has the same id as its SLI-2 program
     return createDwcImage(imageId, release.version, programs);
 }
 
 // Creates a .all file, which contains the complete firmware of an adapter: an image for each area of its flash.
 std::string createAllFile(uint16_t family, const Release& release)
 {
-    const FamilyIds& ids = getFamilyIds(family);
-    if (hasFlatFlash(family))  // this flash has no areas, so one image contains the complete firmware
+    const FamilyIds& ids = getProgramIdBytes(family);
+    if (hasFlashWithoutAreas(family))  // one image contains the complete firmware
         return joinImages({createFlatAwcImage(ids.kernel, release.version, getProgramsOfFamily(family, release))});
     const std::string kernel = ids.kernel ? createAwcImage(family, release) : "";
     const std::string loader = ids.loader ? createFwcImage(ids.loader, release.version, release.key) : "";
@@ -369,6 +373,8 @@ std::string createChipImage(const ChipContent& content)
 {
     constexpr size_t VERSION_AT = 8, CHECKSUM_OFFSET_AT = 28;
     const auto size = static_cast<uint32_t>(content.size);
+    // The padding is between the image and its trailer. It needs no content of its own: like the image, it consists of
+    // random bytes.
     const uint32_t paddingSize = content.padded ? 12 : 0;
     const uint32_t sizeWithoutTrailer = size - uint32_t{CHIP_TRAILER_SIZE} - paddingSize;
     const uint32_t seed = content.version;

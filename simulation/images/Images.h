@@ -58,7 +58,7 @@ struct FamilyIds {
     uint16_t family;
     uint8_t kernel, firmware, bootBios, sli1, sli2, sli3, loader;  // 0 if the family has no such program
 };
-const FamilyIds& getFamilyIds(uint16_t family);
+const FamilyIds& getProgramIdBytes(uint16_t family);
 
 struct Release {
     std::string version;

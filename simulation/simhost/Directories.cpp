@@ -116,12 +116,14 @@ static void mountDevices()
 // Creates a new root folder for the host. It contains the folders and links of the machine's root folder, and a new
 // folder /kernel/drv. On Solaris, this folder contains the settings of the driver, and tests also run the code for
 // Solaris.
-int createRootFolder(const fs::path& builds)
+//
+// `builds` is the folder that contains the builds of the project. The host can only read the folders of the machine,
+// except for this one. The function returns a descriptor through which the host can write to this folder.
+int createRootFolderAndOpenBuilds(const fs::path& builds)
 {
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
         exitWithError("cannot separate the mounts of the host from those of the machine");
-    // The folder is opened before all folders become read-only. So the host can still write to it through this
-    // descriptor, which the function returns.
+    // Opens this folder before all folders become read-only. So the host can still write to it through the descriptor.
     const int writableBuilds = open_tree(AT_FDCWD, builds.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE);
     if (writableBuilds < 0)
         exitWithError("cannot open " + builds.string());
@@ -180,6 +182,8 @@ void mountHostFolders(const fs::path& project, const fs::path& builds, int writa
     const int projectDescriptor = openFolder(project), buildDescriptor = openFolder(buildFolder());
     std::vector<int> originals;  // the unchanged folders of the machine, see ORIGINAL_FOLDERS
     for (const char* path : OVERLAY_FOLDERS) {
+        // ORIGINAL_FOLDERS exists if this host is started inside another simulated host. The folder at `path` is then
+        // an overlay of the outer host, and the kernel limits the number of overlays on top of each other.
         fs::path original = ORIGINAL_FOLDERS / fs::path(path).relative_path();
         originals.push_back(openFolder(fs::exists(original) ? original : fs::path(path)));
     }
@@ -195,7 +199,8 @@ void mountHostFolders(const fs::path& project, const fs::path& builds, int writa
     // The folder of the project can be below one of the folders that have just been mounted, for example /tmp. So it
     // must be mounted after them.
     mountOpenFolderAt(projectDescriptor, project, MS_REC);
-    // The folder `builds` must be writable. So it is mounted from the descriptor that createRootFolder() has opened.
+    // The folder `builds` must be writable. So it is mounted from the descriptor that createRootFolderAndOpenBuilds()
+    // has opened.
     createFolder(builds);
     if (move_mount(writableBuilds, "", AT_FDCWD, builds.c_str(), MOVE_MOUNT_F_EMPTY_PATH))
         exitWithError("cannot mount " + builds.string());

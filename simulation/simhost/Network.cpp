@@ -41,6 +41,7 @@ NetworkPlace parseNetwork(const std::string& text)
     const int parts = sscanf(text.c_str(), "%63[^=/]=%63[^,],%63s", network, address, ipv6Address);
     const bool hasRequiredParts = parts >= 2;  // the third part, the IPv6 address, is optional
     in6_addr parsedAddress;
+    // An IPv4-mapped address, such as ::ffff:10.1.0.1, is not valid here: it is only another form of an IPv4 address.
     if (!hasRequiredParts || inet_pton(AF_INET, address, &parsedAddress) != 1 ||
         inet_pton(AF_INET6, ipv6Address, &parsedAddress) != 1 || IN6_IS_ADDR_V4MAPPED(&parsedAddress))
         exitWithMessage(
@@ -132,7 +133,7 @@ static int createNetwork()
 }
 
 // Mounts the current network namespace in the folder NETWORKS, so that other hosts can find the network.
-static void mountNetwork(const std::string& name)
+static void mountNetworkForOtherHosts(const std::string& name)
 {
     fs::create_directories(NETWORKS);
     const fs::path place = NETWORKS / name;
@@ -153,7 +154,8 @@ static int enterNetwork(const std::string& name)
     if (network < 0)
         network = createNetwork();
     enterNamespace(network);
-    mountNetwork(name);
+    // Each host mounts the network in its own folder. So new hosts find the network as long as one of its hosts runs.
+    mountNetworkForOtherHosts(name);
     close(lock);
     return network;
 }

@@ -31,14 +31,14 @@ std::filesystem::path projectFolder();
 std::filesystem::path buildFolder();  // the build to which this program belongs
 // Returns the folder build/ of the project, which contains all builds. If this program is not below that folder,
 // returns buildFolder().
-std::filesystem::path folderOfAllBuilds(const std::filesystem::path& project);
+std::filesystem::path findFolderOfAllBuilds(const std::filesystem::path& project);
 
 // Creates the root folder of the host. This must be the first step in the new mount namespace. Afterwards, new mounts
 // do not appear on the machine, and the host can only read the folders of the machine. Returns a descriptor of the
 // folder `builds`, through which the host can still write to this folder.
-int createRootFolder(const std::filesystem::path& builds);
+int createRootFolderAndOpenBuilds(const std::filesystem::path& builds);
 // Mounts the host's own folders. The folder of the project remains visible, and the build also appears at BUILD_DIR.
-// `writableBuilds` is the descriptor that createRootFolder() has returned.
+// `writableBuilds` is the descriptor that createRootFolderAndOpenBuilds() has returned.
 void mountHostFolders(const std::filesystem::path& project, const std::filesystem::path& builds, int writableBuilds);
 // Creates a folder in which the host can create files. If a part of the path is a link to a folder that the host can
 // only read, the link is replaced by a folder.
@@ -73,7 +73,7 @@ void setHostName(const NetworkPlace& place);
 int64_t readClockSpeed();
 // Lets time on the host run `speed` times faster than on the machine. If `speed` is 0, the host uses the normal clock
 // of the machine.
-void startClock(int64_t speed);
+void setHostClockSpeed(int64_t speed);
 
 // Returns CLOCK_MONOTONIC of the machine in nanoseconds, even if this process runs on a host with a faster clock.
 int64_t machineTimeNs();

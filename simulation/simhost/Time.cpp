@@ -38,7 +38,8 @@ int64_t readClockSpeed()
     return clock.speed;
 }
 
-void startClock(int64_t speed)
+// `speed` says how many times faster than on the machine time runs on the host. 0 keeps the normal clock.
+void setHostClockSpeed(int64_t speed)
 {
 #ifdef __SANITIZE_THREAD__
     speed = 0;  // the thread sanitizer replaces the functions that wait, and its functions do not use the faster clock

@@ -74,7 +74,9 @@ fs::path sim::projectFolder()
                     ", or still be " SOURCE_FOLDER ".");
 }
 
-fs::path sim::folderOfAllBuilds(const fs::path& project)
+// Returns the folder to which the host can write. If this build is not in the folder build/ of the project, the host
+// can write only to this build.
+fs::path sim::findFolderOfAllBuilds(const fs::path& project)
 {
     const fs::path thisBuild = buildFolder();
     const fs::path allBuilds = fs::weakly_canonical(project / "build");  // this folder can be a link
@@ -186,8 +188,8 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
     if (unshare(CLONE_NEWNS | CLONE_NEWIPC | CLONE_NEWUTS | CLONE_NEWNET))
         exitWithError("cannot create the namespaces of the host");
     const fs::path project = sim::projectFolder();
-    const fs::path builds = sim::folderOfAllBuilds(project);
-    const int writableBuilds = sim::createRootFolder(builds);
+    const fs::path builds = sim::findFolderOfAllBuilds(project);
+    const int writableBuilds = sim::createRootFolderAndOpenBuilds(builds);
     const fs::path currentFolder = fs::current_path();
     const int scenarioFolder = openScenarioFolder(options.scenario, project);
     const int64_t speed = options.speed.empty() ? sim::readClockSpeed() : parseSpeed(options.speed);
@@ -206,7 +208,7 @@ static void createAdapters(const fs::path& scenario, int scenarioFolder)
 
     sim::setHostName(networkPlace);
     sim::installSoftware();
-    sim::startClock(speed);
+    sim::setHostClockSpeed(speed);
     createAdapters(options.scenario, scenarioFolder);
     // The current folder is still a folder of the real computer. This call changes to the folder that has the same path
     // on the simulated host.

@@ -117,7 +117,7 @@ int64_t Java::number() const
     return readBoxedNumber(JavaVm::callJavaHelper("asLong", {*this}), "longValue", "()J", &JNIEnv::CallLongMethodA);
 }
 
-double Java::real() const
+double Java::floatingPointNumber() const
 {
     return readBoxedNumber(JavaVm::callJavaHelper("asDouble", {*this}), "doubleValue", "()D",
                            &JNIEnv::CallDoubleMethodA);

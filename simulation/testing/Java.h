@@ -64,7 +64,7 @@ public:
     // ---- Conversion to C++ types
 
     int64_t number() const;
-    double real() const;
+    double floatingPointNumber() const;
     std::string text() const;
     std::vector<uint8_t> bytes() const;
     HBA_NAME name() const;

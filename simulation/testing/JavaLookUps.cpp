@@ -20,10 +20,11 @@ jniNativeInterface* vmFunctions;
 
 thread_local bool isRecording;  // true while a test calls a native method
 thread_local std::string hiddenName;
-thread_local std::vector<FrontEnd::LookUp> lastLookUps;
+thread_local std::vector<FrontEnd::LookUp> lookUpsOfLastNative;
 
 // Returns whether the code at this address belongs to a native method that a test has called. Libraries of the JDK and
-// the test itself also look up Java classes and methods, but these look-ups are not recorded.
+// the test itself also look up Java classes and methods, but these look-ups are not recorded. The test itself makes its
+// look-ups while `isRecording` is false.
 bool isCalledFromNative(const void* caller)
 {
     if (!isRecording)
@@ -42,7 +43,7 @@ auto findAndRecord(const std::string& fullName, const char* name, Find find)
     // A test can hide a method by its name with or without the signature, which begins with "(".
     const bool isHidden = fullName == hiddenName || fullName.starts_with(hiddenName + "(");
     const auto found = find(isHidden ? NO_SUCH_NAME : name);
-    lastLookUps.push_back({fullName, found != nullptr});
+    lookUpsOfLastNative.push_back({fullName, found != nullptr});
     return found;
 }
 
@@ -87,9 +88,10 @@ void JavaLookUpRecorder::install(JavaVM* vm)
     jvmti->SetJNIFunctionTable(&functions);
 }
 
+// Records the classes and methods that a native method looks up, until the destructor runs.
 JavaLookUpRecorder::JavaLookUpRecorder()
 {
-    lastLookUps.clear();
+    lookUpsOfLastNative.clear();
     isRecording = true;
 }
 
@@ -101,7 +103,7 @@ JavaLookUpRecorder::~JavaLookUpRecorder()
 
 std::vector<FrontEnd::LookUp> FrontEnd::recordedJavaLookUps()
 {
-    return lastLookUps;
+    return lookUpsOfLastNative;
 }
 
 void FrontEnd::hideFromNextNative(const std::string& name)

@@ -46,8 +46,10 @@ jint JNICALL recordVmOutput(FILE*, const char* format, va_list arguments)
     const int length = vsnprintf(text, sizeof text, format, arguments);
     fputs(text, stderr);
     const std::string_view message = text;
+    // ExceptionDescribe() prints the beginning of its text with two calls of this function. The exception itself prints
+    // the rest, without this function. A native method may call ExceptionDescribe(), so this is no warning.
     if (message == "Exception " || message.starts_with("in thread \""))
-        return length;  // a native method has called ExceptionDescribe(), which is allowed
+        return length;
     const std::lock_guard guard(jniWarnings().lock);
     jniWarnings().text += text;
     return length;
@@ -153,6 +155,8 @@ std::string JavaVm::readString(jobject string) const
     return text;
 }
 
+// Many callers pass a few arguments of their own, and then a list that they have received from the test. With two
+// parameters, they do not have to join these lists.
 Java JavaVm::callJavaHelper(const char* method, JavaList arguments, const JavaList& moreArguments)
 {
     const JavaVm vm;

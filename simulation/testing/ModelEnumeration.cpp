@@ -6,6 +6,7 @@
 #include "rmapi/cna/model/CnaAdapter.h"
 #include "simulation/testing/ModelTest.h"
 
+// Finds the converged adapters. "Bandcore" is the name that the management service uses for a controller.
 void CRizCNAMgmt::InitBandcoreMgmt()
 {
     m_bInit = true;
@@ -18,9 +19,9 @@ void CRizCNAMgmt::InitBandcoreMgmt()
         if (!readsControllersBeforePorts)  // a test wants to read ports without the properties of their controller
             continue;
         adapter.GetProps();
-        // GetProps() has found the generation in the description of the adapter. SetGenerationByDevice() must determine
-        // the generation again when the functions are read, because it also sets m_bMorvane. It does nothing if the
-        // generation is known.
+        // GetProps() has found the generation in the description of the adapter. But only SetGenerationByDevice() sets
+        // m_bMorvane, which is true for adapters of generation 4. It runs when the functions are read, and does nothing
+        // if the generation is known.
         adapter.m_bGenerationKnown = false;
         adapter.m_LastPropsTime = 0;  // lets the next refresh read changes that a test has made in the tree
     }
@@ -42,8 +43,11 @@ static HBA_NAME parseWwn(std::string_view text)
 static void copyTwistedPairProperties(CnaPort& port, const Mal10GBaseTAttributes& phy,
                                       const Mal10GBaseTStatistics& counters)
 {
+    constexpr uint32_t IS_TWISTED_PAIR = 1;
     auto& words = port.m_Properties;
-    words[PORT_WORD_FLAGS] = 1;
+    words[PORT_WORD_FLAGS] = IS_TWISTED_PAIR;
+    // The library expects the values of phy.status twice: each value alone, and at the beginning of the whole
+    // structure.
     words[3] = phy.status.EstimatedLength;
     words[5] = phy.status.LinkState;
     words[8] = phy.status.AutoNegStatus;

@@ -23,7 +23,7 @@ namespace {
 // ---- Arguments
 
 // The values of the parameters that are not pointers.
-struct Values {
+struct NonPointerValues {
     HBA_NAME firstName;  // the first name in a call, which most functions use as the name of the host
     HBA_NAME otherNames;
     uint32_t number;  // the value of all parameters that are numbers, for example buffer sizes
@@ -38,10 +38,10 @@ void* mapMemory(size_t size, int flags)
 }
 
 // Creates the arguments for one call of a function. One of the pointers is null. The others point to buffers that
-// contain zeros, or Values::number if the parameter is a uint32_t*.
+// contain zeros, or NonPointerValues::number if the parameter is a uint32_t*.
 class Arguments {
 public:
-    Arguments(const Values& values, int nullPointer) : m_values(values), m_nullPointer(nullPointer)
+    Arguments(const NonPointerValues& values, int nullPointer) : m_values(values), m_nullPointer(nullPointer)
     {
         madvise(buffers(), BUFFER_SIZE * MAX_POINTERS, MADV_DONTNEED);  // fills the buffers with zeros
     }
@@ -51,7 +51,8 @@ public:
     Type next()
     {
         if constexpr (std::is_same_v<Type, HBA_NAME>)
-            return std::exchange(m_values.firstName, m_values.otherNames);  // only the first name differs
+            // The first name is usually that of the host, and the others are those of ports.
+            return std::exchange(m_values.firstName, m_values.otherNames);
         else if constexpr (std::is_pointer_v<Type>)
             return m_pointerCount++ == m_nullPointer ? nullptr : createPointer(Type());
         else if constexpr (std::is_arithmetic_v<Type>)
@@ -83,7 +84,7 @@ private:
         return reinterpret_cast<Type*>(buffer);
     }
 
-    Values m_values;
+    NonPointerValues m_values;
     const int m_nullPointer;  // counted from 0, without the parameters that are not pointers
     int m_pointerCount = 0;
 };
@@ -208,7 +209,7 @@ protected:
     void callWithAllValues(const Function& function, void* exported) const
     {
         const bool isForTrunks = strstr(function.name, "Trunk");
-        for (const Values& values : allValues) {
+        for (const NonPointerValues& values : allValues) {
             if (values.otherNames == trunkPort && !isForTrunks)
                 continue;  // functions that do not concern trunks treat this port like localPort
             ++progress.callCount;
@@ -223,7 +224,7 @@ protected:
     // only ports. So some rows contain a port in place of the host.
     static constexpr HBA_NAME LOCAL_HOST = {};
     static constexpr uint32_t ZERO = 0, LARGE_NUMBER = 60000;
-    const Values allValues[10] = {
+    const NonPointerValues allValues[10] = {
         {LOCAL_HOST, localPort, ZERO},
         {localPort, localPort, ZERO},
         {agent.host(), remotePort, ZERO},

@@ -68,7 +68,7 @@ bool setTemperature(Arguments arguments)
     return true;
 }
 
-bool reportDump(Arguments arguments)
+bool sendDumpEvent(Arguments arguments)
 {
     sim::Port* port = findPort(arguments[0]);
     if (port)
@@ -108,6 +108,7 @@ bool addVirtualPort(Arguments arguments)
     sim::VirtualPort added{.name = "Added virtual port"};
     if (!port || !sim::parseWwn(arguments[1], added.wwpn))
         return false;
+    // The command has no argument for the node name, so the virtual port uses its port name as its node name, too.
     std::copy_n(added.wwpn, sizeof added.wwpn, added.wwnn);
     const std::lock_guard lock(*port);
     return sim::addVirtualPort(*port, added);
@@ -222,7 +223,7 @@ struct Command {
 constexpr Command COMMANDS[] = {
     {"link", 2, 2, setLink},
     {"temperature", 2, 3, setTemperature},
-    {"dump", 1, 1, reportDump},
+    {"dump", 1, 1, sendDumpEvent},
     {"add-target", 2, 3, addTarget},
     {"remove-target", 2, 2, removeTarget},
     {"add-virtual-port", 2, 2, addVirtualPort},

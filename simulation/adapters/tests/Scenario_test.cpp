@@ -113,7 +113,7 @@ hba-index = 1
         EXPECT_EQ(store.findPortByHbaIndex(hbaIndex)->index(), expectedPorts[hbaIndex]) << "index " << hbaIndex;
 }
 
-TEST(Scenario, AllScenariosOfTheProjectAreValid)
+TEST(Scenario, ScenarioFilesAreValidAndGiveEachHostItsOwnPortNames)
 {
     // Without a file name, findScenario() returns the folder of all scenarios.
     for (const auto& file : std::filesystem::directory_iterator(findScenario(""))) {

@@ -85,7 +85,8 @@ const Action assignProtocols(PROFILES, "SetPortProtocols",
                                  return setPortProtocols(getController(profiles), ports);
                              });
 
-// Clients first change the settings of the profile with other calls, and then run this action.
+// Clients first change the settings of the configured profile with other calls, and then run this action. The tree
+// already contains these changes, so only the property "RebootRequired" must be updated.
 const Action saveProfile(PROFILES, "SaveProfile", {}, [](Node& profiles, const Arguments&) -> CallResult {
     updateRebootRequired(getController(profiles));
     return DONE;
@@ -105,7 +106,8 @@ const Action setMaxFunctionNumberAction(CONFIGURED, "SetMaxFunctionNumber", {"[N
                                             return setMaxFunctionNumber(getController(profile), number);
                                         });
 
-const Setting familyVersion("Bandcore", "FFVName");
+// A text that clients can set for a controller ("Bandcore"). What "FFV" stands for is not known.
+const Setting ffvName("Bandcore", "FFVName");
 
 // ---- Link configurations and personalities
 

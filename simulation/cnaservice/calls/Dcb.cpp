@@ -80,16 +80,18 @@ const Setting group15Priorities(GROUPS, "PG15PriorityMembership", "0..0xff",
 
 // ---- Applications. The adapter ignores the argument OUI, and uses its own OUI.
 
-const Action add(APPLICATIONS, "AddApplicationTLV", {"Selector", "Protocol", "Priorities", "[OUI=0..0xffffff]"},
-                 [](Node& setting, const Arguments& arguments) -> CallResult {
-                     return addApplication(getPort(setting), parseNumberOrRefuse(arguments[0]),
-                                           parseNumberOrRefuse(arguments[1]), parseNumberOrRefuse(arguments[2]));
-                 });
+const Action addApplicationAction(APPLICATIONS, "AddApplicationTLV",
+                                  {"Selector", "Protocol", "Priorities", "[OUI=0..0xffffff]"},
+                                  [](Node& setting, const Arguments& arguments) -> CallResult {
+                                      return addApplication(getPort(setting), parseNumberOrRefuse(arguments[0]),
+                                                            parseNumberOrRefuse(arguments[1]),
+                                                            parseNumberOrRefuse(arguments[2]));
+                                  });
 
-const Action remove(APPLICATIONS, "DeleteApplicationTLV", {"Index"},
-                    [](Node& setting, const Arguments& arguments) -> CallResult {
-                        return removeApplication(getPort(setting), parseNumberOrRefuse(arguments[0]));
-                    });
+const Action removeApplicationAction(APPLICATIONS, "DeleteApplicationTLV", {"Index"},
+                                     [](Node& setting, const Arguments& arguments) -> CallResult {
+                                         return removeApplication(getPort(setting), parseNumberOrRefuse(arguments[0]));
+                                     });
 
 }  // namespace
 }  // namespace service

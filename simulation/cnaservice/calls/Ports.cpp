@@ -53,6 +53,8 @@ const Action transceiver(PORT, "DumpTransceiverData", {"Page=A0|A2"},
                              return {DONE, text};
                          });
 
+// The simulated adapter does not use the content of the file. It only stores the path in a hidden property, so that
+// tests can see that the action has run.
 const Action configureProvisioning("VNTagProfile", "ConfigureProvisionInfo", {"File"},
                                    [](Node& profile, const Arguments& arguments) -> CallResult {
                                        profile.set(".Provisioned", *arguments[0]);
@@ -95,6 +97,7 @@ Node& getTestedPort(const Node& diagnostics, const Argument& source, const Argum
     return *port;
 }
 
+// Simulates a successful test, which takes no time: reports that all requested cycles have been completed.
 CallResult completeTest(Node& diagnostics, const Argument& cycles)
 {
     diagnostics.set("TotalCompleteCycles", *cycles);

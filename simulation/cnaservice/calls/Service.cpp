@@ -10,9 +10,9 @@ namespace service {
 static constexpr int32_t FIRST_MEMBER_TAG = 1 << 24;
 static constexpr char ABSENT_ARGUMENT = '\xFF';  // first character of an argument that is absent
 
-// Some properties have a second name, which clients can also use. The key is the second name. The value is the name
-// that the property has in the tree.
-static const std::map<std::string, std::string> SECOND_NAMES = {
+// Clients can write the names of some properties in two ways. The key is the other spelling. The value is the name that
+// the property has in the tree.
+static const std::map<std::string, std::string> OTHER_SPELLINGS = {
     {"MacAddress", "MACAddress"}, {"PermanentMacAddress", "PermanentMACAddress"}, {"ProfileID", "ProfileId"}};
 
 static Service* runningService;
@@ -179,17 +179,20 @@ std::string Service::getNameOfTag(int32_t tag)
     return index < m_members.size() ? m_members[index].name : "";
 }
 
-// Returns the name that a property has in the tree. `name` is the name that the client has used. This can also be the
-// second name of the property, see SECOND_NAMES.
+// Returns the name that a property has in the tree. `name` is the name that the client has used. It can have another
+// spelling, for example "MacAddress" for "MACAddress".
 static std::string getNameInTree(const Node& owner, const std::string& name)
 {
-    const auto second = SECOND_NAMES.find(name);
-    return second == SECOND_NAMES.end() || owner.hasProperty(name) ? name : second->second;
+    const auto found = OTHER_SPELLINGS.find(name);
+    return found == OTHER_SPELLINGS.end() || owner.hasProperty(name) ? name : found->second;
 }
 
 // ---- Calls
 
-uint32_t Service::findTag(int32_t parent, const std::string& name, int32_t* tag, int kind)
+// Finds a child, a property or an action of a node by its name, and returns its tag: the number by which clients refer
+// to it in later calls. A child has a tag from the beginning. A property or an action gets a tag when a client first
+// searches for its name.
+uint32_t Service::findTagByName(int32_t parent, const std::string& name, int32_t* tag, int kind)
 {
     return handleCall({"find", name}, [&]() -> CallResult {
         const Node& owner = getNode(parent);
@@ -227,7 +230,7 @@ uint32_t Service::getProperty(int32_t parent, int32_t property, char* value, uin
     return handleCall({"get", getNameOfTag(property)}, [&]() -> CallResult {
         const Node& owner = getNode(parent);
         const std::string& clientName = getMemberName(parent, property, MAL_PROPERTY);
-        const std::string name = getNameInTree(owner, clientName);  // the client may have used the second name
+        const std::string name = getNameInTree(owner, clientName);  // for example "MACAddress" for "MacAddress"
         snprintf(value, size, "%s", owner.text(name).c_str());
         return DONE;
     });
@@ -239,11 +242,12 @@ uint32_t Service::setProperty(int32_t parent, int32_t property, const std::strin
     return handleCall({"set", getNameOfTag(property), recordedValue}, [&]() -> CallResult {
         Node& owner = getNode(parent);
         const std::string& clientName = getMemberName(parent, property, MAL_PROPERTY);
-        const std::string name = getNameInTree(owner, clientName);  // the client may have used the second name
+        const std::string name = getNameInTree(owner, clientName);  // for example "MACAddress" for "MacAddress"
         const Setting* setting = Setting::find(owner, name);
-        // The client has passed the text and its length. A zero byte in the text means that the text is shorter.
-        const bool isShorter = value.find('\0') != value.npos;
-        if (isShorter || value.size() >= MAL_TEXT_SIZE)
+        // The client has passed the text and its length. If `value` contains a zero byte, the text ends there, so the
+        // length was too large.
+        const bool isLengthTooLarge = value.find('\0') != value.npos;
+        if (isLengthTooLarge || value.size() >= MAL_TEXT_SIZE)
             return {INVALID_VALUE, "no text of this length"};
         return setting ? setting->write(owner, value) : READ_ONLY;
     });
@@ -321,7 +325,7 @@ uint32_t Service::recordCall(const char* verb)
 const MalService& Service::functions()
 {
     static constexpr MalService FUNCTIONS = {
-        .findNodeTag = [](auto... arguments) { return runningService->findTag(arguments...); },
+        .findNodeTag = [](auto... arguments) { return runningService->findTagByName(arguments...); },
         .listInstances = [](auto... arguments) { return runningService->listInstances(arguments...); },
         .getProperty = [](auto... arguments) { return runningService->getProperty(arguments...); },
         .setProperty =

@@ -63,7 +63,7 @@ private:
     struct Member {
         int32_t owner;  // tag of the node
         MalLookup kind;
-        std::string name;  // the name by which the client has searched; a property can have two names
+        std::string name;  // the name by which the client has searched; some properties have two spellings
 
         auto operator<=>(const Member&) const = default;
     };
@@ -76,7 +76,7 @@ private:
     const std::string& getMemberName(int32_t owner, int32_t tag, MalLookup kind);
     int32_t getOrCreateTag(const Member& member);
 
-    uint32_t findTag(int32_t parent, const std::string& name, int32_t* tag, int kind);
+    uint32_t findTagByName(int32_t parent, const std::string& name, int32_t* tag, int kind);
     uint32_t listInstances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count);
     uint32_t getProperty(int32_t parent, int32_t property, char* value, uint32_t size);
     uint32_t setProperty(int32_t parent, int32_t property, const std::string& value);

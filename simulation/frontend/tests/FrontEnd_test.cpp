@@ -150,7 +150,7 @@ TEST_F(FrontEndTest, ReportsWarningsOfTheJavaVm)
     EXPECT_THAT(takeJniWarnings(), AnyOf(HasSubstr("local refs"), IsEmpty()));
 }
 
-TEST_F(FrontEndTest, GettersReturnWhatSettersHaveStored)
+TEST_F(FrontEndTest, ObjectsStoreValuesArraysAndLists)
 {
     // A setter stores each argument under the name of its parameter, for example "portWwn" or "scsiTargetNumber". The
     // test can read a value by this name. The getter getBoundScsiTargetNumber() returns the value
@@ -204,12 +204,12 @@ TEST_F(FrontEndTest, GettersReturnWhatSettersHaveStored)
     targets.call("SetListEntry", {"iqn.a", "alias", CONNECTED, NO_SESSIONS, UNKNOWN_FLAG});
     EXPECT_EQ(targets["entries"][0].call("getAlias"), "alias");
 
-    // If no setter has stored an array, the getter returns an array of eight elements. The priority matrix is an array
-    // of arrays, so each of its elements also has eight elements.
+    // If no setter has stored an array, the getter returns an array with the default length, which is eight (see
+    // Conversions.java). The priority matrix is an array of arrays, so each of its elements also has eight elements.
     EXPECT_EQ(createObject("CeePriorityGroup").call("getPriorityMatrix")[LAST_INDEX].size(), 8);
 }
 
-TEST_F(FrontEndTest, RejectsUnknownNamesAndDifferentValues)
+TEST_F(FrontEndTest, UnknownNamesThrowAndDifferentValuesAreUnequal)
 {
     // The class GenericInt has a value "value", but not "vaule".
     EXPECT_THROW(holder["vaule"], std::runtime_error);
@@ -227,7 +227,7 @@ TEST_F(FrontEndTest, RejectsUnknownNamesAndDifferentValues)
         EXPECT_NE(holder["value"], other);
     EXPECT_NE(Java(0xFFFFFFFF), -1) << "this value has 64 bits, so it is positive";
 
-    // Two names are different if their bytes differ.
+    // Two names are different if their bytes differ. All bytes of LOCAL_HOST are 0.
     EXPECT_NE(createObject("Wwn", {NAME}), LOCAL_HOST);
 
     // Other objects are different if their values differ. `holder` has the value -1, and the new object has no value.

@@ -31,9 +31,9 @@ static std::string createFileForOlderAdapters(const std::string& extension, cons
 {
     const auto family = parseNumber<uint16_t>(arguments, 0);
     if (extension == ".bwc")
-        return createBwcImage(getFamilyIds(family).bootBios, arguments.at(1), family);
+        return createBwcImage(getProgramIdBytes(family).bootBios, arguments.at(1), family);
     if (extension == ".fwc")
-        return createFwcImage(getFamilyIds(family).loader, arguments.at(1), parseNumber<size_t>(arguments, 2));
+        return createFwcImage(getProgramIdBytes(family).loader, arguments.at(1), parseNumber<size_t>(arguments, 2));
 
     Release release{.version = arguments.at(1), .bootVersion = arguments.size() > 2 ? arguments[2] : ""};
     if (arguments.size() > 3)

@@ -95,7 +95,7 @@ static std::multiset<std::string> findWritableMounts(const std::string& mounts)
 TEST(SimulatedHost, CanOnlyWriteToItsOwnFoldersAndTheBuild)
 {
     // The host can write to these folders, because they are its own. On some machines, a few of them are links to other
-    // folders.
+    // folders. Two of them can then be the same folder, which is mounted twice. So the list is a multiset.
     std::multiset<std::string> ownFolders{
         "/",    "/dev", "/dev/shm",   "/kernel/drv",          "/proc",
         "/run", "/tmp", "/sys/class", "/sys/bus/pci/drivers", sim::DEVICE_EVENT_COUNT_FILE};

@@ -61,7 +61,7 @@ TEST_F(StartOnRealMachine, ProgramsForSimulatedHostsChangeNothing)
     EXPECT_EQ(readAccounts(), before);
 }
 
-TEST_F(StartOnRealMachine, OtherTestsRunAndAllTestsCanBeListed)
+TEST_F(StartOnRealMachine, TestsThatNeedNoSimulatedHostRunAndAllTestsCanBeListed)
 {
     // The tests of PasswordMask do not need a simulated host, so they run on a real machine, too.
     EXPECT_THAT(run("$tests --gtest_filter=PasswordMask.*"), HasSubstr("PASSED"));
