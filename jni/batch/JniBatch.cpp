@@ -19,7 +19,7 @@ struct OpenJobs {
     std::set<uint32_t> ids;
 };
 
-OpenJobs& openJobs()
+OpenJobs& getOpenJobs()
 {
     // The list is never destroyed, because other threads can still use it while the process ends.
     static OpenJobs& jobs = *new OpenJobs;
@@ -28,14 +28,14 @@ OpenJobs& openJobs()
 
 void addOpenJob(uint32_t job)
 {
-    const std::lock_guard lock(openJobs().lock);
-    openJobs().ids.insert(job);
+    const std::lock_guard lock(getOpenJobs().lock);
+    getOpenJobs().ids.insert(job);
 }
 
 void eraseOpenJob(uint32_t job)
 {
-    const std::lock_guard lock(openJobs().lock);
-    openJobs().ids.erase(job);
+    const std::lock_guard lock(getOpenJobs().lock);
+    getOpenJobs().ids.erase(job);
 }
 
 // ---- Creating a job
@@ -107,8 +107,11 @@ BOE_RESULT startJob(uint32_t job, bool isFirmware)
 
 }  // namespace
 
-// Creates a job, adds its ports and starts it. If a step after the creation fails, the job continues to exist until the
-// front end closes it.
+// Creates a job, adds its ports, and starts the job (see startJob()). If a step after the creation fails, the job
+// continues to exist until the front end closes it.
+//
+// A signal does not end the process while this native is running. Otherwise the process could end before the new job is
+// in the list of open jobs, and so interrupt the job without cancelling it first.
 jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject batch)
 {
     return runNative(env, {.delaysProcessEnd = true}, [&](Java& java) -> jint {
@@ -183,15 +186,15 @@ jint Java_RmApiJni_JniBOECloseBatchJob(JNIEnv* env, jobject, jint job)
 
 void pauseBatchJobs()
 {
-    const std::lock_guard lock(openJobs().lock);
-    for (const uint32_t job : openJobs().ids)
+    const std::lock_guard lock(getOpenJobs().lock);
+    for (const uint32_t job : getOpenJobs().ids)
         BOE_PauseBatchJob(job);
 }
 
 void cancelBatchJobs()
 {
-    const std::lock_guard lock(openJobs().lock);
-    for (const uint32_t job : openJobs().ids)
+    const std::lock_guard lock(getOpenJobs().lock);
+    for (const uint32_t job : getOpenJobs().ids)
         BOE_CancelBatchJob(job);
 }
 

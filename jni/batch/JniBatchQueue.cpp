@@ -7,15 +7,15 @@
 
 namespace {
 
-struct Queue {
+struct BatchEventQueue {
     std::mutex batchEventQueueMutex;
     std::multimap<uint32_t, BatchEventEntry> events;  // by the id of the job; the oldest event of a job comes first
 };
 
 // The queue is never destroyed, because jobs can still report events while the process is ending.
-Queue& queue()
+BatchEventQueue& getBatchEventQueue()
 {
-    static Queue& queue = *new Queue;
+    static BatchEventQueue& queue = *new BatchEventQueue;
     return queue;
 }
 
@@ -24,8 +24,8 @@ Queue& queue()
 void queueBatchEvent(const BatchEventEntry& event)
 try {
     jniTrace(" JNI: queueBatchEvent() \n");
-    const std::lock_guard lock(queue().batchEventQueueMutex);
-    queue().events.emplace(event.jobId, event);
+    const std::lock_guard lock(getBatchEventQueue().batchEventQueueMutex);
+    getBatchEventQueue().events.emplace(event.jobId, event);
 } catch (const std::bad_alloc&) {
 }
 
@@ -52,34 +52,34 @@ void BatchCB(uint32_t jobId, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* re
 
 bool isEventAvailableForJob(uint32_t jobId)
 {
-    const std::lock_guard lock(queue().batchEventQueueMutex);
-    return queue().events.contains(jobId);
+    const std::lock_guard lock(getBatchEventQueue().batchEventQueueMutex);
+    return getBatchEventQueue().events.contains(jobId);
 }
 
 std::optional<BatchEventEntry> getNextBatchEvent(uint32_t jobId)
 {
     jniTrace(" JNI: getNextBatchEvent()\n");
-    const std::lock_guard lock(queue().batchEventQueueMutex);
+    const std::lock_guard lock(getBatchEventQueue().batchEventQueueMutex);
     // Events with the same job ID keep the order in which they have arrived.
-    const auto oldest = queue().events.lower_bound(jobId);
-    if (oldest == queue().events.end() || oldest->first != jobId)
+    const auto oldest = getBatchEventQueue().events.lower_bound(jobId);
+    if (oldest == getBatchEventQueue().events.end() || oldest->first != jobId)
         return std::nullopt;
     // This trace says that the event leaves the queue. There is no function with this name.
     jniTrace(" JNI: freeBatchEvent()\n");
-    return queue().events.extract(oldest).mapped();
+    return getBatchEventQueue().events.extract(oldest).mapped();
 }
 
 void clearJobEntriesFromBatchQueue(uint32_t jobId)
 {
     jniTrace(" JNI: clearJobEntriesFromBatchQueue()\n");
-    const std::lock_guard lock(queue().batchEventQueueMutex);
-    queue().events.erase(jobId);
+    const std::lock_guard lock(getBatchEventQueue().batchEventQueueMutex);
+    getBatchEventQueue().events.erase(jobId);
 }
 
 // Discards the events of all jobs that are still waiting in the queue.
 void initializeBatchEventQueue()
 {
     jniTrace(" JNI: initializeBatchEventQueue()\n");
-    const std::lock_guard lock(queue().batchEventQueueMutex);
-    queue().events.clear();
+    const std::lock_guard lock(getBatchEventQueue().batchEventQueueMutex);
+    getBatchEventQueue().events.clear();
 }

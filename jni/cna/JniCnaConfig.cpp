@@ -51,20 +51,20 @@ std::unique_ptr<CnaSettings> openCnaSettings(Java& java, jobject host, jobject p
     return openCnaSettings(java.readAddress(host, port));
 }
 
-HBA_NAME convertMacToName(const uint8_t (&mac)[6])
+HBA_NAME convertMacToWwn(const uint8_t (&mac)[6])
 {
     HBA_NAME name{};
     memcpy(name.wwn, mac, sizeof mac);
     return name;
 }
 
-uint32_t getProfileField(const RM_PROFILE_CONFIG& profile, uint32_t mask)
+uint32_t getNumberFromProfileFlags(const RM_PROFILE_CONFIG& profile, uint32_t mask)
 {
     const int firstBit = std::countr_zero(mask);
     return (profile.flags & mask) >> firstBit;
 }
 
-void setProfileField(RM_PROFILE_CONFIG& profile, uint32_t mask, uint32_t number)
+void storeNumberInProfileFlags(RM_PROFILE_CONFIG& profile, uint32_t mask, uint32_t number)
 {
     const int firstBit = std::countr_zero(mask);
     const uint32_t otherFlags = profile.flags & ~mask;

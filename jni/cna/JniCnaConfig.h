@@ -49,10 +49,10 @@ auto getUsedFunctions(Port& port)
 }
 
 // Returns the MAC address, followed by two zero bytes. Java stores MAC addresses in this form in a Wwn.
-HBA_NAME convertMacToName(const uint8_t (&mac)[6]);
+HBA_NAME convertMacToWwn(const uint8_t (&mac)[6]);
 
 // These functions read and set a number that is stored in some bits of a profile's flags. `mask` selects the number:
 // PROFILE_MAX_FUNCTIONS or PROFILE_IPL_MAX_FUNCTIONS. The upper bits of a new number are lost if they do not fit into
 // the mask.
-uint32_t getProfileField(const RM_PROFILE_CONFIG& profile, uint32_t mask);
-void setProfileField(RM_PROFILE_CONFIG& profile, uint32_t mask, uint32_t number);
+uint32_t getNumberFromProfileFlags(const RM_PROFILE_CONFIG& profile, uint32_t mask);
+void storeNumberInProfileFlags(RM_PROFILE_CONFIG& profile, uint32_t mask, uint32_t number);

@@ -36,7 +36,7 @@ struct EntryFactory {
         const jobject entry = make();
         // `set` is the setter for the channel mode. `modeValues` are the arguments that only this setter has.
         const auto fill = [&](const auto& set, const auto&... modeValues) {
-            set(entry, channel.functionNumber, channel.functionType, convertMacToName(channel.mac),
+            set(entry, channel.functionNumber, channel.functionType, convertMacToWwn(channel.mac),
                 jint(channel.logicalLinkStatus == LINK_UP), modeValues..., channel.lpvid, channel.minBandwidth,
                 channel.maxBandwidth);
         };
@@ -125,7 +125,7 @@ uint32_t getChangeableValues(jint canChangeProtocol, bool locksProtocolAndLink)
 
 // Writes the channels once for each kind of value that has changed, because each call of writeChannels() can change
 // only one kind of value.
-RM_STATUS writeChanges(CnaSettings& settings, RM_CHANNEL_PORT_INFO& info, uint32_t changed)
+RM_STATUS writeChangedChannels(CnaSettings& settings, RM_CHANNEL_PORT_INFO& info, uint32_t changed)
 {
     for (const uint32_t kind :
          {CHANNEL_PROTOCOL, CHANNEL_LINK_STATE, CHANNEL_LPVID, CHANNEL_INNER_VLAN, CHANNEL_BANDWIDTH}) {
@@ -200,7 +200,7 @@ jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
             const RM_CHANNEL_ENTRY entered = getters.readChannel(entry);
             changed |= copyChangedValues(findOrAddChannel(info, entered.functionNumber), entered, changeable);
         });
-        return writeChanges(*settings, info, changed);
+        return writeChangedChannels(*settings, info, changed);
     });
 }
 

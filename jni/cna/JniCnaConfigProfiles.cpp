@@ -29,9 +29,12 @@ struct ConfigTypes {
 
 // ---- Creating Java objects from records
 
-// Returns the list of limits that Java receives. A limit says how many functions can use a protocol. For limit i, the
-// `key` of protocolLimits[i] says which entry contains the value. Keys begin with 1. For example, if the key of
-// protocolLimits[0] is 3, limit 0 is protocolLimits[2].value. If a key is invalid, the limit is 0.
+// Returns the list of limits that Java receives. A limit says how many functions can use a protocol. Only demo adapters
+// have limits.
+//
+// Limit i is not simply the value of protocolLimits[i]. The `key` of this entry says which entry contains the value:
+// key 1 means the first entry. In demo adapters, the key of protocolLimits[i] is always i + 1, so each entry contains
+// its own value. If a key is invalid, the limit is 0.
 std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getProtocolLimits(const RM_ADAPTER_CONFIG_INFO& record)
 {
     std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limits{};
@@ -61,7 +64,7 @@ struct ConfigFiller : ConfigTypes {
         setFunction(object, record.protocol, hasFlag(FUNCTION_MAY_BE_OFF), hasFlag(FUNCTION_NIC_AVAILABLE),
                     hasFlag(FUNCTION_ROCE_AVAILABLE), hasFlag(FUNCTION_ISCSI_AVAILABLE),
                     hasFlag(FUNCTION_FCOE_AVAILABLE), hasFlag(SRIOV_Enabled), record.functionNumber,
-                    convertMacToName(record.mac));
+                    convertMacToWwn(record.mac));
         return object;
     }
 
@@ -80,8 +83,8 @@ struct ConfigFiller : ConfigTypes {
         const auto hasFlag = [&](uint32_t flag) { return (record.flags & flag) != 0; };
         setConfig(object, record.profileId, hasFlag(PROFILE_SRIOV_ENABLED), hasFlag(PROFILE_FRONT_END_FLAG),
                   jint(getUsedPorts(record).size()), jint(getUsedFunctions(record.PortList.Port[0]).size()),
-                  getProfileField(record, PROFILE_MAX_FUNCTIONS), getProfileField(record, PROFILE_IPL_MAX_FUNCTIONS),
-                  hasFlag(PROFILE_SRIOV_MIXED));
+                  getNumberFromProfileFlags(record, PROFILE_MAX_FUNCTIONS),
+                  getNumberFromProfileFlags(record, PROFILE_IPL_MAX_FUNCTIONS), hasFlag(PROFILE_SRIOV_MIXED));
         java.wrapList(getPorts(object)).fill(getUsedPorts(record), [&](const auto& element) {
             return createPort(element);
         });

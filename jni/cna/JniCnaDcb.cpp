@@ -2,7 +2,7 @@
 
 #include "RmAttributes.h"
 
-PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind)
+PortAddress readPortAddressByKind(Java& java, jobject host, jobject port, jint portKind)
 {
     const auto getMac = java.method<Mac()>("Wwn", "getMac");
     if (portKind != PORT_KIND_WITHOUT_WWN)

@@ -149,7 +149,7 @@ jint Java_RmApiJni_JniGetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobje
 {
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
         const DcbConverter converter(java);
-        const PortAddress address = readDcbAddress(java, hostArg, portArg, portKind);
+        const PortAddress address = readPortAddressByKind(java, hostArg, portArg, portKind);
         RM_CEE_PARAMS params{};
         if (!readDcbSettings(address, wantsDefaults, params))
             return RM_STATUS_ERROR;

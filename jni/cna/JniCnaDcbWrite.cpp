@@ -121,7 +121,8 @@ public:
     }
 
 private:
-    // The functions setCee...() fill a record with the values of the Java object `from`.
+    // The functions setCee...() do not change the port. They only fill a record with the values of the Java object
+    // `from`. The functions write...() send such records to the port.
 
     void setCeeFeatureData(jobject from, RM_CEE_FEATURE& feature) const
     {
@@ -229,8 +230,8 @@ private:
         m_pfc.setCommitStatus(part, writePartAndTraceStatus(RM_CNA_SetPFC, pfc, "RM_CNA_SetPFC moduleStatus"));
     }
 
-    // Writes the two application TLVs that the user can edit, with a single call. Only the Java object of the first TLV
-    // receives the status.
+    // Writes the two application TLVs that the user can edit. A single call writes both, so there is only one status.
+    // The Java object of the first TLV receives it.
     void writeTlvsIfModified(jobject first, jobject second) const
     {
         if (!m_tlv.isModified(first) && !m_tlv.isModified(second))
@@ -258,7 +259,7 @@ private:
             // If congestion notification is enabled, the port also accepts the settings of the switch (`bWilling`), and
             // sends its own settings to the switch (`bAdvertise`).
             feature.bEnabled = feature.bWilling = feature.bAdvertise = isEnabled;
-            if (status == RM_STATUS_OK)
+            if (status == RM_STATUS_OK)  // otherwise `params` does not contain the present priorities
                 status = writePartAndTraceStatus(RM_CNA_SetQCN_Params, params.administered,
                                                  "RM_CNA_SetQCN_Params moduleStatus");
         }
@@ -298,6 +299,6 @@ jint Java_RmApiJni_JniSetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobje
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         // Traces show this native under a different name, which must not change.
         jniTrace("\n JNI: Java_RmApiJni_JniSetRMCnaCeeInfo");
-        return DcbWriter(java, readDcbAddress(java, hostArg, portArg, portKind)).writeModifiedParts(info);
+        return DcbWriter(java, readPortAddressByKind(java, hostArg, portArg, portKind)).writeModifiedParts(info);
     });
 }

@@ -14,7 +14,7 @@ std::atomic<bool> demoMode;  // true if demo mode is enabled; it cannot be disab
 std::mutex tableLock;  // guards the variables below
 size_t testAdapterID;  // the adapter that the front end shows, as an index of the table
 bool isMockMorvaneInitialized;
-MockAdapterList mockMorvaneAdapterList;
+MockAdapterList mockMorvaneAdapterList;  // the demo adapters; "mock" and "Morvane" in names mean the same
 
 bool isDemoAdapterIndex(jint index)
 {
@@ -114,7 +114,7 @@ public:
         const uint32_t functionsPerPort = profile.PortList.count ? uint32_t(count) / profile.PortList.count : 0;
         if (functionsPerPort > ADAPTER_CONFIG_MAX_FUNCTIONS)
             return RM_STATUS_ERROR_INVALID_ARG;
-        setProfileField(profile, PROFILE_MAX_FUNCTIONS, uint32_t(count));
+        storeNumberInProfileFlags(profile, PROFILE_MAX_FUNCTIONS, uint32_t(count));
         for (RM_PORT_CONFIG& port : getUsedPorts(profile))
             port.functionCount = functionsPerPort;
         return RM_STATUS_OK;

@@ -81,8 +81,10 @@ constexpr AdapterDescription ADAPTERS[] = {
 RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t adapterIndex)
 {
     RM_PROFILE_CONFIG profile{.profileId = int32_t(adapter.profile), .flags = PROFILE_SRIOV_ENABLED};
-    setProfileField(profile, PROFILE_MAX_FUNCTIONS, adapter.maxFunctions);
-    setProfileField(profile, PROFILE_IPL_MAX_FUNCTIONS, adapter.maxFunctions);
+    // The first number is the present number of functions, and the second is the largest possible number. A demo
+    // adapter begins with the largest possible number.
+    storeNumberInProfileFlags(profile, PROFILE_MAX_FUNCTIONS, adapter.maxFunctions);
+    storeNumberInProfileFlags(profile, PROFILE_IPL_MAX_FUNCTIONS, adapter.maxFunctions);
     // `active` has a text for each port, with a letter for the protocol of each function. If the adapter has fewer
     // ports, the remaining texts are empty.
     const auto portCount = uint32_t(std::ranges::find(adapter.active, "") - adapter.active.begin());
@@ -111,6 +113,8 @@ RM_PROFILE_CONFIG createConfiguredProfile(const AdapterDescription& adapter, RM_
 {
     const int commonFlags = FUNCTION_NIC_AVAILABLE | FUNCTION_MAY_BE_OFF | (adapter.hasSriov ? SRIOV_Enabled : 0);
     for (size_t port = 0; port < profile.PortList.count; ++port) {
+        // Each letter is the protocol of a function: N for NIC, I for iSCSI, F for FCoE, and - for none. If there are
+        // fewer letters than functions, the last functions keep the protocol of the active profile.
         const std::string_view letters = adapter.configured[port];
         const auto functions = getUsedFunctions(profile.PortList.Port[port]);
         for (size_t i = 0; i < functions.size(); ++i) {

@@ -124,7 +124,9 @@ jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
             *entry = list->entries[0];
         else
             list->version = 0;
-        constexpr jint VLAN_VALID = 1;  // Java always receives this value for the VLAN of the parameters
+        // JniSetFip() always marks the VLAN of the parameters as valid. This native does the same, and does not use
+        // `params->VLanValid`.
+        constexpr jint VLAN_VALID = 1;
         setInfo(info, jint(params->version), jint(list->version), jint(params->FCMap[2]), jint(params->VLanId),
                 VLAN_VALID, jint(entry->vlan_id), jint((entry->flags & VLAN_IS_VALID) != 0), entry->fabric_name,
                 entry->switch_name, entry->flags);

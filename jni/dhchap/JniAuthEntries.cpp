@@ -100,7 +100,7 @@ struct EntryFactory {
 
 // Calls a function of the management API with a list that has space for `count` entries. This must be enough, because
 // the call is not repeated with a larger list.
-static auto callWithEntryList(uint32_t count, Callback<RM_STATUS(EntryList*)> call)
+static auto callWithDhchapEntryList(uint32_t count, Callback<RM_STATUS(EntryList*)> call)
 {
     return fetchList(&EntryList::entries,
                      {.firstCapacity = count, .retryCodes = {}, .countOffset = offsetof(EntryList, count)}, call);
@@ -111,7 +111,7 @@ static auto callWithEntryList(uint32_t count, Callback<RM_STATUS(EntryList*)> ca
 static auto readDhchapEntries(const PortAddress& address, jint selector, const EntityPair& key, uint8_t driverFlag)
 {
     return runWithNoMemoryMessage("\nError: Unable to allocate (malloc) memory for configuration data.", [&] {
-        return callWithEntryList(selector == DHCHAP_OF_PAIR ? 1 : DHCHAP_MAX_ENTRIES, [&](EntryList* list) {
+        return callWithDhchapEntryList(selector == DHCHAP_OF_PAIR ? 1 : DHCHAP_MAX_ENTRIES, [&](EntryList* list) {
             list->selector = uint32_t(selector);
             list->entries[0] = {key.local, key.remote};  // the management API expects the key in the first entry
             return RM_GetAuthenticationConfigV2(address.host, address.port, list, driverFlag);
@@ -119,7 +119,7 @@ static auto readDhchapEntries(const PortAddress& address, jint selector, const E
     });
 }
 
-// Reads DH-CHAP entries. readDhchapEntries() explains `selector` and `driverFlag`.
+// Reads a list of DH-CHAP entries. readDhchapEntries() explains `selector` and `driverFlag`.
 jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                              jbyteArray local, jbyteArray remote, jobject entriesArg,
                                              jboolean driverFlag, jint selector)
@@ -150,8 +150,9 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         }
         setStatus(statusEntry, read.status);
         entries.insert(0, statusEntry);
-        // After a failure, the count is still the capacity of the list. So 0 means that the port has no entries.
-        return read.list->count ? jint(read.status) : DHCHAP_STATUS_NOT_CONFIGURED;
+        // If the read has succeeded, the count is 0. After a failure, it is still the capacity of the list.
+        const bool hasFailed = read.list->count != 0;
+        return hasFailed ? jint(read.status) : DHCHAP_STATUS_NOT_CONFIGURED;
     });
 }
 
@@ -159,9 +160,9 @@ namespace {
 
 // Changes or deletes all entries of a Java list with a single call of the management API. This call returns one status
 // for the whole list, and one for each entry.
-class ListChange {
+class DhchapListChange {
 public:
-    ListChange(Java& java, jobject entries)
+    DhchapListChange(Java& java, jobject entries)
         : m_java(java),
           m_readEntities(java),
           m_setStatus(java.method<void(jint)>(ENTRY_CLASS, "setStatus")),
@@ -178,7 +179,7 @@ public:
     RM_STATUS sendEntries(Callback<void(jobject from, Entry& entry)> fillSettings, Callback<RM_STATUS(EntryList*)> call,
                           bool storesStatusOnSuccess) const
     {
-        const auto sent = callWithEntryList(uint32_t(m_count), [&](EntryList* list) {
+        const auto sent = callWithDhchapEntryList(uint32_t(m_count), [&](EntryList* list) {
             forEach(*list, [&](jobject from, Entry& entry) {
                 const auto [local, remote] = m_readEntities(from);
                 entry = {local, remote};
@@ -232,7 +233,7 @@ jint Java_RmApiJni_JniSetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
             setDhGroupV2(getGroups(from), entry);
         };
         constexpr bool STORES_STATUS_ON_SUCCESS = true;
-        return ListChange(java, entries)
+        return DhchapListChange(java, entries)
             .sendEntries(
                 fillSettings,
                 [&](EntryList* list) { return RM_SetAuthenticationConfigV2(address.host, address.port, list); },
@@ -244,11 +245,12 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
                                                 jobject entries, jboolean all)
 {
     return runNative(env, DHCHAP_OPTIONS, [&](Java& java) -> jint {
-        // The native does not call these methods. It ends if the front end has a version without them.
+        // This library only supports versions of the front end that have these methods. With another version, the
+        // native must not delete anything.
         java.checkFrontEndVersionByMethod<void(Wwn)>(ENTRY_CLASS, "setLocalEntity");
         java.checkFrontEndVersionByMethod<void(Wwn)>(ENTRY_CLASS, "setRemoteEntity");
         const PortAddress address = java.readAddress(hostArg, portArg);
-        const ListChange change(java, entries);
+        const DhchapListChange change(java, entries);
         if (all)  // this native can only delete the entries of the list, not all entries of the port
             return RM_STATUS_ERROR;
         constexpr uint8_t ONLY_LISTED_ENTRIES = 0;
@@ -291,6 +293,8 @@ jint Java_RmApiJni_JniGetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray host
     });
 }
 
+// Changes the DH-CHAP entry for a remote entity. The password does not change. It only proves that the user may change
+// the entry.
 jint Java_RmApiJni_JniSetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                            jbyteArray remote, jint mode, jint flags, jint timeout, jint reauthenticate,
                                            jint interval, jint firstHash, jstring groups, jboolean ignoresLocalEntity,
@@ -313,6 +317,7 @@ jint Java_RmApiJni_JniSetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray host
     });
 }
 
+// Deletes the DH-CHAP entry for a remote entity. The password proves that the user may delete the entry.
 jint Java_RmApiJni_JniDeleteAuthenticationCfg(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                               jbyteArray remoteArg, jint passwordType, jint passwordLength,
                                               jbyteArray password)

@@ -158,8 +158,8 @@ struct SecretGetters {
 
 }  // namespace
 
-// Changes only one secret. If the user has entered a new secret for the local entity, the native changes this secret,
-// and ignores a new secret for the remote entity.
+// Changes one secret of an entry. If the user has entered new secrets for both entities, the native changes only the
+// secret of the local entity. To change the other secret, the front end must call the native again.
 jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                               jobject entries, jint index)
 {
@@ -174,7 +174,6 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         const jint localType = localGetters.type(entry);
         const bool isLocal = localType != DHCHAP_SECRET_NONE;
         const SecretGetters& get = isLocal ? localGetters : remoteGetters;
-        // The type of the local secret has already been read.
         const EnteredSecret secret = {isLocal ? localType : get.type(entry), get.length(entry), get.characters(entry)};
         // A length or type that no secret can have is refused at once. All other refusals are delayed, because they
         // must take as long as the refusal of a wrong password.
@@ -235,6 +234,8 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
         const EnteredSecret newSecret = {newType, newLength, newBytes};
         if (!currentSecret.hasValidLength() || !newSecret.hasValidLength())
             return BAD_SECRET;
+        // If several arguments are invalid, the order of these steps decides which code the front end receives. So the
+        // order must not change.
         const JavaText currentText = currentSecret.text(java);
         if (!newSecret.hasBytes())
             return BAD_SECRET;

@@ -151,8 +151,8 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
     constexpr jint NOT_ALL_DOWNLOADED = -2;
     const jint result =
         runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
-            // Some of these classes and methods are not used. But the native must fail if the Java VM does not have
-            // them.
+            // This library only supports versions of the front end that have all these classes and methods. The native
+            // uses only some of them.
             const JavaClass integer = java.lookUpClass("java/lang/Integer", " unable to find integer class ");
             const auto append =
                 java.lookUpClass("java/lang/StringBuffer", " unable to find StringBuffer class ")

@@ -37,7 +37,7 @@ std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> sortDestinations(const RM_EVENTL
 }
 
 // Reads the settings of a module from a Java object. DESTINATIONS contains the names of the Java methods to call.
-RM_EVENTLOG_MODULE readModule(Java& java, jobject from)
+RM_EVENTLOG_MODULE readLogSettingsOfModule(Java& java, jobject from)
 {
     const JavaClass type = java.lookUpClass(MODULE_CLASS);
     const auto callGetter = [&](const char* getter) { return uint32_t(type.method<jint()>(getter)(from)); };
@@ -89,7 +89,7 @@ jint Java_RmApiJni_JniSetBCEventLogModuleInfo(JNIEnv* env, jobject, jobject host
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const HBA_NAME host = java.readWwn(hostArg), port = java.readMac(portArg);
-        RM_EVENTLOG_MODULE module = readModule(java, moduleArg);
+        RM_EVENTLOG_MODULE module = readLogSettingsOfModule(java, moduleArg);
         return RM_Set_BC_EventLogConfigDataModule(host, port, &module);
     });
 }

@@ -17,24 +17,24 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::seconds MAX_WAIT = 10s;
 
-// Cancels a test. Returns true if the caller must still read the results of the test with finishLinkTest(), because
-// only this releases the port. This is the case for each link test that was cancelled.
+// Cancels a test. Returns true if the caller must still read the results of the test with tryReleasingPortOfLinkTest(),
+// because only this releases the port. This is the case for each link test that was cancelled.
 static bool cancelTest(const StartedTest& test)
 {
     const RM_STATUS status = RM_DiagCancelDiagnostic(test.host, test.port, test.handle);
     if (test.isLinkTest && status == RM_STATUS_OK)
         return true;
-    eraseRemoteTestIfFinished(test, status);
+    doNotCancelOnUnloadIfFinished(test, status);
     return false;
 }
 
 // Reads the results of a cancelled link test. This releases the port of the test. If the test is still running, the
 // function returns false, and the caller must try again later.
-static bool finishLinkTest(const StartedTest& test)
+static bool tryReleasingPortOfLinkTest(const StartedTest& test)
 {
     _RM_DIAG_RESULTS_DPORT unused{};
     const RM_STATUS status = RM_DiagGetResultsDPort(test.host, test.port, test.handle, &unused);
-    eraseRemoteTestIfFinished(test, status);
+    doNotCancelOnUnloadIfFinished(test, status);
     return status != RM_STATUS_ERROR_TEST_RUNNING;
 }
 
@@ -43,7 +43,7 @@ static bool finishLinkTest(const StartedTest& test)
 static void waitForCancelledLinkTests(std::vector<StartedTest> tests, Clock::time_point end)
 {
     for (;; std::this_thread::sleep_for(250ms)) {
-        std::erase_if(tests, finishLinkTest);
+        std::erase_if(tests, tryReleasingPortOfLinkTest);
         if (tests.empty() || Clock::now() >= end)
             return;
     }
@@ -91,7 +91,7 @@ void cancelOnUnloadIfRemote(const StartedTest& test)
         cancelTestAndWait(test);
 }
 
-void eraseRemoteTestIfFinished(const StartedTest& test, RM_STATUS status)
+void doNotCancelOnUnloadIfFinished(const StartedTest& test, RM_STATUS status)
 {
     // `status` is the result of cancelling the test, or of reading its results.
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_NO_SUCH_TEST)
@@ -141,7 +141,7 @@ static void cancelTestsOfHost(std::vector<StartedTest> tests, Clock::time_point 
         if (Clock::now() >= end)
             break;
         const bool mustReadResults = cancelTest(test);
-        if (mustReadResults && !finishLinkTest(test))
+        if (mustReadResults && !tryReleasingPortOfLinkTest(test))
             runningLinkTests.push_back(test);
     }
     waitForCancelledLinkTests(runningLinkTests, end);
@@ -185,5 +185,7 @@ void cancelRemoteTests()
     }
     progress->hostFinished.wait_until(lock, end, [&] { return progress->pendingHosts == 0; });
     lock.unlock();
+    // Some tests are still being started, and so were not in the list. Each of them is cancelled as soon as it has
+    // started. Wait for these tests, too.
     waitForPendingStarts(end);
 }

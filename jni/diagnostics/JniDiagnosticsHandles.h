@@ -27,9 +27,9 @@ void cancelTestAndWait(const StartedTest& test);
 // Adds a test to the list. Does nothing for a test on this host. If this library is already being unloaded, the
 // function also cancels the test.
 void cancelOnUnloadIfRemote(const StartedTest& test);
-// Erases a test from the list if `status` says that the test has ended. `status` is what the remote host has returned
-// when the test was cancelled, or when its results were read.
-void eraseRemoteTestIfFinished(const StartedTest& test, RM_STATUS status);
+// Erases a test from the list if `status` says that the test has ended. Then an unload of this library need not cancel
+// the test. `status` is what the remote host has returned when the test was cancelled, or when its results were read.
+void doNotCancelOnUnloadIfFinished(const StartedTest& test, RM_STATUS status);
 // Cancels all tests in the list, and waits until they have ended, but not longer than 10 seconds. From now on, each
 // test that is added to the list is cancelled at once.
 void cancelRemoteTests();

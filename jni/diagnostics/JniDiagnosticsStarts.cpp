@@ -63,8 +63,8 @@ struct TestClass {
 // Returns true if a port belongs to a trunk. Returns false if this cannot be read.
 //
 // For a port of this host, the function tries to read the trunk three times. If it returned false for a port of a
-// trunk, the test could use the wrong link of the trunk, and report success for this link. For a port of a remote host,
-// the function tries only once, because each request can take 30 seconds.
+// trunk, the diagnostic test that the user starts could use the wrong link of the trunk, and report success for this
+// link. For a port of a remote host, the function tries only once, because each request can take 30 seconds.
 bool isTrunked(HBA_NAME host, HBA_NAME port)
 {
     constexpr std::chrono::milliseconds RETRY_DELAY(100);
@@ -232,7 +232,8 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
     return runNative(env, [&](Java& java) -> jint {
         const TestClass members{java.lookUpClass("DiagnosticTest")};
         const auto [host, port] = java.readAddress(hostArg, portArg);
-        TestRequest request = members.read(test, host, isTrunked(host, port));
+        const bool isPortOfTrunk = isTrunked(host, port);
+        TestRequest request = members.read(test, host, isPortOfTrunk);
         // While this object exists, an unload of the library waits for the start of the test.
         const PendingTestStart pendingStart(port, request.isEndless());
         // The level says which call of the management API can start the test.
@@ -240,7 +241,7 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
         if (const RM_STATUS failed = readDiagnosticLevel(host, port, level))
             return failed;
         if (request.needsLink()) {
-            if (const jint failed = checkLink(host, port, request.lane.has_value()))
+            if (const jint failed = checkLink(host, port, isPortOfTrunk))
                 return failed;
         }
         if (request.hasTarget())

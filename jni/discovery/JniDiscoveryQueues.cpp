@@ -40,6 +40,7 @@ EventQueues& getEventQueues()
 void resetEventQueues()
 {
     const std::lock_guard lock(getEventQueues().discEventQueueMutex);
+    // JniInitiateDiscovery() later sets whether a queue receives only the events of local ports.
     std::ranges::fill(getEventQueues().queues, EventQueue{.showLocalHBAsOnly = true});
 }
 

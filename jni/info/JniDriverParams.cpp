@@ -79,7 +79,7 @@ try {
 // value, for example a restart of the host. Usually the record of the parameter contains this RM_ParamActivation. There
 // is one exception: a Linux driver uses a changed queue depth at once if the first number of the management software's
 // version is greater than 11, and the second number is greater than 5. This is the case for 12.6, but not for 13.0,
-// although 13.0 is newer.
+// although 13.0 is newer. This rule is intended, so do not correct it.
 jint getActivationOfGlobalParam(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
 {
     uint32_t driver = 0;

@@ -108,7 +108,7 @@ jint Java_RmApiJni_JniClear10GBaseTCounters(JNIEnv* env, jobject, jobject hostAr
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         jniTrace(" JNI: Java_RmApiJni_Jni_Clear10GBaseTCounter\n");
-        java.checkFrontEndVersionByMethod<jint()>("GenericInt", "getValue");  // this method is never called
+        java.checkFrontEndVersionByMethod<jint()>("GenericInt", "getValue");  // all supported versions have this method
         const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_Clear10GBaseTCounter(host, port);
     });

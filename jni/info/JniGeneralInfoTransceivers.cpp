@@ -72,10 +72,11 @@ jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, j
         if (trunk.portCount == 0)
             return RM_STATUS_ERROR;
 
-        // The links of the adapter are divided equally among its ports. Each link of the port has a transceiver.
-        // `laneCount` is the number of links that the port has, and `size` the number of bytes that `data` can receive.
+        // Each link of the port has a transceiver. The links of the adapter are divided equally among its ports.
+        const uint32_t linksOfPort = trunk.linkCount / trunk.portCount;
         const uint32_t maxLanes = std::min<uint32_t>(trunk.linkCount, TRUNK_MAX_LINKS);
-        RM_TRUNKED_SFF_DATA data{.laneCount = std::min(trunk.linkCount / trunk.portCount, maxLanes)};
+        RM_TRUNKED_SFF_DATA data{.laneCount = std::min(linksOfPort, maxLanes)};
+        // `size` is the number of bytes that `data` can receive.
         uint32_t size = uint32_t(sizeof data.laneCount + maxLanes * sizeof(RM_SFF_DATA));
         if (const RM_STATUS failed = RM_GetTrunkedSffData(host, port, &trunk, &data, &size))
             return failed;

@@ -63,7 +63,7 @@ AddressReader::AddressReader(const JavaClass& type)
 
 AddressReader AddressReader::checkFrontEndVersionAndCreate(const JavaClass& type)
 {
-    type.checkFrontEndVersionByMethod<jint()>("getGroupTag");  // this method is never called
+    type.checkFrontEndVersionByMethod<jint()>("getGroupTag");  // all supported versions have this method
     return AddressReader(type);
 }
 

@@ -91,6 +91,8 @@ jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
         const auto getPriority = type.method<jbyte()>("getPriority");
         const auto isDhcpEnabled = type.method<jboolean()>("isDHCPEnabled");
         const auto isVlanEnabled = type.method<jboolean()>("isVLANEnabled");
+        // All supported versions of the front end have the next two methods. The native does not need their values,
+        // because it reads from the port whether IPv6 is available.
         type.checkFrontEndVersionByMethod<jboolean()>("isIpv4Available");
         type.checkFrontEndVersionByMethod<jboolean()>("isIpv6Available");
         const auto isAutoAssigned = type.method<jboolean()>("isIpv6AutoAssign");

@@ -46,7 +46,8 @@ public:
           m_readPortal(AddressReader::checkFrontEndVersionAndCreate(infoType)),
           m_getAutoLogin(infoType.method<jbyte()>("getAutoLogin"))
     {
-        java.checkFrontEndVersionByMethod<StringOrNull()>("IscsiTargetListEntry", "getAlias");  // is never called
+        // All supported versions of the front end have this method.
+        java.checkFrontEndVersionByMethod<StringOrNull()>("IscsiTargetListEntry", "getAlias");
     }
 
     // Reads the name of the target from `entry`, and everything else from `info`.

@@ -48,7 +48,7 @@ protected:
 
 }  // namespace
 
-TEST_F(EndDuringABatchJob, UnloadFinishesAdapterInProgress)
+TEST_F(EndDuringABatchJob, UnloadWaitsUntilCurrentAdapterIsUpdated)
 {
     // Unload the library while the first of three adapters is being reset. The job must finish this adapter, and must
     // not begin the next one. So the only event is the start of the first download. The exit status of the process says
@@ -66,7 +66,7 @@ TEST_F(EndDuringABatchJob, UnloadFinishesAdapterInProgress)
     expectOneAdapterIsUpdated();
 }
 
-TEST_F(EndDuringABatchJob, SignalFinishesAdapterInProgress)
+TEST_F(EndDuringABatchJob, SignalEndsProcessOnlyAfterCurrentAdapterIsUpdated)
 {
     // The signal arrives while the first of three adapters is being reset. The process must end only after the job has
     // finished this adapter.

@@ -13,7 +13,8 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
 {
     // One job updates the firmware of a local and a remote port. The other job sets a parameter of the remote port
     // twice. The first value, 999, is too large. Its zeros make the text longer than an event can contain. Events call
-    // the remote host "other".
+    // the remote host "other". The firmware job reports the events BOE_CB_FWDL_..., and the parameter job the events
+    // BOE_CB_DPDL_...
     const sim::TestAgent agent("jni-batch=10.92.0.2", "", "storage_2.scn");
     const std::string refusedParam = "nodev-tmo=" + std::string(27, '0') + "999";
     const Java remotePort = createSelectedPort(REMOTE_PORT, agent.host(), "other");
@@ -27,7 +28,8 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
     EXPECT_THAT(collectEventsUntil(download, BOE_CB_PREEXEC_DONE),
                 ElementsAre(formatEvent(BOE_CB_COPY_START, "other"), formatEvent(BOE_CB_COPY_SUCCESS, "other")));
 
-    // Start the firmware job while it is paused. A job cannot be started twice.
+    // Pause the firmware job, and then start it. The start succeeds, but the job does nothing until it is resumed. A
+    // job cannot be started twice.
     EXPECT_EQ(callNative("JniBOEPauseBatchJob", {download}), BOE_RSLT_SUCCESS);
     EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {download}), BOE_RSLT_SUCCESS);
     EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {download}), BOE_RSLT_BUSY);
@@ -97,12 +99,13 @@ TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
     // The batch library refuses a port if its job is closed while the ports are being added. So another thread closes
     // the job at this time. The test repeats this until the job was closed at the right moment.
     const std::string file = writeParameterFile({});
+    constexpr char HOST_NAME[] = "other";  // events contain this name of the port's host
     Java event;
     for (int attempt = 0; attempt < 1000 && event == nullptr; ++attempt) {
         // Jobs are numbered consecutively. Create an empty job to find out the number of the next job.
         const Java emptyJob = startBatch(createBatch(BOE_JOB_DRIVER_PARAMS, file, {}));
         const auto job = uint32_t(emptyJob.number() + 1);
-        const JavaList manyPorts(150, createSelectedPort(REMOTE_PORT, LOCAL_HOST, "other"));
+        const JavaList manyPorts(150, createSelectedPort(REMOTE_PORT, LOCAL_HOST, HOST_NAME));
         const Java batch = createBatch(BOE_JOB_DRIVER_PARAMS, file, manyPorts);
         const std::jthread closer([=] {
             while (BOE_CloseBatchJob(job) != BOE_RSLT_SUCCESS)
@@ -114,12 +117,13 @@ TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
                 event = first;
     }
 
-    // The event must contain the port, and the reason why the port was refused.
+    // BOE_CB_DPDL_FAILED says that the job could not change the parameters of a port. The event must contain this port,
+    // and the reason why it was refused.
     ASSERT_NE(event, nullptr) << "no port was refused";
     constexpr bool IS_GLOBAL = true;  // createSelectedPort() has set this flag of the port
     constexpr char NO_PARAM[] = "";
-    EXPECT_EQ(event.lastArguments("setBatchEvent"), (JavaList{event["jobID"], BOE_CB_DPDL_FAILED, "other", REMOTE_PORT,
-                                                              IS_GLOBAL, BOE_RSLT_NO_SUCH_JOB, NO_PARAM}));
+    EXPECT_EQ(event.lastArguments("setBatchEvent"), (JavaList{event["jobID"], BOE_CB_DPDL_FAILED, HOST_NAME,
+                                                              REMOTE_PORT, IS_GLOBAL, BOE_RSLT_NO_SUCH_JOB, NO_PARAM}));
 }
 
 TEST_F(BatchJobs, StartsNoJobAfterJavaException)
@@ -174,6 +178,7 @@ TEST_F(BatchJobs, SignalDoesNotInterruptDownloadOfPausedJob)
         _exit(UNEXPECTED_EXIT);
     };
     EXPECT_EXIT(pauseAndInterrupt(), testing::ExitedWithCode(EXIT_STATUS_AFTER_SIGNAL), "");
-    // The process must have completed the download before its end, although the job was paused.
+    // The process must have completed the download before its end, although the job was paused. The simulated adapters
+    // keep their state after the end of the process. So this process can read the new version.
     EXPECT_EQ(readFirmwareVersion(LOCAL_HOST, localPort), NEW_VERSION);
 }

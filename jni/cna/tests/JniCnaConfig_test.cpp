@@ -232,13 +232,15 @@ TEST_F(CnaConfig, ReadsConfigurationsAndProfiles)
 {
     const Java info = readConfig(), active = info["activeConfig"], configured = info["rebootConfig"];
     EXPECT_EQ(info.lastArguments("SetAdapterConfigInfo"),
-              (JavaList{5,                                // version
-                        2, 2,                             // two numbers of ports, which are always equal
-                        1, 2,                             // largest numbers of FCoE and of iSCSI functions of a port
-                        true, true, false, false, false,  // capabilities 1 to 5
-                        JavaList(32, 0),                  // limits for each protocol; not used, so always 0
-                        false,                            // no restart is required
-                        true}));                          // capability 6
+              (JavaList{5,                // version
+                        2, 2,             // two numbers of ports, which are always equal
+                        1, 2,             // largest numbers of FCoE and of iSCSI functions of a port
+                        true, true,       // a port can have iSCSI or FCoE functions, and both at the same time
+                        false,            // a port cannot have two functions of the same storage protocol
+                        false, false,     // two flags that only the front end uses
+                        JavaList(32, 0),  // limits for each protocol; not used, so always 0
+                        false,            // no restart is required
+                        true}));          // a port can have RoCE functions
 
     // The user can only change the number of the configured functions. In the active configuration, this number and its
     // largest value are 0.
@@ -248,7 +250,8 @@ TEST_F(CnaConfig, ReadsConfigurationsAndProfiles)
                                                                   2, 5,      // ports, functions of the first port
                                                                   0, 0,      // number of functions, largest number
                                                                   false}));  // all ports have the same SR-IOV setting
-    // The adapter will have 8 functions, and can have up to 16. All other values are the same as above.
+    // The adapter will have 8 functions, and can have up to 16. These two numbers are settings of the whole adapter.
+    // They do not count the functions that each port lists. All other values are the same as above.
     EXPECT_EQ(configured.lastArguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 8, 16, false}));
 
     // Compare three of the functions. The last byte of a MAC address contains the number of the function.

@@ -121,10 +121,10 @@ protected:
 
 }  // namespace
 
-TEST_F(Dcb, ReadsRocePortWithCongestionNotification)
+TEST_F(Dcb, ReadsDcbSettingsOfRocePort)
 {
-    // converged.tree and converged_kinds.tree define the settings of this port. LLDP is the protocol by which the port
-    // describes itself to the switch.
+    // The files converged.tree and converged_kinds.tree define the settings of this port, with which the test compares
+    // what Java receives. LLDP is the protocol by which the port describes itself to the switch.
     const Java info = readSettings();
     const Java lldp = info["lldpObj"];
     EXPECT_EQ(lldp["transmitEnabled"], true);
@@ -141,9 +141,10 @@ TEST_F(Dcb, ReadsRocePortWithCongestionNotification)
     EXPECT_EQ(dcbx["operatingVersion"], 2);
     EXPECT_EQ(dcbx["maxVersion"], 3);
 
-    // The priority groups 0 to 7 have priorities and a share of the bandwidth. Group 15 has only priorities. The active
-    // groups differ from the configured ones. describeFeature() returns the number of a feature, and its flags that are
-    // set.
+    // The priority groups 0 to 7 have priorities and a share of the bandwidth. Group 15 has only priorities. The files
+    // contain the priorities of a group as a bitmap. For example, group 0 has the bitmap 0x67, which means the
+    // priorities 0, 1, 2, 5 and 6. The active groups differ from the configured ones. describeFeature() returns the
+    // number of a feature, and its flags that are set.
     const Java groups = info["priorityGroupConfig"];
     EXPECT_EQ(groups["priorityMatrix"][0], createPriorityList({0, 1, 2, 5, 6}));
     EXPECT_EQ(groups["priorityMatrix"][2], createPriorityList({4}));
@@ -176,7 +177,7 @@ TEST_F(Dcb, ReadsRocePortWithCongestionNotification)
 TEST_F(Dcb, ReadsActiveSettingsAndDefaultsOfFcoePort)
 {
     // Make the port willing to take over settings of the switch. Then the native must report the settings of the switch
-    // as the active settings.
+    // as the active settings. The file converged_kinds.tree defines them in the node ".LinkPartner".
     RM_CEE_PARAMS params = readStoredParams(FCOE_FUNCTION);
     params.pfcAdministered.feature.bWilling = params.tlvAdministered.feature.bWilling = 1;
     ASSERT_EQ(RM_CNA_SetCEE_Params(host, FCOE_FUNCTION, &params), RM_STATUS_OK);
@@ -241,11 +242,12 @@ TEST_F(Dcb, ReadsRecordWithAllBitsSet)
             << tlvs;
 }
 
-TEST_F(Dcb, UsesMacAddressOnlyForPortsOfKindByMac)
+TEST_F(Dcb, FindsPortByMacAddressOrWwpn)
 {
-    // The Java object has the WWPN of one port and the MAC address of another. Only the port with this MAC address has
-    // congestion notification. So the test can see which port the native has read. The native must use the MAC address
-    // for the kind BY_MAC, and the WWPN for all other kinds, such as 0, 2 and 4.
+    // An argument of the natives, the kind of the port, says how they find the port: by its MAC address for the kind
+    // BY_MAC, and by its WWPN for all other kinds, such as 0, 2 and 4. The Java object has the WWPN of one port and the
+    // MAC address of another. Only the port with this MAC address has congestion notification. So the test can see
+    // which port the native has read.
     const Java port = createObject("Wwn", {FCOE_FUNCTION}).set("mac", ROCE_NIC);
     for (const int kind : {0, 2, BY_MAC, 4}) {
         SCOPED_TRACE(testing::Message() << "kind of port: " << kind);
@@ -263,7 +265,7 @@ TEST_F(Dcb, UsesMacAddressOnlyForPortsOfKindByMac)
         << "such a port needs a MAC address";
 }
 
-TEST_F(Dcb, FailedReadReturnsNothing)
+TEST_F(Dcb, JavaReceivesNoSettingsAfterFailedRead)
 {
     // The remote host refuses each request of the native in turn. The refusal contains a reason (0xFF), an explanation
     // (1) and a status (0xDE). The reason 0xFF says that the status is valid. The native does not return this status,
@@ -326,7 +328,8 @@ TEST_F(Dcb, WritesOnlyModifiedPart)
         parts[part].set("modified", false);
     }
 
-    // Now the port has all changes. FieldsAre() compares all fields of a record. The last field is reserved.
+    // Now the port has all changes. All values that the test has not changed are those of converged_kinds.tree.
+    // FieldsAre() compares all fields of a record. The last field is reserved.
     const RM_CEE_PARAMS stored = readStoredParams();
     const auto reserved = testing::_;
     // The fields of DCBX are: enabled, present version, highest version, mode.
@@ -343,7 +346,8 @@ TEST_F(Dcb, WritesOnlyModifiedPart)
     EXPECT_EQ(stored.pgAdministered.PG15PriorityMembership, 0b11000000u);
     RM_QCN_PARAMS congestion{};
     ASSERT_EQ(RM_CNA_GetQCN_Params(host, ROCE_NIC, &congestion), RM_STATUS_OK);
-    EXPECT_THAT(congestion.administered.feature, testing::FieldsAre(3, 0, 0, 0, 0, 0));
+    constexpr uint32_t CONGESTION_FEATURE = 3;
+    EXPECT_THAT(congestion.administered.feature, testing::FieldsAre(CONGESTION_FEATURE, 0, 0, 0, 0, 0));
 }
 
 TEST_F(Dcb, SwitchingCongestionNotificationKeepsPriorities)
@@ -411,15 +415,18 @@ TEST_F(Dcb, KeepsTlvsThatUserCannotEdit)
     }
 }
 
-TEST_F(Dcb, RefusedRequestAffectsOnlyOnePart)
+TEST_F(Dcb, RefusedRequestAffectsOnlyOnePartOfSettings)
 {
     // The remote host refuses each request of the native in turn. Each time, only the part that needs this request must
     // fail.
 
     // Before the native writes the TLVs or the congestion notification, it reads their present settings from the port.
-    // This table lists the requests for these reads. If such a request fails, the native does not write the part. The
+    // For the congestion notification, it also reads two capabilities, which say whether the port supports it. This
+    // table contains the opcodes of these requests. If such a request fails, the native does not write the part. The
     // table WRITES contains the requests that write, each with its part.
-    const std::map<std::string, Part> reads = {{"413", TLVS}, {opcodes::FEATURE, CONGESTION}, {"434", CONGESTION}};
+    constexpr char READ_TLVS[] = "413", READ_CONGESTION[] = "434";
+    const std::map<std::string, Part> reads = {
+        {READ_TLVS, TLVS}, {opcodes::FEATURE, CONGESTION}, {READ_CONGESTION, CONGESTION}};
     Java info;
     const auto expectOnlyAffectedPartFails = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_OK);
@@ -449,7 +456,7 @@ TEST_F(Dcb, RefusedRequestAffectsOnlyOnePart)
                                       .operation = [&] { return uint32_t(writeSettings(info).number()); },
                                       .check = expectOnlyAffectedPartFails,
                                       .sources = {&requests}});
-    EXPECT_EQ(refusals, 10u) << "6 requests write a part, and 4 requests read. Two of these 4 read a capability.";
+    EXPECT_EQ(refusals, 10u) << "6 requests write a part, 2 read present settings, and 2 read a capability";
 
     // The native itself returns a failure in a single case: it cannot read whether the port supports congestion
     // notification, and the user has not modified the priority groups. In the runs above, the priority groups were
@@ -459,9 +466,10 @@ TEST_F(Dcb, RefusedRequestAffectsOnlyOnePart)
     EXPECT_NE(writeSettings(info), RM_STATUS_OK);
 }
 
-TEST_F(Dcb, WritesOnlyPartsBeforePartThatCannotBeRead)
+TEST_F(Dcb, StopsWritingSettingsWhenJavaFails)
 {
-    // While the native reads the settings from Java, each call into Java throws an exception in turn.
+    // The settings consist of six parts. The native reads a part from Java, writes it, and then continues with the next
+    // part. Each call into Java throws an exception in turn.
     const Java info = readAndMarkAllModified();
     const auto expectOnlyEarlierPartsAreWritten = [&](const std::string& failedCall, const Java& result) {
         SCOPED_TRACE("exception in " + failedCall);

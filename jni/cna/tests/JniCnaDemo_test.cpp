@@ -127,19 +127,20 @@ const ExpectedAdapter EXPECTED_ADAPTERS[] = {
 
 TEST_F(Demo, KeepsFunctionCountThatIsSetBeforeFirstRead)
 {
-    // The fixture has switched on demo mode, in which natives show a table of demo adapters. This is the first test, so
-    // the table is still empty. JniSetAriFuncs() must fill the table before it sets the number of functions. The
-    // adapter stores only the lowest six bits of this number, so it ignores the bit 64.
+    // The fixture has switched on demo mode, in which natives show a table of demo adapters. GoogleTest runs the tests
+    // of a file in their order. So this is the first test, and the table is still empty. JniSetAriFuncs() must fill the
+    // table before it sets the number of functions. The adapter stores only the lowest six bits of this number, so it
+    // ignores the bit 64.
     constexpr int LAST_ADAPTER = 15, NEW_COUNT = 9, IGNORED_BIT = 64;
     selectAdapter(LAST_ADAPTER);
     EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, IGNORED_BIT + NEW_COUNT}), RM_STATUS_OK);
     EXPECT_EQ(readConfig()["rebootConfig"]["maxFuncCount"], NEW_COUNT);
 }
 
-TEST_F(Demo, ReportsAdapterOfEachIndex)
+TEST_F(Demo, PassesSettingsOfEachDemoAdapterToJava)
 {
     // In demo mode, natives show demo adapters, which are selected by an index. Compare the first 13 adapters with the
-    // table of expected values.
+    // table EXPECTED_ADAPTERS. The struct ExpectedAdapter explains its columns.
     for (int index = 0; index < int(std::size(EXPECTED_ADAPTERS)); ++index) {
         SCOPED_TRACE(testing::Message() << "adapter " << index);
         const ExpectedAdapter& expected = EXPECTED_ADAPTERS[index];

@@ -162,8 +162,12 @@ TEST_F(Fip, FailureOfConnectListDoesNotAffectParameters)
     const Java info = createObject("JxFcoeFipInfo");
     agent.refuse(opcodes::FCOE_FORWARDERS, REFUSAL_OF_LIST);
     EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_OF_LIST);
-    // These are the values that Java must have received. The test compares them after the next step. The parameters are
-    // those of createChangedSettings().
+
+    // The remote host also refuses to send the parameters. Java receives nothing this time, so there is still only the
+    // call of the setter from the step before.
+    agent.refuse(opcodes::FIP_SETTINGS, REFUSAL_TO_READ_PARAMETERS);
+    EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_TO_READ_PARAMETERS);
+    // The parameters are those that createChangedSettings() has set.
     const JavaList parametersOnly = {
         1,        // version of the parameters
         0,        // version of the connect list
@@ -176,11 +180,6 @@ TEST_F(Fip, FailureOfConnectListDoesNotAffectParameters)
         NO_NAME,  // switch of the entry
         0,        // flags of the entry
     };
-
-    // The remote host also refuses to send the parameters. Java receives nothing this time, so there is still only the
-    // call of the setter from the step before.
-    agent.refuse(opcodes::FIP_SETTINGS, REFUSAL_TO_READ_PARAMETERS);
-    EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_TO_READ_PARAMETERS);
     EXPECT_EQ(info.recordedCalls("SetFcoeFipInfo"), Java(JavaList(1, parametersOnly)));
 
     // The remote host accepts all requests again. So a change must succeed.

@@ -257,7 +257,7 @@ protected:
 
 // ---- Entries
 
-TEST_F(Dhchap, ReportsStatusOfEachEntry)
+TEST_F(Dhchap, SetsReadsAndDeletesSeveralEntries)
 {
     // createEntry() derives the timeout and the interval of an entry from its number: the first entry has the timeout
     // 301 and the interval 1001. Set three entries with one call. The second entry has an invalid mode, so only the
@@ -305,7 +305,7 @@ TEST_F(Dhchap, ReportsStatusOfEachEntry)
     EXPECT_THAT(readStoredEntries(), ElementsAre());
 }
 
-TEST_F(Dhchap, ReadWithoutEntriesReturnsEntryWithStatus)
+TEST_F(Dhchap, ReportsStatusIfNoEntryCanBeReadOrSet)
 {
     // The adapter has no entries. The management library returns an empty list and RM_STATUS_OK. Java receives this
     // status in an empty entry. But the native itself returns DHCHAP_STATUS_NOT_CONFIGURED.
@@ -326,7 +326,7 @@ TEST_F(Dhchap, ReadWithoutEntriesReturnsEntryWithStatus)
     EXPECT_EQ(entries[0]["remoteEntity"], createEntityName(1));
     EXPECT_EQ(entries[0]["status"], RM_STATUS_ERROR_LOCAL_ONLY);
 
-    // A change of too many entries fails as a whole. Then the entries receive no status.
+    // Set more entries than an adapter can store. No entry is set then, and the entries receive no status.
     const JavaList tooManyEntries(100, createEntry(1));
     EXPECT_EQ(setEntries(tooManyEntries), DHCHAP_STATUS_TOO_MANY_ENTRIES);
     EXPECT_EQ(tooManyEntries[0].lastArguments("setStatus"), nullptr);
@@ -372,7 +372,8 @@ TEST_F(Dhchap, SavesAndRemovesWholeConfiguration)
 TEST_F(Dhchap, SetsAndReadsSecretOfEachSide)
 {
     // readSecrets() returns the length, the type and the text of the local secret, and then the same values of the
-    // remote secret.
+    // remote secret. Its argument is the status that the native must return. At first, there is no entry for the two
+    // entities.
     EXPECT_EQ(readSecrets(DHCHAP_STATUS_NOT_CONFIGURED), NO_SECRETS);
     ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
 
@@ -470,8 +471,9 @@ TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
     _RM_DHCHAP_STATE state{name, createEntityName(1)};
     EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, name, &state), RM_STATUS_OK);
 
-    // Read the state of a pair without a local entity. There is no such pair, so the read fails, and Java receives the
-    // state "inactive".
+    // Authenticate again, so that the state of the port is "authenticated". Then let the native ignore the local
+    // entity. It searches for an entry that has only a remote entity. There is no such entry, so the read fails, and
+    // Java receives the state "inactive".
     constexpr bool IGNORES_LOCAL_ENTITY = true;
     const Java withoutLocalEntity = authenticateWith(CORRECT_SECRET);
     EXPECT_EQ(readState(withoutLocalEntity, IGNORES_LOCAL_ENTITY), DHCHAP_STATUS_NOT_CONFIGURED);

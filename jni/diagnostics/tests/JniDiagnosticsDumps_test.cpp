@@ -87,10 +87,10 @@ TEST_F(JniDumps, CreatesListsAndDeletesDumpAndLogFiles)
     EXPECT_EQ(listDumpFiles(LOCAL_HOST, localPort), Names{});
 }
 
-TEST_F(JniDumps, JavaReceivesOnlyValidValues)
+TEST_F(JniDumps, JavaReceivesNoInvalidDumpSettingsOrFileNames)
 {
-    // The remote host refuses all requests that read something. The natives return either the status of the refusal, or
-    // RM_STATUS_ERROR.
+    // The remote host refuses all requests that read something. For the number of dumps, the management API replaces
+    // the status of the refusal by RM_STATUS_ERROR. For the firmware log, it returns the status of the refusal.
     const Java holder = createIntHolder(9);
     for (const char* opcode :
          {opcodes::DUMP_RETENTION, opcodes::DUMP_FOLDER, opcodes::DUMP_FILE_NAMES, opcodes::LOG_CAPTURE})
@@ -102,8 +102,9 @@ TEST_F(JniDumps, JavaReceivesOnlyValidValues)
     agent.refuse(opcodes::DUMP_FOLDER, RM_STATUS_ERROR_NOT_CONFIGURED);
     EXPECT_EQ(callNative("JniGetDumpDirectory", {host, remotePort}), "<Not Configured>");
 
-    // The list of files is longer than the first buffer of the native. The remote host replies twice, and refuses the
-    // request when the native repeats its call with a larger buffer.
+    // The list of files is longer than the first buffer of the native. The order "after" lets the remote host reply
+    // normally to two requests, and refuse all requests after that. So the native fails when it repeats its call with a
+    // larger buffer.
     const Java list = createObject("ArrayList");
     agent.sendOrder(std::string("after ") + opcodes::DUMP_FILE_NAMES + " 2");
     EXPECT_EQ(callNative("JniGetDumpFileNames", {host, remotePort, list}), RM_STATUS_ERROR);
@@ -146,7 +147,7 @@ TEST_F(JniDumps, DownloadsOtherFilesIfSomeFail)
     EXPECT_EQ(downloadFiles(JavaList{"3"}, 1), NOT_ALL_DOWNLOADED);
 }
 
-TEST_F(JniDumps, ReportsAllFilesThatFail)
+TEST_F(JniDumps, ReportsNamesOfAllFilesThatCannotBeDownloaded)
 {
     // Only remote hosts can send files. So all files of the local host are missing. The names of the missing files can
     // be much longer than a buffer of fixed size.
@@ -196,12 +197,14 @@ TEST_F(JniDumps, DownloadsNothingIfListIsInvalid)
     EXPECT_EQ(failedFiles.call("length"), 0);
 }
 
-TEST_F(JniDumps, ReadsEventLogModulesAndSendsNewSettings)
+TEST_F(JniDumps, ReadsAndChangesEventLogAndRequestsDump)
 {
     // The firmware of a converged adapter consists of modules. Each module writes events to several destinations.
     constexpr size_t MODULE_SIZE = 112, DESTINATION_SIZE = 20, NAME_SIZE = 32;
     constexpr uint32_t MAX_MODULES = 64, TOO_MANY = UINT32_MAX;
-    constexpr uint32_t UART_AND_RAM = 3;  // the destinations that the adapter supports, as bits
+    // The destinations that the adapter supports, as bits. The natives only pass this number to Java. They also read
+    // and write the settings of all other destinations.
+    constexpr uint32_t UART_AND_RAM = 3;
 
     // A destination has three numbers: the mask of ports, the mask of functions, and the trace level. In this test they
     // follow one another, for example 0x11, 0x12 and 0x13.

@@ -23,10 +23,15 @@ protected:
 
 }  // namespace
 
-TEST_F(JniDiagnosticFailures, ReportsRefusedRequests)
+TEST_F(JniDiagnosticFailures, ChangingNativesReportRefusedRequests)
 {
-    // Before a native makes its change, it may send requests that read attributes of the port, or its trunk. The test
-    // calls each native once for each of its requests, and lets the remote host refuse this request.
+    // The test calls each native that changes something. Before the request that makes the change, some natives read
+    // attributes of the port, or its trunk. The test calls a native once for each of its requests, and lets the remote
+    // host refuse this request. There are three cases:
+    // - The request that makes the change is refused. The native fails, except for JniCancelDiagTest(), which succeeds
+    //   in any case.
+    // - The attributes cannot be read. The native fails, and does not try to make the change.
+    // - The trunk cannot be read. The native assumes that the port belongs to no trunk, and succeeds.
     sim::AgentCalls refusals = createRefusals();
     for (const NativeCall& native : listChangingNatives()) {
         SCOPED_TRACE(native.name);
@@ -34,14 +39,9 @@ TEST_F(JniDiagnosticFailures, ReportsRefusedRequests)
             const std::string refused = (testing::Message() << std::hex << outcome.failedCall.command).GetString();
             const bool isChange = refused == native.opcode;
             const bool isRequiredRead = refused == opcodes::ADAPTER_ATTRIBUTES || refused == opcodes::PORT_ATTRIBUTES;
-
-            // All other requests read whether the port belongs to a trunk. If they fail, the native assumes that the
-            // port belongs to none. And JniCancelDiagTest() succeeds in any case.
             const bool isReadOfTrunk = !isChange && !isRequiredRead;
             const bool mustSucceed = isReadOfTrunk || native.name == std::string("JniCancelDiagTest");
             EXPECT_EQ(outcome.status == RM_STATUS_OK, mustSucceed) << "the status is " << outcome.status;
-
-            // If a required read has failed, the native must not try to make its change.
             EXPECT_EQ(getRequestPayloads({native.opcode}).size(), isRequiredRead ? 0u : 1u);
         };
         sim::testWithEachCallFailing({.prepare = [&] { acceptRequest(native); },

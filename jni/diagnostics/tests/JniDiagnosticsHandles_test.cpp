@@ -88,7 +88,8 @@ TEST_F(JniTestHandles, UnloadCancelsTestsOnOtherHostsWhileOneDoesNotReply)
     const sim::TestAgent secondAgent("jni-diag-handles=10.126.0.3");
     const HBA_NAME secondHost = secondAgent.host(), portOfSecondHost = getRemoteWwpn(DIREZOV_G6);
     for (const TestKind kind : {ENDLESS_LOOPBACK, LINK_TEST}) {
-        // Two tests are running on the first host, to which `agent` belongs, and one test on the second host.
+        // Two tests are running on the first host, to which `agent` belongs, and one test on the second host. Both
+        // hosts are simulated with the same adapters, so their ports have the same names.
         SCOPED_TRACE(getTitle(kind) + " on the second host");
         ASSERT_EQ(start(host, getRemoteWwpn(DIREZOV_G6), ENDLESS_LOOPBACK), RM_STATUS_OK);
         ASSERT_EQ(start(host, getRemoteWwpn(ZEVUDE), ENDLESS_LOOPBACK), RM_STATUS_OK);

@@ -101,9 +101,11 @@ TEST_F(JniReads, ReadsPciRegisters)
     EXPECT_EQ(untouched.lastArguments("SetPciRegisters"), nullptr);
 }
 
-TEST_F(JniReads, ReadsProgramsInFlash)
+TEST_F(JniReads, ReadsProgramsInFlashAndWakeupParameters)
 {
-    // Only older adapters have a list of programs. Java receives the same programs as a caller of the management API.
+    // The flash memory of an older adapter contains programs. One native lists them. Another native reads the wake-up
+    // parameters, which say which of these programs the adapter starts. Java receives the same programs as a caller of
+    // the management API.
     RM_FLASHLOADLIST_PARAMS programs{};
     ASSERT_EQ(RM_DiagGetLoadListParams(LOCAL_HOST, olderPort, &programs), RM_STATUS_OK);
     const Java list = createObject("ArrayList");
@@ -124,8 +126,8 @@ TEST_F(JniReads, ReadsProgramsInFlash)
     EXPECT_EQ(callNative("JniGetLoadListParams", {LOCAL_HOST, newerPort, list}), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(list.size(), int(programs.count));
 
-    // The wake-up parameters say which programs the adapter starts. Each program has an identifier of two words. The
-    // remote host reports parameters whose bytes are all different: 1, 2, 3 and so on.
+    // In the wake-up parameters, each program has an identifier of two words. The remote host reports parameters whose
+    // bytes are all different: 1, 2, 3 and so on.
     constexpr size_t RECORD_SIZE = 64;
     setReply(opcodes::WAKEUP_PARAMETERS, formatCountingBytes(RECORD_SIZE, 1));
     const struct {

@@ -111,7 +111,9 @@ TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
     } rows[] = {
         // The power-on self test has one cycle.
         {RM_DIAG_TEST_POST, EXTERNAL, 4, {.code = 1, .cycles = 1, .stopsAtError = false}},
-        // From diagnostic level 2 on, the requests for these tests have other codes, and also contain a pattern.
+        // From diagnostic level 2 on, the requests for these tests have other codes, and also contain a pattern. A
+        // loopback then has two codes: 5 inside the adapter, and 11 outside. Higher levels than 2 change nothing,
+        // because this port does not belong to a trunk.
         {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, ABSENT, {.code = 2, .isInternal = true}},
         {RM_DIAG_TEST_LOOPBACK, EXTERNAL, 1, {.code = 2}},
         {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, 2, {.code = 5, .isInternal = true, .hasPattern = true}},
@@ -455,8 +457,9 @@ TEST_F(JniTests, LinkTestReportsPhasesAndResult)
                   (JavaList{RM_STATUS_OK, row.expectedResult, FRAME_SIZE, BUFFERS, ROUND_TRIP_LATENCY, LINK_LENGTH}));
     }
 
-    // Java also receives the unused phases. Each phase has its number, its result, a latency, and the numbers of errors
-    // at the local and at the remote port.
+    // Java always receives a list of 32 phases, and the unused phases contain zeros. In Java, "byte1" is the number of
+    // the phase, and "byte0" its result. A phase without errors has a latency ("onlyValue"). A phase with errors has
+    // the numbers of errors at the local port ("firstValue") and at the remote port ("secondValue").
     constexpr int NO_VALUE = -1;
     const auto getPhase = [&](int index) {
         const Java phase = test["testPhases"][index];

@@ -93,8 +93,15 @@ std::string createIscsiTargetRecord(const _RM_ISCSI_TARGET& target)
 
 }  // namespace
 
-// Each type of port has its own version of SetPortInfo(), with different parameters. All versions begin with the names
-// of the port.
+// Each type of port has its own version of the Java method SetPortInfo(), because Java shows different data for each
+// type. For a Fibre Channel port, the arguments are:
+// - the address of the host, and the names of the port, its node and its fabric
+// - the type of the adapter, the name of the host, the maker and the model
+// - a number that is always 1, and whether the port is managed only through an agent
+// - the state of the link, the type of binding and the IP address of this host
+// - the features, the serial number, the port number, and whether the port is in target mode
+// - the PCI bus and the sub-adapter
+// The other types lack some of these arguments, and have others, such as the PCI function.
 TEST_F(Items, JavaReceivesEachValueOfPort)
 {
     const std::string serial(60, 's');
@@ -324,7 +331,7 @@ TEST_F(Items, CancelledCycleCausesNoEventAtItsEnd)
     EXPECT_EQ(end["port"], nullptr);
 }
 
-TEST_F(Items, FailedReadLosesOneEventButStoppedDiscoveryLosesNone)
+TEST_F(Items, EventIsLostIfJavaFailsButKeptIfDiscoveryIsStopped)
 {
     // Read the event of a new port without a failure. A second event follows: the fixture has requested a discovery
     // cycle, and this cycle ends when the daemon sends its first list of ports.
@@ -332,7 +339,8 @@ TEST_F(Items, FailedReadLosesOneEventButStoppedDiscoveryLosesNone)
     EXPECT_EQ(readNextItem(), RM_STATUS_OK);
     EXPECT_EQ(waitForNextEvent(queue)["eventID"], HBALIST_ON_DEMAND_CYCLE_DONE);
 
-    // A class or a method is missing in Java. The native cannot return the event.
+    // A class or a method is missing in Java. The native has already removed the event from the queue, so this event is
+    // lost.
     const struct {
         const char* missingName;
         int status;

@@ -146,24 +146,24 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
                         ALWAYS_1, HAS_AGENT, LINK_UP, BINDINGS, NO_LOCAL_IP, FUNCTION_FC_SLI4, "KZ50217002",
                         PORT_NUMBER, IS_TARGET, FC_PCI_BUS, NO_SUB_ADAPTER}));
 
-    // Functions of converged adapters have the state of their own link, and the state of the physical port. Their last
-    // four numbers are the physical port, the PCI function, the PCI bus and the ID of the sub-adapter.
+    // Functions of converged adapters have the state of their own link, and the state of the physical port.
     EXPECT_EQ(getPortInfo(FCOE_FUNCTION),
               (JavaList{host, FCOE_FUNCTION, getNodeName(FCOE_FUNCTION), fabric, BRONDEL_FCOE, HOST_NAME, MAKER,
                         "KZ10102", ALWAYS_1, HAS_AGENT, LINK_UP, LINK_UP, BINDINGS, NO_LOCAL_IP,
-                        FUNCTION_CNA | FUNCTION_FCOE, "KZ50217001", IS_TARGET, 0, 2, 0x21, NO_SUB_ADAPTER}));
+                        FUNCTION_CNA | FUNCTION_FCOE, "KZ50217001", IS_TARGET,
+                        /* port */ 0, /* PCI function */ 2, /* PCI bus */ 0x21, NO_SUB_ADAPTER}));
     constexpr int ISCSI_ADAPTER = 0x0712, SRIOV_ADAPTER = 0x0720;  // PCI device ids
     EXPECT_EQ(getPortInfo(ISCSI_FUNCTION),
               (JavaList{host, ISCSI_FUNCTION, ISCSI_FUNCTION, "iqn.2001-04.com.example:host-five",
                         "iqn.2001-04.com.example:02-d0-f0-51-00-13", "Host five", ISCSI_ADAPTER, HOST_NAME, MAKER,
                         "KZ10102", ALWAYS_1, HAS_AGENT, LINK_UP, LINK_UP, NO_LOCAL_IP, FUNCTION_CNA | FUNCTION_ISCSI,
-                        "KZ50217001", 1, 3, 0x21, NO_SUB_ADAPTER}));
+                        "KZ50217001", /* port */ 1, /* PCI function */ 3, /* PCI bus */ 0x21, NO_SUB_ADAPTER}));
     const HBA_NAME assignedAddress = {{6, 0xAA, 0, 0, 0, 0x21}};  // set by the administrator
     EXPECT_EQ(getPortInfo(SRIOV_NIC),
               (JavaList{host, SRIOV_NIC, assignedAddress, SRIOV_ADAPTER, HOST_NAME, MAKER, "KZ14102", ALWAYS_1,
                         HAS_AGENT, LINK_UP, LINK_UP, NO_LOCAL_IP,
-                        FUNCTION_CNA | FUNCTION_NIC | FUNCTION_EXTENDED_ATTRIBUTES, "KZ50217003", 2, 1, 0x42,
-                        NO_SUB_ADAPTER}));
+                        FUNCTION_CNA | FUNCTION_NIC | FUNCTION_EXTENDED_ATTRIBUTES, "KZ50217003",
+                        /* port */ 2, /* PCI function */ 1, /* PCI bus */ 0x42, NO_SUB_ADAPTER}));
     // clang-format on
 
     // Java also receives the targets of the iSCSI function, and the virtual functions of the NIC.

@@ -168,8 +168,9 @@ TEST_F(HostRequests, RequestsForCimHostsContainCredentials)
     EXPECT_EQ(callNative("JniAddOOBHost", {one, CIM_HOST}), DEFAULT_REPLY);
     EXPECT_THAT(requestCycleAndTakeRequests(), ElementsAre("cim one 5988 user secret root one"));
 
-    // The password of the first host cannot be read. So only the second host is removed. This request contains the
-    // whole TCP port.
+    // The password of the first host cannot be read. So only the second host is removed. Unlike a request to add a
+    // host, this request contains the whole TCP port, and the IP address in place of the first name.
+    // createCredentials() gives both hosts the address 10.0.0.9.
     makeCallFail("getPassWord");
     EXPECT_EQ(removeCimHosts({one, two}), RM_STATUS_OK);
     EXPECT_THAT(takeRequests(),

@@ -183,12 +183,12 @@ protected:
 
 }  // namespace
 
-TEST_F(Attributes, PassesEachAttributeToItsArgument)
+TEST_F(Attributes, PassesEachAttributeToItsArgumentOfJavaSetter)
 {
     // expectArguments() lets the remote host send a different value for each attribute, and compares these values with
-    // the arguments of a Java setter. The rows stand in the order of these arguments. Some attributes are followed by
-    // what Java receives if the attribute is missing. expectConstant() stands for an argument that does not come
-    // from a single attribute.
+    // the arguments of a Java setter. The rows stand in the order of these arguments. An attribute whose name ends with
+    // its number, such as CnaPortAttr784, has no known meaning. Some attributes are followed by what Java receives if
+    // the attribute is missing. expectConstant() stands for an argument that does not come from a single attribute.
     // clang-format off
     expectArguments(HOST, {
         expectText(ServerHostName), expectText(ServerRepositoryDir), expectText(ServerRepositoryDirCopy),

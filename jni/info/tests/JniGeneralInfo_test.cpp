@@ -20,9 +20,9 @@ using testing::HasSubstr;
 
 class GeneralInfo : public LoadedJavaTest {
 protected:
-    // The last argument of many natives says whether this is their first call on the current thread. It does not change
-    // their results, so the tests use either value.
-    static constexpr bool FIRST_CALL_ON_THREAD = true, LATER_CALL_ON_THREAD = false;
+    // The last argument of many natives says whether Java calls them on a new thread. It does not change their results,
+    // so the tests use either value.
+    static constexpr bool ON_NEW_THREAD = true, ON_KNOWN_THREAD = false;
 
     // Returns what Java must receive for the data of a transceiver.
     static JavaList getExpectedArguments(const RM_SFF_DATA& data)
@@ -70,7 +70,7 @@ TEST_F(GeneralInfo, ReadsTransceiversOfPortAndTrunk)
     uint32_t size = sizeof data;
     ASSERT_EQ(RM_GetSffData(LOCAL_HOST, localPort, &data, &size), RM_STATUS_OK);
     const Java module = createObject("HbaDigitalDiagnostics");
-    ASSERT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, LATER_CALL_ON_THREAD}), RM_STATUS_OK);
+    ASSERT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, ON_KNOWN_THREAD}), RM_STATUS_OK);
     EXPECT_THAT(module["vendorName"].text(), HasSubstr("DOVOVE OPTICS"));
     EXPECT_EQ(module.lastArguments("SetDigitalDiagnostics"), getExpectedArguments(data));
 
@@ -78,21 +78,21 @@ TEST_F(GeneralInfo, ReadsTransceiversOfPortAndTrunk)
     // and JniGetTrunkedSffData() reads both transceivers.
     ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, localPort, TRUNK_TWO_LINKS), RM_STATUS_OK);
     ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, localPort), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, LATER_CALL_ON_THREAD}),
+    EXPECT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, ON_KNOWN_THREAD}),
               RM_STATUS_ERROR_TRUNKING_ENABLED);
     const Java modules = createObject("ArrayList");
-    ASSERT_EQ(callNative("JniGetTrunkedSffData", {LOCAL_HOST, localPort, modules, FIRST_CALL_ON_THREAD}), RM_STATUS_OK);
+    ASSERT_EQ(callNative("JniGetTrunkedSffData", {LOCAL_HOST, localPort, modules, ON_NEW_THREAD}), RM_STATUS_OK);
     ASSERT_EQ(modules.size(), 2);
     EXPECT_NE(modules[0]["serialNumber"], modules[1]["serialNumber"]);
 
     // The native fails for a CIM host. It must not change the list.
     constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
-    EXPECT_EQ(callNative("JniGetTrunkedSffData", {CIM_HOST, localPort, modules, LATER_CALL_ON_THREAD}),
+    EXPECT_EQ(callNative("JniGetTrunkedSffData", {CIM_HOST, localPort, modules, ON_KNOWN_THREAD}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(modules.size(), 2);
 }
 
-TEST_F(GeneralInfo, ReadsOldTransceiverRecordAndEmptyTrunk)
+TEST_F(GeneralInfo, AcceptsOldTransceiverRecordButNoEmptyTrunk)
 {
     // The remote host sends a record of version 1 or 2. All its other bytes are 5. Version 1 lacks two values, for
     // which Java receives 0.
@@ -107,7 +107,7 @@ TEST_F(GeneralInfo, ReadsOldTransceiverRecordAndEmptyTrunk)
         SCOPED_TRACE("version " + row.version);
         const std::string record = row.version + formatHex(std::string(RECORD_SIZE - 4, 5));
         agent.sendOrder(formatAcceptOrder(opcodes::TRANSCEIVER, formatWords({UNUSED, UNUSED, RECORD_SIZE}) + record));
-        ASSERT_EQ(callNative("JniGetSffData", {agent.host(), FC_PORT, module, LATER_CALL_ON_THREAD}), RM_STATUS_OK);
+        ASSERT_EQ(callNative("JniGetSffData", {agent.host(), FC_PORT, module, ON_KNOWN_THREAD}), RM_STATUS_OK);
         EXPECT_EQ(module["speedCode"], row.expectedValue);
         EXPECT_EQ(module["pageByte36"], row.expectedValue);
     }
@@ -119,20 +119,20 @@ TEST_F(GeneralInfo, ReadsOldTransceiverRecordAndEmptyTrunk)
     agent.sendOrder(formatLongAcceptOrder(opcodes::TRUNKS, formatHex(emptyReply)));
     RM_TRUNK_INFO trunk{};
     ASSERT_EQ(RM_GetTrunkInfo(agent.host(), FC_PORT, &trunk), RM_STATUS_OK);
-    EXPECT_EQ(
-        callNative("JniGetTrunkedSffData", {agent.host(), FC_PORT, createObject("ArrayList"), LATER_CALL_ON_THREAD}),
-        RM_STATUS_ERROR);
+    EXPECT_EQ(callNative("JniGetTrunkedSffData", {agent.host(), FC_PORT, createObject("ArrayList"), ON_KNOWN_THREAD}),
+              RM_STATUS_ERROR);
 }
 
-TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
+TEST_F(GeneralInfo, ReadsAdditionalCountersAndClearsPhyCounters)
 {
-    // A port in target mode offers storage to other hosts. It has 15 additional counters.
+    // JniGetPortStatistics() reads the counters of a port. Some ports have additional counters. The first part of this
+    // test reads the 15 counters of a port in target mode, in which the port offers storage to other hosts. The last
+    // part reads and clears the counters of a PHY.
     const sim::TestAgent agent("jni-general=10.74.0.2", "", "converged.scn");
     const auto readTargetCounters = [&] {
         constexpr int FIRST = 29, COUNT = 15;  // index of the first additional counter, and their number
         const Java holder = createObject("HbaPortStatistics");
-        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, holder, LATER_CALL_ON_THREAD}),
-                  RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, holder, ON_KNOWN_THREAD}), RM_STATUS_OK);
         const JavaList all = holder.lastArguments("SetHbaPortStatistics").elements();
         return Java(JavaList(all.begin() + FIRST, all.begin() + FIRST + COUNT));
     };
@@ -144,7 +144,8 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
     // and 16 narrow counters with the values 101, 102 and so on. The first 16 wide counters count write commands, and
     // the next 16 count read commands. Java receives the sum of each kind. Two of the other wide counters contain the
     // numbers of bytes that were written and read. Java receives them in KB, so the difference between the two is lost.
-    // Java also receives ten narrow counters, but in a different order.
+    // Java also receives ten narrow counters, but in a different order: the values 110, 104 and so on are those of the
+    // counters in RM_ComstarCounter, whose numbers begin with 0.
     agent.sendOrder("target-mode " + hexText(&FC_PORT, sizeof FC_PORT));
     constexpr int64_t WIDE = 0x100000001, SUM_FROM_0_TO_15 = 120, SUM_FROM_16_TO_31 = 376;
     constexpr int64_t WRITES = 16 * WIDE + SUM_FROM_0_TO_15, READS = 16 * WIDE + SUM_FROM_16_TO_31;
@@ -152,7 +153,10 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
     EXPECT_EQ(readTargetCounters(), (JavaList{WRITES, READS,                    // commands
                                               KILOBYTES, KILOBYTES,             // written and read
                                               WRITES + READS + OTHER_COMMANDS,  // all commands
-                                              110, 104, 103, 109, 105, 111, 112, 115, 113, 114}));
+                                              110, 104,                         // full buffers, queue overflows
+                                              103, 109, 105,                    // dropped, aborted, outstanding
+                                              111, 112, 115,                    // SCSI: status, full queue, sense
+                                              113, 114}));                      // SCSI residuals: over, under
 
     // The remote host has read 5000 bytes and written 3000 bytes. Java receives 4 and 2 KB.
     constexpr size_t BYTES_BEFORE_RECORD = 32;
@@ -168,18 +172,17 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
     constexpr char REASON_EXPLANATION_AND_STATUS[] = " 1 0 0";
     agent.sendOrder(std::string("refuse ") + opcodes::COMSTAR_STATISTICS + REASON_EXPLANATION_AND_STATUS);
     const Java untouched = createObject("HbaPortStatistics");
-    EXPECT_NE(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, untouched, LATER_CALL_ON_THREAD}),
-              RM_STATUS_OK);
+    EXPECT_NE(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, untouched, ON_KNOWN_THREAD}), RM_STATUS_OK);
     EXPECT_EQ(untouched.lastArguments("SetHbaPortStatistics"), nullptr);
 
-    // A port with a copper cable has a PHY, whose counters can be cleared.
+    // A port with a copper cable has a PHY, whose counters can be cleared. JniGetPortStatistics() reads these counters,
+    // too.
     const auto clearCounters = [&](HBA_NAME port) {
         return callNative("JniClear10GBaseTCounters", {agent.host(), port});
     };
     const auto readPhyCounter = [&] {
         const Java holder = createObject("HbaPortStatistics");
-        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), SRIOV_NIC, holder, LATER_CALL_ON_THREAD}),
-                  RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), SRIOV_NIC, holder, ON_KNOWN_THREAD}), RM_STATUS_OK);
         return holder["cnaStat1063"];
     };
     EXPECT_EQ(clearCounters(FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED) << "this port has no PHY";

@@ -23,7 +23,7 @@ protected:
     const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5));
 };
 
-TEST_F(LocalInfo, ReadsHostAndSoftware)
+TEST_F(LocalInfo, ReadsVersionsModelsAndDriverType)
 {
     // Two versions cannot be read: the version of a service that does not exist for Linux, and a version of an unknown
     // kind. Java must receive nothing.

@@ -337,7 +337,7 @@ TEST_F(IscsiPort, WritesAndReadsNetworkSettings)
     EXPECT_EQ(readStoredNetwork().VLANEnabled, 0);
 }
 
-TEST_F(IscsiPort, KeepsNetworkFieldsThatJavaDoesNotHave)
+TEST_F(IscsiPort, WritesUnknownNetworkFieldsBackUnchanged)
 {
     // The remote host reports an IPv4 address, whose four bytes are followed by other bytes. Some fields of the record
     // have no known meaning.
@@ -374,7 +374,7 @@ TEST_F(IscsiPort, WritesNothingIfSettingsAreIncomplete)
     EXPECT_THAT(getReceivedOpcodes(), ElementsAre(opcodes::NETWORK_SETTINGS));
 }
 
-TEST_F(IscsiPort, ReadsIpv6AddressesOnlyIfTheyAreSetManually)
+TEST_F(IscsiPort, UsesIpv6AddressesOfUserOnlyIfTheyAreSetManually)
 {
     // If the port chooses its IPv6 addresses itself, or has no IPv6, the native must not use the addresses of the user.
     const struct {

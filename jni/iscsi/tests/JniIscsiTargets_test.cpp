@@ -172,7 +172,7 @@ protected:
 TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
 {
     // This test does the same as a user who adds a portal, finds a target, logs in to the target, and removes
-    // everything again.
+    // everything again. It is a single test, because each step needs the result of the steps before.
 
     // Add a portal with login settings. addChap() adds the names and secrets that the target VAULT_TARGET requires.
     // Only the lowest byte of "persist" counts.
@@ -297,7 +297,8 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
     // flag is false.
     //
     // In each row, the user has entered all settings. The row replaces the value of one setting. An empty name means
-    // that the user has not entered a name. But an empty secret is valid.
+    // that the user has not entered a name. But an empty secret is valid. A name or a secret that is too long is
+    // truncated, and is still valid.
     using Flags = std::vector<std::string>;
     const Flags allValid(validNames.begin(), validNames.end()), everything(contentNames.begin(), contentNames.end());
     const struct {
@@ -346,10 +347,11 @@ TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
 TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
 {
     // In a request, a portal consists of 16 bytes for the address, two bytes for the TCP port, a byte that is 1 for
-    // IPv6, and an unused byte.
+    // IPv6, and an unused byte. These texts are the parts of a portal, as hexadecimal digits.
     constexpr size_t PORTAL_SIZE = 20;
     const std::string v6Address = "fd200000000000000000000000000070";
     const std::string v4Address = "fd200000000000000000000000000000";  // the first four bytes of v6Address, and zeros
+    const std::string noTcpPort = "0000", tcpPort = "0102", isV6 = "0100", isV4 = "0000";
 
     // Add a target with an IPv6 portal that has no TCP port.
     const auto getPortalOfNewTarget = [&](const Java& settings) {
@@ -358,13 +360,13 @@ TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
         return formatHex(request.substr(PORTAL_OFFSET, PORTAL_SIZE));
     };
     const Java settings = createAddress("IscsiTargetInfo", "fd20::70", 0);
-    EXPECT_EQ(getPortalOfNewTarget(settings), v6Address + "0000" + "01" + "00");
+    EXPECT_EQ(getPortalOfNewTarget(settings), v6Address + noTcpPort + isV6);
 
     // Each version except 1 means IPv4. So the request contains only the first four bytes of the same address. It also
     // contains only the lower 16 bits of the TCP port.
     constexpr int ALSO_IPV4 = 2, TCP_PORT = 0x102, IGNORED_BITS = 0x10000;
     settings.set("ipVersion", ALSO_IPV4).set("tcpPort", IGNORED_BITS | TCP_PORT);
-    EXPECT_EQ(getPortalOfNewTarget(settings), v4Address + "0102" + "00" + "00");
+    EXPECT_EQ(getPortalOfNewTarget(settings), v4Address + tcpPort + isV4);
 
     // A portal that lists targets needs a TCP port.
     EXPECT_EQ(callForFunction("JniIscsiAddSendTargetPortal",
@@ -376,7 +378,7 @@ TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
     const Java session =
         createAddress("IscsiSessionInfo", "fd20::70", TCP_PORT).set("targetName", VAULT_TARGET).set("sessionIdType", 1);
     const std::string logout = captureRequest("JniIscsiTargetLogout", {session});
-    EXPECT_EQ(formatHex(logout.substr(OFFSET_IN_LOGOUT, PORTAL_SIZE)), v6Address + "0102" + "01" + "00");
+    EXPECT_EQ(formatHex(logout.substr(OFFSET_IN_LOGOUT, PORTAL_SIZE)), v6Address + tcpPort + isV6);
 
     // Let the host boot from this session. This request contains the portal without its TCP port. The header of this
     // request is longer than the headers above. So the test counts the offset of the portal from the end of the
@@ -387,7 +389,7 @@ TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
             captureRequest("JniIscsiSetSessionBootState", {session, createIntHolder(BOOT_ENABLED)});
         return formatHex(request.substr(request.size() - PAYLOAD_SIZE + PORTAL_OFFSET, PORTAL_SIZE));
     };
-    EXPECT_EQ(getPortalOfBootSession(), v6Address + "0000" + "01" + "00");
+    EXPECT_EQ(getPortalOfBootSession(), v6Address + noTcpPort + isV6);
 
     // A session of type 0 has no portal. Only the lowest byte of the type counts.
     session.set("sessionIdType", 0x100);
@@ -518,7 +520,7 @@ TEST_F(IscsiTargets, PingHasThreeResults)
     EXPECT_EQ(ping("fd20::70"), NOT_CHECKED);
 }
 
-TEST_F(IscsiTargets, SomeNativesSendNoRequest)
+TEST_F(IscsiTargets, UnsupportedNativesSucceedWithoutRequest)
 {
     // These natives are not supported, because the remote host cannot store the settings that they read or change. They
     // send no request, but still return RM_STATUS_OK.
