@@ -92,10 +92,11 @@ struct Authentication {
     PairTable<_RM_DHCHAP_STATE> states;  // the results of the last authentications
 };
 
-// Locks the adapter, runs work(port, authentication), and returns its result. If the driver was reloaded since the last
-// call, this function first restores the saved configuration.
+// Locks the adapter, runs work(port, authentication), and returns its result. `authentication` contains the
+// configuration and the results of the adapter. If the driver was reloaded since the last call, this function first
+// restores the saved configuration.
 template <typename Work>
-int runOnAdapter(int board, const char* call, Work work)
+int runWithAuthenticationData(int board, const char* call, Work work)
 {
     return runOnBoard(board, call, [&](Port& port) -> int {
         const Port& adapter = firstPortOfAdapter(port);
@@ -151,8 +152,9 @@ int changeEachEntry(KdlAuthConfig* config, Change change)
     return result;
 }
 
-// Returns the stored secrets of this pair. Returns a record without secrets if none are stored.
-Secrets getSecretsOfPair(Configuration& configuration, const auto& pair)
+// Returns the secrets for the connection between a local port and a remote entity. `pair` contains the names of both,
+// see EntityPair. Returns a record without secrets if none are stored.
+Secrets getSecretsForConnection(Configuration& configuration, const auto& pair)
 {
     const Secrets* stored = configuration.secrets.find(pair);
     const _RM_DHCHAP_SECRET none{.kind = DHCHAP_SECRET_NONE};
@@ -188,6 +190,8 @@ void authenticate(const Port& port, const Entry& entry, const Secrets& secrets, 
     constexpr uint32_t SECONDS_PER_MINUTE = 60;
     const bool isBidirectional = entry.flags & DHCHAP_BIDIRECTIONAL;
     state.state = DHCHAP_FAILED;
+    // The two settings contain the secrets of the remote entity: the secret that it expects from the port, and the
+    // secret that it sends itself. The authentication succeeds if the adapter has stored the same secrets.
     if (!hasValue(secrets.localSecret, port.setting("authentication.secret", "secret-of-the-port"))) {
         state.failureReason = REJECTED_BY_PEER;
     } else if (isBidirectional &&
@@ -208,7 +212,7 @@ void authenticate(const Port& port, const Entry& entry, const Secrets& secrets, 
 
 int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t /*flag*/)
 {
-    return runOnAdapter(board, __func__, [&](Port&, Authentication& authentication) -> int {
+    return runWithAuthenticationData(board, __func__, [&](Port&, Authentication& authentication) -> int {
         // The key is usually the name of a local port, and selects the entries of this port. Two keys are special. If
         // all bytes are zero, the first record in `config` names a local port and a remote entity, and only their entry
         // is selected. If all bytes are 0xFF, all entries are selected.
@@ -237,7 +241,7 @@ int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t 
 
 int KDL_SetAuthConfigV2(int board, KdlAuthConfig* config)
 {
-    return runOnAdapter(board, __func__, [&](Port& port, Authentication& authentication) {
+    return runWithAuthenticationData(board, __func__, [&](Port& port, Authentication& authentication) {
         // Stores each entry of the caller's list in the configuration of the driver.
         return changeEachEntry(config, [&](const Entry& entry) -> int {
             if (const int error = checkAuthenticationEntry(port, entry))
@@ -249,7 +253,7 @@ int KDL_SetAuthConfigV2(int board, KdlAuthConfig* config)
 
 int KDL_DeleteAuthConfigV2(int board, KdlAuthConfig* config, uint8_t flag)
 {
-    return runOnAdapter(board, __func__, [&](Port&, Authentication& authentication) -> int {
+    return runWithAuthenticationData(board, __func__, [&](Port&, Authentication& authentication) -> int {
         if (flag == DHCHAP_DELETE_ALL && !config) {
             authentication.configuration = {};
             return KDL_OK;
@@ -265,7 +269,7 @@ int KDL_DeleteAuthConfigV2(int board, KdlAuthConfig* config, uint8_t flag)
 
 int KDL_PersistAuthConfig(int board)
 {
-    return runOnAdapter(board, __func__, [](Port& port, Authentication& authentication) -> int {
+    return runWithAuthenticationData(board, __func__, [](Port& port, Authentication& authentication) -> int {
         if (port->sliMode < KDL_SLI_4)
             return NO_OBJECT_STORE;
         authentication.savedConfiguration = authentication.configuration;
@@ -273,9 +277,11 @@ int KDL_PersistAuthConfig(int board)
     });
 }
 
+// Deletes all entries and secrets of the adapter: those in use, and also those that were saved for the next start of
+// the driver.
 int KDL_DeleteAuthConfigObject(int board)
 {
-    return runOnAdapter(board, __func__, [](Port& port, Authentication& authentication) -> int {
+    return runWithAuthenticationData(board, __func__, [](Port& port, Authentication& authentication) -> int {
         if (port->sliMode < KDL_SLI_4)
             return NO_OBJECT_STORE;
         authentication.savedConfiguration = authentication.configuration = {};
@@ -285,24 +291,24 @@ int KDL_DeleteAuthConfigObject(int board)
 
 int KDL_GetAuthPasswordV2(int board, Secrets* secrets, uint8_t /*flag*/)
 {
-    return runOnAdapter(board, __func__, [&](Port&, Authentication& authentication) -> int {
+    return runWithAuthenticationData(board, __func__, [&](Port&, Authentication& authentication) -> int {
         if (!secrets)
             return KDL_FAILED;
         // The caller passes the names of the two entities in *secrets.
-        *secrets = getSecretsOfPair(authentication.configuration, *secrets);
+        *secrets = getSecretsForConnection(authentication.configuration, *secrets);
         return KDL_OK;
     });
 }
 
 int KDL_SetAuthPasswordV2(int board, const Secrets* secrets)
 {
-    return runOnAdapter(board, __func__, [&](Port& port, Authentication& authentication) -> int {
+    return runWithAuthenticationData(board, __func__, [&](Port& port, Authentication& authentication) -> int {
         if (!secrets)
             return KDL_FAILED;
         if (!isPortOfAdapter(port, secrets->localEntity))
             return UNKNOWN_LOCAL_PORT;
         // If the caller sets only one of the two secrets, the other one does not change.
-        Secrets changed = getSecretsOfPair(authentication.configuration, *secrets);
+        Secrets changed = getSecretsForConnection(authentication.configuration, *secrets);
         if (!replaceSecret(changed.localSecret, secrets->localSecret) ||
             !replaceSecret(changed.remoteSecret, secrets->remoteSecret))
             return BAD_SECRET;
@@ -312,7 +318,7 @@ int KDL_SetAuthPasswordV2(int board, const Secrets* secrets)
 
 int KDL_InitiateAuthentication(int board, HBA_NAME localPort, HBA_NAME remoteEntity)
 {
-    return runOnAdapter(board, __func__, [&](Port& port, Authentication& authentication) -> int {
+    return runWithAuthenticationData(board, __func__, [&](Port& port, Authentication& authentication) -> int {
         const EntityPair pair{localPort, remoteEntity};
         const Entry* entry = authentication.configuration.entries.find(pair);
         if (!entry)
@@ -323,14 +329,14 @@ int KDL_InitiateAuthentication(int board, HBA_NAME localPort, HBA_NAME remoteEnt
             return NO_LINK;
         // A failed authentication also has a state, and KDL_GetAuthStatus() reports this state.
         _RM_DHCHAP_STATE newState{pair.localEntity, pair.remoteEntity};
-        authenticate(port, *entry, getSecretsOfPair(authentication.configuration, pair), newState);
+        authenticate(port, *entry, getSecretsForConnection(authentication.configuration, pair), newState);
         return authentication.states.addOrReplace(newState) ? int{KDL_OK} : LIST_FULL;
     });
 }
 
 int KDL_GetAuthStatus(int board, _RM_DHCHAP_STATE* state)
 {
-    return runOnAdapter(board, __func__, [&](Port&, Authentication& authentication) -> int {
+    return runWithAuthenticationData(board, __func__, [&](Port&, Authentication& authentication) -> int {
         if (!state)
             return KDL_FAILED;
         if (!authentication.configuration.entries.find(*state))

@@ -54,7 +54,8 @@ std::vector<KdlBinding> listBindings(Port& port)
         memcpy(&entry.wwpn, binding.wwpn, sizeof entry.wwpn);
         list.push_back(entry);
     }
-    if (!visible.empty()) {
+    const bool isConnectedToFabric = !visible.empty();  // without a link, the port finds no targets
+    if (isConnectedToFabric) {
         for (uint32_t address : FABRIC_ADDRESSES)
             list.push_back({static_cast<uint32_t>(BindBy::Wwpn), 0, address, {}, {}, KDL_REMOTE_UNMAPPED});
     }

@@ -56,7 +56,7 @@ int InitDiagEnv(KdlAdapter* table)
         const Port& port = *findBoardPort(board);
         const PortState& state = port.state();
         KdlAdapter& entry = table[board];
-        makeUndefined(entry);
+        fillWithMeaninglessBytes(entry);
         entry.pciId = static_cast<uint32_t>(state.deviceId) << 16 | state.vendorId;
         entry.pciBus = state.pciBus;
         entry.pciSlot = (state.pciDevice & SLOT_MASK) | (state.pciFunction & FUNCTION_MASK) << FUNCTION_SHIFT;
@@ -77,13 +77,14 @@ int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
         if (!info || info->version < KDL_DRV_INFO_NAMES || (isOldestDriver && info->version > newestSupported))
             return KDL_FAILED;
         const auto version = static_cast<uint8_t>(std::min<uint64_t>(info->version, newestSupported));
-        makeUndefined(*info);
+        fillWithMeaninglessBytes(*info);
         info->version = version;
         info->interfaceLevel = 0;
         info->driverType = static_cast<uint8_t>(port.getNumericSetting("driver-type", DRIVER_TYPE));
         copyTextAndFill(info->driverVersion, port->driverVersion);
         copyTextAndFill(info->driverName, port->driverName);
         std::copy_n(port->wwnn, sizeof port->wwnn, info->wwnn.wwn);
+        // Older versions of the record contain the port name. Newer versions contain the features instead.
         if (version < KDL_DRV_INFO_FEATURES) {
             std::copy_n(port->wwpn, sizeof port->wwpn, info->wwpn.wwn);
             return KDL_OK;

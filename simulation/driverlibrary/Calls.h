@@ -57,7 +57,7 @@ inline void fillUnusedBytes(void* response, size_t size, size_t bufferSize)
 // Fills a whole record of the caller with the byte 0xA5. Then the call sets the members that the real driver sets. The
 // others stay undefined, so that a test fails if a program relies on them.
 template <typename Record>
-void makeUndefined(Record& record)
+void fillWithMeaninglessBytes(Record& record)
 {
     fillUnusedBytes(&record, 0, sizeof record);
 }

@@ -9,10 +9,11 @@ namespace sim {
 
 // ---- Memory of adapters below SLI-4
 
-uint32_t readDumpWord(const Port& port, uint32_t address)
+uint32_t readAdapterMemoryWord(const Port& port, uint32_t address)
 {
     if (port->sliMode >= 4)
         return 0;
+    // A program that creates a dump reads this pointer first. It leads to a table of the memory regions to dump.
     if (address == DUMP_TABLE_POINTER)
         return port.getNumericSetting("dump-table", 1) ? DUMP_TABLE_ADDRESS : 0;
     if (address - DUMP_TABLE_ADDRESS < sizeof DUMP_TABLE)
@@ -47,10 +48,11 @@ uint16_t readEventLogSize(Port& port, Mailbox& mailbox)
 uint16_t readEventLog(Port& port, Mailbox& mailbox)
 {
     // Byte offsets in the mailbox.
-    constexpr size_t FLAGS = 4, LOG_OFFSET = 8, SIZE = 12, BUFFER_ADDRESS = 16;
-    constexpr uint32_t FLAGS_MASK = 0xA0000000, EXPECTED_FLAGS = 0x80000000;
+    constexpr size_t DESTINATION = 4, LOG_OFFSET = 8, SIZE = 12, BUFFER_ADDRESS = 16;
+    // The adapter must write the log into the memory of the host. The simulation supports no other destination.
+    constexpr uint32_t DESTINATION_MASK = 0xA0000000, HOST_MEMORY = 0x80000000;
     const uint64_t offset = mailbox.u32(LOG_OFFSET), size = mailbox.u32(SIZE);
-    if ((mailbox.u32(FLAGS) & FLAGS_MASK) != EXPECTED_FLAGS || offset + size > getEventLogSize(port) ||
+    if ((mailbox.u32(DESTINATION) & DESTINATION_MASK) != HOST_MEMORY || offset + size > getEventLogSize(port) ||
         size > port.getNumericSetting("event-log-piece", size))
         return MAILBOX_FAILED;
     auto* to = loadLe<uint8_t*>(mailbox.bytes + BUFFER_ADDRESS);
@@ -176,6 +178,7 @@ int KDL_GetDriverDumpRegion(int board, uint32_t region, void* buffer, uint32_t* 
         if (bufferSize < SIZES[region])
             return TOO_SMALL;
         fillUnusedBytes(buffer, *length, bufferSize);
+        // Fill the buffer with invented words, which are different for each region and each offset.
         for (uint32_t offset = 0; offset < *length; offset += 4)
             storeLe(static_cast<uint8_t*>(buffer) + offset, dumpedWord(board, region << 16 | offset));
         return KDL_OK;

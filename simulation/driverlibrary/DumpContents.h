@@ -49,7 +49,7 @@ constexpr uint32_t dumpedWord(int board, uint32_t address)
 // Returns the word at an address of the adapter's memory. This is a word of DUMP_TABLE, the pointer at
 // DUMP_TABLE_POINTER or DUMP_REGION_POINTER, or a word of the dumped memory (see dumpedWord()). Returns 0 for all other
 // addresses, and for SLI-4 adapters, which do not have this memory.
-uint32_t readDumpWord(const Port& port, uint32_t address);
+uint32_t readAdapterMemoryWord(const Port& port, uint32_t address);
 
 // ---- Logs
 

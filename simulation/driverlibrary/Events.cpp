@@ -14,7 +14,7 @@ constexpr uint8_t RSCN_SIZE = 8;  // a header and one page, 4 bytes each
 struct Registration {
     int board;
     uint32_t mask;
-    uint32_t payloadSize;
+    uint32_t maxPayloadSize;  // size of the largest RSCN that the handler accepts
     KdlHandler handler;
 };
 
@@ -47,9 +47,11 @@ void callHandler(const Registration& registration, const Event& event)
         handler(board, nullptr, 0);
         return;
     }
+    // The event is an RSCN, which says that the targets have changed. The handler receives the whole notification, or
+    // nothing if it does not accept this size.
     uint8_t payload[RSCN_SIZE] = {RSCN, RSCN_PAGE_SIZE, 0, RSCN_SIZE};
     storeBe(payload + 4, event.value);
-    if (registration.payloadSize >= sizeof payload)
+    if (registration.maxPayloadSize >= sizeof payload)
         handler(board, payload, sizeof payload);
 }
 

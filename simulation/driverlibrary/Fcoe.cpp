@@ -51,7 +51,7 @@ KdlFcf makeForwarder(uint8_t number)
 }
 
 // Returns whether the port may log in through this forwarder. If the connect list is empty, all forwarders are allowed.
-// Otherwise the forwarder must belong to the fabric and to the switch that are in the list.
+// Otherwise the list has one entry, and the forwarder must belong to the fabric and to the switch in this entry.
 bool isForwarderAllowed(const KdlFcf& fcf, const KdlFcfConnectList& connect)
 {
     const bool matchesFabric = !(connect.flags & MATCH_FABRIC) || connect.fabric == fcf.fabric;
@@ -114,6 +114,7 @@ int KDL_FCoEGetFCFList(int board, KdlFcfList* list)
         std::vector<KdlFcf> all;
         for (uint8_t number = 0; number < count; ++number)
             all.push_back(makeForwarder(number));
+        // `active` says whether the port may log in through at least one of the forwarders.
         list->active =
             std::ranges::any_of(all, [&](const KdlFcf& fcf) { return isForwarderAllowed(fcf, state.connect); });
         return fillList(*list, all);
@@ -128,7 +129,7 @@ int KDL_GetQoSLinkSpeed(int board, KdlQosLinkSpeed* speed)
             return KDL_NOT_SUPPORTED;
         if (!speed)
             return KDL_FAILED;
-        makeUndefined(*speed);  // the real driver sets only the member `speed`
+        fillWithMeaninglessBytes(*speed);  // the real driver sets only the member `speed`
         speed->speed = uint16_t(port.getNumericSetting("qos-link-speed", NO_LIMIT));
         return KDL_OK;
     });

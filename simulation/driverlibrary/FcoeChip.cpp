@@ -130,7 +130,8 @@ ChipStatus setMaintenanceMode(Exchange& exchange)
     return CHIP_OK;
 }
 
-ChipStatus readInitData(Exchange& exchange)
+// Reports the limits for frames, the version and type of the running image, the reset status, and the mode.
+ChipStatus readImageAndModeStatus(Exchange& exchange)
 {
     constexpr uint32_t CREDIT = 16, FRAME_SIZE = 2112, FIRST_RESET_STATUS = 0x50, FRU_VALID = 0x11;
     constexpr uint32_t OPERATIONAL_IMAGE = 0xABCD0001, GOLDEN_IMAGE = 0xABCD0002;
@@ -161,19 +162,19 @@ ChipStatus readOrWriteMemory(Exchange& exchange, bool writes)
     return CHIP_OK;
 }
 
-// Adds `count` counters to the response, and then zeros until the list has `listLength` elements. A counter has 64
+// Adds `count` counters to the response, and then zeros until the response has `paddedCount` elements. A counter has 64
 // bits. The upper half is the code of the command, and the lower half is 1000 * source + position. The source is the
 // number of the port or interface. So all counters are different, and a test notices if a program confuses two of them.
-ChipStatus readCounters(Exchange& exchange, uint32_t sourceCount, uint32_t count, uint32_t listLength)
+ChipStatus readCounters(Exchange& exchange, uint32_t sourceCount, uint32_t count, uint32_t paddedCount)
 {
     const uint32_t command = exchange.commandCode(), source = exchange.firstArgument();
-    for (uint32_t position = 1; position <= listLength; ++position) {
+    for (uint32_t position = 1; position <= paddedCount; ++position) {
         if (position <= count)
             exchange.add({1000 * source + position, command});
         else
             exchange.add({0, 0});
     }
-    // If there is no such port or interface, replyToCommand() replaces the response by the status BAD_VALUE.
+    // If there is no such port or interface, replyToChipCommand() replaces the response by the status BAD_VALUE.
     return source < sourceCount ? CHIP_OK : BAD_VALUE;
 }
 
@@ -279,7 +280,7 @@ ChipStatus readDiagnosticLog(Exchange& exchange)
 // switch determines the values in use. This simulation reports constants for them, which differ from the configured
 // values. So a test notices if a program confuses a configured value with a value in use.
 
-ChipStatus readConfiguration(Exchange& exchange)
+ChipStatus readChipSettings(Exchange& exchange)
 {
     const auto& [first, second] = exchange.chip.channels;
     exchange.add({first.pauseType, second.pauseType, first.pausePriorities, second.pausePriorities, first.fcoePriority,
@@ -290,7 +291,8 @@ ChipStatus readConfiguration(Exchange& exchange)
 
     // Channel 0 takes its settings from the switch, and channel 1 does not.
     exchange.add({1, 0});
-    // The values in use: pause types, pause priorities, FCoE priorities and port types of both channels.
+    // The values in use are invented. They are the pause types, pause priorities, FCoE priorities and port types of
+    // both channels.
     exchange.add({0x21, 0x22, 0x20, 0x40, 5, 6, 0x31, 0x32});
     constexpr uint32_t FORMAT_IN_USE = 0x41, SUPPORTED_FORMATS = 0x3;
     return exchange.add({exchange.chip.frameFormat, FORMAT_IN_USE, SUPPORTED_FORMATS});
@@ -391,9 +393,12 @@ ChipStatus readForwarders(Exchange& exchange)
     const auto added = uint32_t(std::min<size_t>(found, (exchange.responseCapacity - HEAD_SIZE) / ENTRY_SIZE));
     exchange.add({added + (exchange.isDamaged("fcf-count") ? WRONG_COUNT : 0), found, 0x700u + channel});
     for (uint32_t i = 0; i < added; ++i) {
+        // An entry begins with an unused word and the MAC address of the forwarder. The meaning of the other values is
+        // not known. They are different for each forwarder.
         const auto n = uint8_t(i);
         exchange.add({0xEEEEEEEE});
-        exchange.add<uint8_t>({0x0E, 0xFC, 0x00, 0x10, channel, n, n, 0x01});
+        exchange.add<uint8_t>({0x0E, 0xFC, 0x00, 0x10, channel, n});
+        exchange.add<uint8_t>({n, 0x01});
         exchange.add<uint8_t>({0x20, 1, 2, 3, 4, 5, channel, n, 0x10, 1, 2, 3, 4, 5, channel, n});
         exchange.add({0x0EFC00u + n, 8000u + n});
         exchange.add<uint8_t>({n, 0x02, n, 0x03, n, 0x04, n, 0x05});
@@ -428,21 +433,22 @@ ChipStatus writeMemoryWords(Exchange& exchange)
 ChipStatus readPortCounters(Exchange& exchange)
 {
     constexpr uint32_t PORTS = 6, ETHERNET_PORTS = 4, ETHERNET_COUNTERS = 51, OTHER_COUNTERS = 24;
-    constexpr uint32_t LIST_LENGTH = ETHERNET_COUNTERS;  // for all ports; other ports do not use the whole list
+    // The response always has the same size. If a port has fewer counters, zeros follow them.
+    constexpr uint32_t PADDED_COUNT = ETHERNET_COUNTERS;
     const uint32_t count = exchange.firstArgument() < ETHERNET_PORTS ? ETHERNET_COUNTERS : OTHER_COUNTERS;
-    return readCounters(exchange, PORTS, count, LIST_LENGTH);
+    return readCounters(exchange, PORTS, count, PADDED_COUNT);
 }
 
 ChipStatus readInterfaceCounters(Exchange& exchange)
 {
-    constexpr uint32_t INTERFACES = 4, COUNTERS = 8, LIST_LENGTH = COUNTERS;  // the list has no unused elements
-    return readCounters(exchange, INTERFACES, COUNTERS, LIST_LENGTH);
+    constexpr uint32_t INTERFACES = 4, COUNTERS = 8, PADDED_COUNT = COUNTERS;  // no zeros follow the counters
+    return readCounters(exchange, INTERFACES, COUNTERS, PADDED_COUNT);
 }
 
 ChipStatus readChipCounters(Exchange& exchange)
 {
-    constexpr uint32_t CHIPS = 1, COUNTERS = 191, LIST_LENGTH = COUNTERS;  // the list has no unused elements
-    return readCounters(exchange, CHIPS, COUNTERS, LIST_LENGTH);
+    constexpr uint32_t CHIPS = 1, COUNTERS = 191, PADDED_COUNT = COUNTERS;  // no zeros follow the counters
+    return readCounters(exchange, CHIPS, COUNTERS, PADDED_COUNT);
 }
 
 // Reports the loopback mode of a channel (0 or 1).
@@ -520,8 +526,8 @@ const std::map<uint32_t, Command> COMMANDS = {
     {2,  {3,  HAS_DATA,          downloadImage}},
     {3,  {3,  0,                 readMemoryWords}},
     {4,  {3,  HAS_DATA,          writeMemoryWords}},
-    {7,  {3,  HAS_RESPONSE_SIZE, readInitData}},
-    {8,  {3,  HAS_RESPONSE_SIZE, readConfiguration}},
+    {7,  {3,  HAS_RESPONSE_SIZE, readImageAndModeStatus}},
+    {8,  {3,  HAS_RESPONSE_SIZE, readChipSettings}},
     {9,  {3,  HAS_RESPONSE_SIZE, readPortCounters}},
     {10, {3,  HAS_RESPONSE_SIZE, readInterfaceCounters}},
     {11, {3,  HAS_RESPONSE_SIZE, readChipCounters}},
@@ -576,7 +582,7 @@ ChipStatus runChipCommand(Exchange& exchange)
 }
 
 // Before the call, `length` is the size of the response buffer. Afterwards, it is the length of the response.
-int replyToCommand(Port& port, std::span<const uint8_t> command, void* response, uint32_t& length)
+int replyToChipCommand(Port& port, std::span<const uint8_t> command, void* response, uint32_t& length)
 {
     // Only Tamrel adapters have an FCoE chip. These are their PCI device ids.
     const bool hasFcoeChip = port->deviceId == 0xFE05 || port->deviceId == 0xFED5;
@@ -608,16 +614,18 @@ int KDL_SendZozoviCommand(int board, const void* command, uint32_t length, void*
     // The command must consist of whole words, and the response buffer must have space for the status.
     if (!port || !command || length < 4 || length % 4 != 0 || !response || !responseLength || *responseLength < 4)
         return KDL_FAILED;
+    // A test can define a fault, which lets this call fail. If `takesEffect` is true, the chip still carries out the
+    // command. This simulates that only the response was lost.
     Fault fault;
     const bool mustFail = applyFaultBeforeCall(board, __func__, chipCommand(loadLe<uint32_t>(command)), fault);
     if (!mustFail || fault.takesEffect) {
         const int result =
-            replyToCommand(*port, {static_cast<const uint8_t*>(command), length}, response, *responseLength);
+            replyToChipCommand(*port, {static_cast<const uint8_t*>(command), length}, response, *responseLength);
         applyFaultAfterCall(fault);
         if (!mustFail)
             return result;
     }
-    // The call fails because a test has defined a fault. Its status replaces the status of the chip.
+    // The status of the fault replaces the status of the chip.
     storeLe(response, fault.status);
     return fault.result;
 }

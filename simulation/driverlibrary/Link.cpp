@@ -50,7 +50,7 @@ uint8_t getReportedLinkState(const Port& port)
 
 // Converts the speed of a trunk (in Gbit/s) to the code by which the driver reports it. Returns 0 if the speed has no
 // code.
-uint16_t convertTrunkSpeed(uint32_t speed)
+uint16_t convertTrunkSpeedToDriverCode(uint32_t speed)
 {
     constexpr struct {
         uint32_t speed;
@@ -74,7 +74,7 @@ int GetLinkInfo(int board, KdlLinkEvents* events)
     return runOnBoard(board, __func__, [&](Port& port) {
         if (!events)
             return KDL_FAILED;
-        makeUndefined(*events);
+        fillWithMeaninglessBytes(*events);
         events->transitions = getDriverRecord(port).linkTransitions;
         return KDL_OK;
     });
@@ -87,7 +87,8 @@ int KDL_GetLinkInfo(int board, KdlLinkInfo* info)
     return runOnBoard(board, __func__, [&](Port& port) {
         if (!info)
             return KDL_FAILED;
-        makeUndefined(*info);
+        // The real driver sets only the members below. So the others must not look valid.
+        fillWithMeaninglessBytes(*info);
         info->portId = port->link == LinkState::Up ? port->fcId : 0;
         info->linkState = getReportedLinkState(port);
         uint8_t& count = info->loopMap[0];
@@ -130,16 +131,18 @@ int KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)
     return runOnBoard(board, __func__, [&](Port& port) {
         constexpr size_t WRITTEN_SIZE = 12;  // the driver does not change the rest of the caller's record
         const Trunks trunks = getTrunks(port);
-        if (!trunks.linkCount)
+        const bool supportsTrunks = trunks.linkCount != 0;
+        if (!supportsTrunks)
             return KDL_NOT_SUPPORTED;
         if (!info)
             return KDL_FAILED;
         KdlTrunkInfo response;
-        makeUndefined(response);
+        fillWithMeaninglessBytes(response);
         response.linkMasks = getTrunkLinkBits(port, trunks);
-        // The speed of a trunk is the sum of the speeds of its links. A port without a trunk has one link.
+        // The speed of a trunk is the sum of the speeds of its links. If the adapter supports trunks, but this port now
+        // has none, `linkMask` is 0, and the port uses one link.
         const int linkCount = std::max(1, __builtin_popcount(trunks.linkMask));
-        response.speed = convertTrunkSpeed(port->speed * static_cast<uint32_t>(linkCount));
+        response.speed = convertTrunkSpeedToDriverCode(port->speed * static_cast<uint32_t>(linkCount));
         memcpy(info, &response, WRITTEN_SIZE);
         return KDL_OK;
     });

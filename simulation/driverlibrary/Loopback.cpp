@@ -48,8 +48,7 @@ void addFramesToStatistics(const Port& port, uint32_t length)
         add(*words, length / 4);
 }
 
-// Changes a loopback mode of the port, and then the state of its link. `loopback` is the mode of the whole port, or of
-// one link of its trunk.
+// Changes a loopback mode of the port. `loopback` is the mode of the whole port, or of one link of its trunk.
 int configureLoopback(Port& port, uint8_t& loopback, uint32_t mode)
 {
     constexpr int NO_SUCH_MODE = 4;
@@ -58,6 +57,7 @@ int configureLoopback(Port& port, uint8_t& loopback, uint32_t mode)
     if (!isAdapterOperational(port))
         return KDL_NOT_READY;
     loopback = static_cast<uint8_t>(mode);
+    // The state of the link depends on the loopback mode.
     applyLinkTests(port);
     return KDL_OK;
 }

@@ -38,7 +38,7 @@ OasRecord& getOasRecord(const Port& port)
 }
 
 // Replaces the current list by the configured list when the driver is loaded.
-void restoreConfiguredList(Port& port, Change change)
+void restoreConfiguredLunList(Port& port, Change change)
 {
     if (change != Change::Driver)
         return;
@@ -47,15 +47,15 @@ void restoreConfiguredList(Port& port, Change change)
     for (uint32_t i = 0; i < oas.count; ++i)
         oas.entries[i].settings[KDL_OAS_CURRENT] = oas.entries[i].settings[KDL_OAS_CONFIGURED];
 }
-const OnChange onChange(restoreConfiguredList);
+const OnChange onChange(restoreConfiguredLunList);
 
 // Checks the arguments that all functions of this file have. Returns KDL_OK, or the failure that the function must
 // return. If the scenario contains "oas = 0", OAS is disabled.
-int checkOasArguments(Port& port, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector)
+int checkOasArguments(Port& port, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t whichList)
 {
     if (!(port->features & KDL_FEATURE_OAS))
         return KDL_NOT_SUPPORTED;
-    if (!initiator || !target || selector > KDL_OAS_CONFIGURED)
+    if (!initiator || !target || whichList > KDL_OAS_CONFIGURED)
         return KDL_FAILED;
     if (port.getNumericSetting("oas", 1) == 0)
         return KDL_OAS_DISABLED;
@@ -64,10 +64,10 @@ int checkOasArguments(Port& port, const HBA_NAME* initiator, const HBA_NAME* tar
     return findTarget(port, target->wwn) ? int{KDL_OK} : KDL_OAS_TARGET_UNKNOWN;
 }
 
-// Returns the setting of a LUN. `selector` is KDL_OAS_CURRENT for the setting in the current list, or
+// Returns the setting of a LUN. `whichList` is KDL_OAS_CURRENT for the setting in the current list, or
 // KDL_OAS_CONFIGURED for the setting in the configured list. If the LUN has no entry, this function adds one. It
 // returns null if the target has no such LUN, or if the list is full.
-OasSetting* findOrAddOasSetting(Port& port, const HBA_NAME& target, uint64_t lun, uint32_t selector)
+OasSetting* findOrAddOasSetting(Port& port, const HBA_NAME& target, uint64_t lun, uint32_t whichList)
 {
     const bool lunExists = std::ranges::any_of(luns(port, *findTarget(port, target.wwn)), [&](const Lun& candidate) {
         return !candidate.isNamespace && candidate.number == lun;
@@ -86,7 +86,7 @@ OasSetting* findOrAddOasSetting(Port& port, const HBA_NAME& target, uint64_t lun
         memcpy(entry->target, target.wwn, sizeof entry->target);
         ++oas.count;
     }
-    return &entry->settings[selector];
+    return &entry->settings[whichList];
 }
 
 // Some tests need long lists. For them, this function adds invented entries. The setting "oas.entries" is their number.
@@ -103,18 +103,20 @@ void addInventedEntries(const Port& port, std::vector<OASDriverEntry>& entries)
 
 }  // namespace
 
-int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector,
+// Lists the LUNs of a target in the current list or in the configured list. `whichList` is KDL_OAS_CURRENT or
+// KDL_OAS_CONFIGURED.
+int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t whichList,
                       OASDriverList* list)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        if (const int error = checkOasArguments(port, initiator, target, selector))
+        if (const int error = checkOasArguments(port, initiator, target, whichList))
             return error;
         if (!list)
             return KDL_FAILED;
         const OasRecord& oas = getOasRecord(port);
         std::vector<OASDriverEntry> entries;
         for (const OasEntry& entry : std::span(oas.entries, oas.count)) {
-            const OasSetting& setting = entry.settings[selector];
+            const OasSetting& setting = entry.settings[whichList];
             if (!setting.isListed || memcmp(entry.target, target->wwn, sizeof entry.target) != 0)
                 continue;
             entries.push_back({.lun = entry.lun, .state = setting.state, .priority = setting.priority});
@@ -125,13 +127,15 @@ int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* targ
     });
 }
 
-int KDL_SetOASLun(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint64_t lun, uint32_t selector,
+// Enables or disables optimised access storage (OAS) for a LUN. `whichList` says whether this changes the current or
+// the configured list of LUNs (KDL_OAS_CURRENT, KDL_OAS_CONFIGURED).
+int KDL_SetOASLun(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint64_t lun, uint32_t whichList,
                   uint8_t state)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        if (const int error = checkOasArguments(port, initiator, target, selector))
+        if (const int error = checkOasArguments(port, initiator, target, whichList))
             return error;
-        OasSetting* setting = findOrAddOasSetting(port, *target, lun, selector);
+        OasSetting* setting = findOrAddOasSetting(port, *target, lun, whichList);
         if (!setting)
             return KDL_FAILED;
         *setting = {.isListed = 1, .state = state, .priority = setting->priority};
@@ -139,14 +143,15 @@ int KDL_SetOASLun(int board, const HBA_NAME* initiator, const HBA_NAME* target, 
     });
 }
 
-int KDL_SetOASLunV2(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector,
+// Like KDL_SetOASLun(), but also sets the priority of the LUN. `whichList` is KDL_OAS_CURRENT or KDL_OAS_CONFIGURED.
+int KDL_SetOASLunV2(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t whichList,
                     const OASSetRecord* record)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        if (const int error = checkOasArguments(port, initiator, target, selector))
+        if (const int error = checkOasArguments(port, initiator, target, whichList))
             return error;
         OasSetting* setting =
-            record && record->version == 1 ? findOrAddOasSetting(port, *target, record->lun, selector) : nullptr;
+            record && record->version == 1 ? findOrAddOasSetting(port, *target, record->lun, whichList) : nullptr;
         if (!setting)
             return KDL_FAILED;
         *setting = {.isListed = 1, .state = record->state, .priority = record->priority};

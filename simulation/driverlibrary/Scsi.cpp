@@ -95,10 +95,12 @@ int KDL_SendReportLUNsByWWN(int board, const HBA_NAME* initiator, const HBA_NAME
     const int result = sendToTarget(board, __func__, initiator, target, 0, createReportLunsCommand(bufferSize),
                                     {data, dataLength, sense, senseLength});
     const bool hasFailed = result != KDL_OK && result != KDL_SCSI_UNDERRUN;
-    // A test can replace the reply by data that are too short to contain the length of the list.
-    const bool isReplyEmpty = bufferSize >= LUN_LIST_HEADER && *dataLength < LUN_LIST_HEADER;
-    if (hasFailed || isReplyEmpty)
+    // The reply normally begins with the length of the whole list. But a test can replace the reply by data that are
+    // too short to contain this length. Then there is nothing to compare with the size of the buffer.
+    const bool hasNoListLength = bufferSize >= LUN_LIST_HEADER && *dataLength < LUN_LIST_HEADER;
+    if (hasFailed || hasNoListLength)
         return result;
+    // A missing buffer counts as a buffer that is too small.
     const bool hasAllLuns =
         data && bufferSize >= LUN_LIST_HEADER && loadBe<uint32_t>(data) <= bufferSize - LUN_LIST_HEADER;
     return hasAllLuns ? result : int{KDL_SCSI_TOO_SMALL};

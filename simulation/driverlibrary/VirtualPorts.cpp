@@ -102,7 +102,8 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
         memcpy(added.wwnn, record->wwnn.wwn, sizeof added.wwnn);
         snprintf(added.name, sizeof added.name, "%s", name ? name : "");
         addVirtualPort(port, added);
-        // The new virtual port logs in to the fabric, see Login.
+        // The new virtual port now logs in to the fabric. The simulated login ends after a program has read the
+        // attributes of the virtual port this number of times, see Login.
         getVirtualPortLogin(port) = {record->wwpn, port.getNumericSetting("virtual-port-login-reads")};
         fillVirtualPortRecord(port, added, *record);
         return KDL_OK;
@@ -130,10 +131,11 @@ int KDL_VPGetList(int board, KdlVportList* list)
         if (!list)
             return KDL_FAILED;
         std::vector<KdlVportEntry> entries;
-        uint32_t inventedValue = 0x2B2C2D00;  // different for each entry
+        uint32_t inventedValue = 0x2B2C2D00;  // for KdlVportEntry::value; different for each entry
         for (const VirtualPort& each : virtualPorts(port))
             entries.push_back({loadLe<HBA_NAME>(each.wwpn), loadLe<HBA_NAME>(each.wwnn), inventedValue++});
-        // The real function needs a larger buffer than the list. So fillList() also overwrites these additional bytes.
+        // The real function also uses 1260 bytes after the last entry. So fillList() overwrites them, and a test
+        // notices if the buffer of a program is too small.
         constexpr size_t SPARE = 1260;
         return fillList(*list, entries, SPARE);
     });

@@ -122,6 +122,8 @@ static Reply createRefusal(const Request& request, const Refusal& refusal)
     return reply;
 }
 
+// Creates the reply to a message. `opcodeOrders` are the orders that a test has sent to the agent for requests with
+// this opcode. They can replace the normal reply by fixed bytes or by a refusal, see Orders.h.
 static Bytes createReply(Bytes message, const OpcodeOrders& opcodeOrders)
 {
     if (opcodeOrders.fixedReply)
@@ -136,7 +138,7 @@ static Bytes createReply(Bytes message, const OpcodeOrders& opcodeOrders)
 // same opcode, so the function also counts the request.
 static OpcodeOrders countRequestAndGetOrders(uint16_t opcode)
 {
-    OpcodeOrders& opcodeOrders = orders().opcodes[opcode];
+    OpcodeOrders& opcodeOrders = getTestOrders().opcodes[opcode];
     if (opcodeOrders.normalRepliesLeft > 0) {
         --opcodeOrders.normalRepliesLeft;
         return {};
@@ -153,8 +155,8 @@ static OpcodeOrders countRequestAndGetOrders(uint16_t opcode)
 static void recordRequest(const Bytes& message)
 {
     constexpr size_t MAX_MESSAGES = 1000;
-    orders().receivedOpcodes.push_back(Request(message).opcode());
-    std::deque<Bytes>& messages = orders().receivedRequests;
+    getTestOrders().receivedOpcodes.push_back(Request(message).opcode());
+    std::deque<Bytes>& messages = getTestOrders().receivedRequests;
     messages.push_back(message);
     if (messages.size() > MAX_MESSAGES)
         messages.pop_front();
@@ -171,16 +173,16 @@ void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send)
         const bool containsPort = !std::ranges::search(message, opcodeOrders.silentPort->wwn).empty();
         opcodeOrders.isSilent = containsPort;
     }
-    opcodeOrders.delayMs += orders().delayMs;
+    opcodeOrders.delayMs += getTestOrders().delayMs;
     // A test can let the agent fall silent after a number of replies.
-    if (orders().repliesLeft) {
-        --*orders().repliesLeft;
-        if (*orders().repliesLeft < 0)
+    if (getTestOrders().repliesLeft) {
+        --*getTestOrders().repliesLeft;
+        if (*getTestOrders().repliesLeft < 0)
             opcodeOrders.isSilent = true;
     }
     Bytes reply = createReply(std::move(message), opcodeOrders);
-    if (orders().length)
-        reply.resize(orders().length, FILL_BYTE);
+    if (getTestOrders().length)
+        reply.resize(getTestOrders().length, FILL_BYTE);
     lock.unlock();
 
     if (opcodeOrders.isSilent)

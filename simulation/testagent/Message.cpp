@@ -114,7 +114,7 @@ void Reply::writeText(size_t offset, const std::string& value, size_t width)
 void Reply::writeCount(size_t offset, uint32_t value)
 {
     // extraCount is normally 0. With the order "surplus", a test makes the agent report too many entries.
-    writeNumber(offset, value + orders().extraCount);
+    writeNumber(offset, value + getTestOrders().extraCount);
 }
 
 void Reply::refuse(uint8_t reason, uint8_t explanation, uint8_t vendor)

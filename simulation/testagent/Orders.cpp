@@ -7,7 +7,7 @@
 
 namespace agent {
 
-Orders& orders()
+Orders& getTestOrders()
 {
     static Orders orders;
     return orders;
@@ -59,6 +59,8 @@ static HBA_NAME readPortName(std::istream& in)
     return port;
 }
 
+// Reads the arguments of the order "refuse": the reason, the explanation and the vendor byte of the refusal (see
+// VENDOR_SPECIFIC). A position in the reply, and the word to write there, can follow.
 static Refusal readRefusal(std::istream& in)
 {
     Refusal refusal{uint8_t(readHex(in)), uint8_t(readHex(in)), uint8_t(readHex(in))};
@@ -73,46 +75,50 @@ static Refusal readRefusal(std::istream& in)
 
 static void clearReceivedRequests()
 {
-    orders().receivedRequests.clear();
-    orders().receivedOpcodes.clear();
+    getTestOrders().receivedRequests.clear();
+    getTestOrders().receivedOpcodes.clear();
 }
 
-static bool executeGeneralOrder(const std::string& word, std::istream& in)
+// Carries out an order of a test that is not for a single opcode. Orders.h describes these orders. Returns false if
+// `word` is no such order.
+static bool executeTestOrderForAgent(const std::string& word, std::istream& in)
 {
     if (word == "slow")
-        orders().delayMs = read<int>(in);
+        getTestOrders().delayMs = read<int>(in);
     else if (word == "hush")
-        orders().repliesLeft = read<int>(in);
+        getTestOrders().repliesLeft = read<int>(in);
     else if (word == "surplus")
-        orders().extraCount = read<uint32_t>(in);
+        getTestOrders().extraCount = read<uint32_t>(in);
     else if (word == "tight")
-        orders().refusesShortLists = true;
+        getTestOrders().refusesShortLists = true;
     else if (word == "ports")
-        orders().ports = read<uint32_t>(in);
+        getTestOrders().ports = read<uint32_t>(in);
     else if (word == "cut")
-        orders().closeAfterBytes = read<size_t>(in);
+        getTestOrders().closeAfterBytes = read<size_t>(in);
     else if (word == "announce")
-        orders().announcedLength = read<uint32_t>(in);
+        getTestOrders().announcedLength = read<uint32_t>(in);
     else if (word == "length")
-        orders().length = read<size_t>(in);
+        getTestOrders().length = read<size_t>(in);
     else if (word == "target-mode")
-        orders().targetPorts.insert(readPortName(in));
+        getTestOrders().targetPorts.insert(readPortName(in));
     else if (word == "lack")
-        orders().missingCapabilities.insert(read<uint32_t>(in));
+        getTestOrders().missingCapabilities.insert(read<uint32_t>(in));
     else if (word == "config-version")
-        orders().configVersion = read<uint32_t>(in);
+        getTestOrders().configVersion = read<uint32_t>(in);
     else if (word == "forget")
         clearReceivedRequests();
     else if (word == "normal")
-        orders() = {};
+        getTestOrders() = {};
     else
         return false;
     return true;
 }
 
-static bool executeOpcodeOrder(const std::string& word, std::istream& in)
+// Carries out an order of a test that changes how the agent replies to requests with one opcode. Returns false if
+// `word` is no such order.
+static bool executeTestOrderForOpcode(const std::string& word, std::istream& in)
 {
-    OpcodeOrders& opcode = orders().opcodes[uint16_t(readHex(in))];
+    OpcodeOrders& opcode = getTestOrders().opcodes[uint16_t(readHex(in))];
     if (word == "silent") {
         opcode.isSilent = true;
         if (!in.eof())
@@ -134,7 +140,7 @@ static bool executeOpcodeOrder(const std::string& word, std::istream& in)
     return true;
 }
 
-std::string executeOrderLine(const std::string& line)
+std::string executeTestOrder(const std::string& line)
 {
     std::istringstream in(line);
     const std::string word = read<std::string>(in);
@@ -143,7 +149,7 @@ std::string executeOrderLine(const std::string& line)
         std::getline(in >> std::ws, argument);
         return command->second(argument);
     }
-    const bool isValid = executeGeneralOrder(word, in) || executeOpcodeOrder(word, in);
+    const bool isValid = executeTestOrderForAgent(word, in) || executeTestOrderForOpcode(word, in);
     return isValid && !in.fail() ? DONE_REPLY : FAILED_REPLY;
 }
 
@@ -152,7 +158,7 @@ std::string executeOrderLine(const std::string& line)
 static std::string formatReceivedRequests(const std::string&)
 {
     std::string text;
-    for (const Bytes& message : orders().receivedRequests)
+    for (const Bytes& message : getTestOrders().receivedRequests)
         text += hexText(message.data(), message.size()) + '\n';
     return text;
 }
@@ -161,7 +167,7 @@ static const ControlCommand receivedQuery("received", formatReceivedRequests);
 static std::string formatReceivedOpcodes(const std::string&)
 {
     std::ostringstream text;
-    for (const uint16_t opcode : orders().receivedOpcodes)
+    for (const uint16_t opcode : getTestOrders().receivedOpcodes)
         text << std::hex << opcode << '\n';
     return text.str();
 }

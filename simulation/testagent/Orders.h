@@ -119,14 +119,14 @@ struct Orders {
 
 // Returns the orders that the test has sent. The caller must hold agentMutex(). The agent already holds this lock while
 // it calls a Handler or the function of a ControlCommand.
-Orders& orders();
+Orders& getTestOrders();
 
 inline constexpr char DONE_REPLY[] = "ok";   // the order was carried out
 inline constexpr char FAILED_REPLY[] = "?";  // the order or query is not valid, or has failed
 
 // Registers the function that carries out a command, for example "property PATH". `word` is the first word of the
 // command, and `argument` is the rest of its line. The function returns the text of the reply. For an order, this is
-// DONE_REPLY or FAILED_REPLY. Orders that only change a member of Orders need no such function: executeOrderLine()
+// DONE_REPLY or FAILED_REPLY. Orders that only change a member of Orders need no such function: executeTestOrder()
 // carries them out itself.
 using ControlFunction = std::string (*)(const std::string& argument);
 struct ControlCommand {
@@ -135,6 +135,6 @@ struct ControlCommand {
 
 // Carries out a command, which is one line of text. Returns the reply to a query, DONE_REPLY for an order, or
 // FAILED_REPLY if the line is not valid.
-std::string executeOrderLine(const std::string& line);
+std::string executeTestOrder(const std::string& line);
 
 }  // namespace agent

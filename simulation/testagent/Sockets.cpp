@@ -71,8 +71,8 @@ static void sendFrame(const Connection& connection, Bytes frame, const Bytes& re
 {
     std::unique_lock lock(agentMutex());
     // A test can let the agent close the connection in the middle of a reply, or announce a wrong length.
-    const std::optional<size_t> closeAfter = orders().closeAfterBytes;
-    storeNumber(frame, LENGTH_OFFSET, orders().announcedLength.value_or(uint32_t(reply.size())));
+    const std::optional<size_t> closeAfter = getTestOrders().closeAfterBytes;
+    storeNumber(frame, LENGTH_OFFSET, getTestOrders().announcedLength.value_or(uint32_t(reply.size())));
     lock.unlock();
 
     frame.insert(frame.end(), reply.begin(), reply.end());
@@ -99,7 +99,8 @@ void startPlainTcpPort()
 
 // ---- Control port: the TCP port for the orders of tests.
 
-static void receiveAndExecuteOrder(const Connection& connection)
+// Receives an order or a query of a test (see Orders.h), carries it out, and sends the result.
+static void receiveAndExecuteTestOrder(const Connection& connection)
 {
     std::string line;
     char part[4096];
@@ -107,13 +108,13 @@ static void receiveAndExecuteOrder(const Connection& connection)
     for (ssize_t size; (size = recv(connection->get(), part, sizeof part, 0)) > 0;)
         line.append(part, size_t(size));
     std::lock_guard lock(agentMutex());
-    const std::string result = executeOrderLine(line);
+    const std::string result = executeTestOrder(line);
     sendBytes(connection, result.data(), result.size());
 }
 
 void startControlTcpPort()
 {
-    serveConnections(CONTROL_PORT, receiveAndExecuteOrder);
+    serveConnections(CONTROL_PORT, receiveAndExecuteTestOrder);
 }
 
 }  // namespace agent

@@ -72,16 +72,19 @@ uint8_t readBootAttributes(Port& port, ConfigCommand& command)
 }
 const ConfigHandler onBootAttributes(CONFIG_COMMON, 0x79, readBootAttributes);
 
-// Reports which kind of reset is needed before the adapter runs the firmware in its flash.
+// Reports which kind of reset is needed before the adapter runs the firmware in its flash, and whether other changes
+// also wait for a reset.
 uint8_t readNeededReset(Port& port, ConfigCommand& command)
 {
     constexpr uint8_t VERSION_1 = 0x80;  // flag of the response: the firmware supports version 1 of the command
     Bytes content(4);
-    // Both bytes stay 0 if no new firmware is waiting. But a test can simulate that only other changes wait for a
-    // reset. Such a test sets `neededReset` to NO_RESET, and `hasOtherChanges` to 1.
+    // Normally, both bytes stay 0 unless new firmware waits for a reset.
     const bool isNewFirmwareWaiting = getFlashFirmwareVersion(port) != port->firmwareVersion;
     const Activation activation = getFirmwareActivation(port);
-    if (isNewFirmwareWaiting || activation.neededReset == Activation::NO_RESET) {
+    // With NO_RESET, a test says that the firmware needs no reset. Then `hasOtherChanges` can still say that other
+    // changes wait for one.
+    const bool canOnlyOtherChangesWait = activation.neededReset == Activation::NO_RESET;
+    if (isNewFirmwareWaiting || canOnlyOtherChangesWait) {
         content[0] = activation.neededReset;
         content[1] = activation.hasOtherChanges;
     }
@@ -143,7 +146,7 @@ const ConfigHandler onPortNames(CONFIG_COMMON, 0x4D, readPortNames);
 
 // Reports the types of the transceiver and of the interface, and then speeds and options. All fields have different
 // values, so that a test notices if a program confuses two of them.
-uint8_t readPhysicalPort(Port& port, ConfigCommand& command)
+uint8_t readPortTypesAndSpeeds(Port& port, ConfigCommand& command)
 {
     constexpr uint16_t TRANSCEIVER_TYPE = 2, FIBRE_CHANNEL_INTERFACE = 1, ETHERNET_INTERFACE = 6;
     // Except for the types and the speed, all values are invented.
@@ -157,7 +160,7 @@ uint8_t readPhysicalPort(Port& port, ConfigCommand& command)
     storeLe<uint16_t>(&content[14], 0x10E);
     return fillResponse(command, content);
 }
-const ConfigHandler onPhysicalPort(CONFIG_COMMON, 0x66, readPhysicalPort);
+const ConfigHandler onPhysicalPort(CONFIG_COMMON, 0x66, readPortTypesAndSpeeds);
 
 // ---- Boot BIOS and beacon
 

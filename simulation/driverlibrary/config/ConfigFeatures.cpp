@@ -28,6 +28,8 @@ constexpr int TOPOLOGY_BYTE_SHIFT = 4;
 // The codes of the speeds that a request can select.
 constexpr uint16_t SPEED_CODES[] = {1, 2, 4, 8, 16, 17, 20, 23, SPEED_AUTO};
 
+// The functions below change one feature each. They return false if the request contains a value that is not valid.
+
 bool setErrorCorrection(const Port& port, uint32_t value)
 {
     const auto portField = static_cast<uint8_t>(value);
@@ -49,13 +51,13 @@ bool setSpeed(const Port& port, uint32_t value)
 bool setFabricAssignsWwpn(const Port& port, uint32_t value)
 {
     getPortSettings(port).fabricAssignsWwpn = value & ENABLED;
-    return true;
+    return true;  // every value is valid, because only its lowest bit counts
 }
 
 bool setFabricAssignsBootTarget(const Port& port, uint32_t value)
 {
     getPortSettings(port).fabricAssignsBootTarget = value & ENABLED;
-    return true;
+    return true;  // every value is valid, because only its lowest bit counts
 }
 
 bool setTopology(const Port& port, uint32_t value)

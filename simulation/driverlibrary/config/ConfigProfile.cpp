@@ -41,7 +41,8 @@ uint8_t* getPciFunctionDescriptor(Profile& profile)
     return profile.descriptors[PCI_FUNCTION_INDEX];
 }
 
-// Returns the profile of the port: a list of descriptors. The first call creates the descriptors.
+// Returns the profile of the port, which is a list of descriptors. One of them describes the PCI function of the port.
+// The content of the others is not simulated. The first call creates the descriptors.
 Profile& getPortProfile(const Port& port)
 {
     Profile& profile = port.record<Profile>("profile");
@@ -61,8 +62,9 @@ Profile& getPortProfile(const Port& port)
     return profile;
 }
 
-// Reports the number of the descriptors, and then the descriptors.
-uint8_t readProfile(Port& port, ConfigCommand& command)
+// Reports the settings of the port's PCI function. They are in one descriptor of a list. The response contains the
+// number of descriptors, and then the whole list.
+uint8_t readPciFunctionProfile(Port& port, ConfigCommand& command)
 {
     const Profile& profile = getPortProfile(port);
     std::vector<uint8_t> content(sizeof(uint32_t) + sizeof profile.descriptors);
@@ -70,7 +72,7 @@ uint8_t readProfile(Port& port, ConfigCommand& command)
     memcpy(&content[sizeof(uint32_t)], profile.descriptors, sizeof profile.descriptors);
     return fillResponse(command, content);
 }
-const ConfigHandler onReadProfile(CONFIG_COMMON, 0xA4, readProfile);
+const ConfigHandler onReadProfile(CONFIG_COMMON, 0xA4, readPciFunctionProfile);
 
 // Changes the descriptor of the PCI function. Returns false if the new descriptor is not valid, or if the state of the
 // expansion ROM cannot be changed on this adapter.
@@ -91,7 +93,7 @@ bool changePciFunction(const Port& port, const uint8_t* descriptor)
     return true;
 }
 
-uint8_t writeProfile(Port& port, ConfigCommand& command)
+uint8_t writePciFunctionProfile(Port& port, ConfigCommand& command)
 {
     ByteReader in = makeRequestReader(command, WRITE_HEADER_SIZE + DESCRIPTOR_SIZE);
     in.skip(4);  // unused bytes
@@ -106,7 +108,7 @@ uint8_t writeProfile(Port& port, ConfigCommand& command)
     }
     return CONFIG_DONE;
 }
-const ConfigHandler onWriteProfile(CONFIG_COMMON, 0xA5, writeProfile);
+const ConfigHandler onWriteProfile(CONFIG_COMMON, 0xA5, writePciFunctionProfile);
 
 }  // namespace
 }  // namespace sim

@@ -30,15 +30,15 @@ constexpr Family FAMILIES[] = {
 
 constexpr uint8_t TOPOLOGY_POINT_TO_POINT = 0x80 | 1 << 4;
 
-// Returns the value that SharedState::beacon has while the beacon of this port is on.
-int32_t beaconValueOf(const Port& port)
+// Returns the number by which SharedState::beacon identifies the port whose beacon is on.
+int32_t beaconNumberOf(const Port& port)
 {
     return port.index() + 1;
 }
 
-// Switches the beacon off if its time has ended. Then returns SharedState::beacon, which is 0 if all beacons are off.
-// Lock the adapter before you call this function.
-int32_t getActiveBeacon(SharedState& adapter)
+// Switches the beacon off if its time has ended. Then returns the number of the port whose beacon is on (see
+// beaconNumberOf()), or 0 if all beacons are off. Lock the adapter before you call this function.
+int32_t getPortWithActiveBeacon(SharedState& adapter)
 {
     if (adapter.beaconEndNs && adapter.beaconEndNs <= steadyTimeNs())
         adapter.beacon = 0;
@@ -102,8 +102,8 @@ bool setBeacon(const Port& port, bool on, uint32_t seconds)
     std::lock_guard lock(adapter);
     SharedState& state = getSharedAdapterState(adapter);
     constexpr uint64_t NS_PER_SECOND = 1'000'000'000;
-    const int32_t thisBeacon = beaconValueOf(port);
-    const int32_t activeBeacon = getActiveBeacon(state);
+    const int32_t thisBeacon = beaconNumberOf(port);
+    const int32_t activeBeacon = getPortWithActiveBeacon(state);
     // While the beacon of another port is on, this beacon cannot be switched on. It is already off, so switching it off
     // succeeds.
     if (activeBeacon && activeBeacon != thisBeacon)
@@ -117,7 +117,7 @@ bool isBeaconOn(const Port& port)
 {
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard lock(adapter);
-    return getActiveBeacon(getSharedAdapterState(adapter)) == beaconValueOf(port);
+    return getPortWithActiveBeacon(getSharedAdapterState(adapter)) == beaconNumberOf(port);
 }
 
 }  // namespace sim

@@ -64,8 +64,8 @@ struct FruField {
     std::string (*value)(const Port& port);
 };
 
-// Returns the model for the part numbers in the EEPROM.
-std::string modelOf(const Port& port)
+// Returns the part number of the adapter. In the simulation, this is the name of the model.
+std::string partNumberOf(const Port& port)
 {
     return port->model;
 }
@@ -106,8 +106,8 @@ std::string portNamesOf(const Port& port)
 }
 
 constexpr FruField FRU[] = {
-    {60, 12, modelOf},                                                // part number
-    {72, 12, [](const Port& port) { return "F-" + modelOf(port); }},  // the maker's part number
+    {60, 12, partNumberOf},                                                // part number
+    {72, 12, [](const Port& port) { return "F-" + partNumberOf(port); }},  // the maker's part number
     {84, 12, swappedSerialNumberOf},
     {96, 4, [](const Port&) { return std::string("RIZ"); }},    // maker
     {101, 1, [](const Port&) { return std::string("A"); }},     // revision

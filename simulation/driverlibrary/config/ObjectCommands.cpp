@@ -24,15 +24,15 @@ struct ObjectRequest {
     bool isValid = false;
 };
 
-// Says whether a request contains buffer descriptors. Only the request to remove an object has none, because it
-// transfers no data.
-enum class Descriptors { None, Present };
+// Says whether a request contains descriptors of the caller's data buffers. Only the request to remove an object has
+// none, because it transfers no data.
+enum class BufferDescriptors { None, Present };
 
 // Reads the payload of a request. Sets `isValid` to false if the request has a wrong length or no name.
-ObjectRequest parseObjectRequest(const ConfigCommand& command, Descriptors descriptors)
+ObjectRequest parseObjectRequest(const ConfigCommand& command, BufferDescriptors descriptors)
 {
     ObjectRequest request;
-    const bool hasDescriptors = descriptors == Descriptors::Present;
+    const bool hasDescriptors = descriptors == BufferDescriptors::Present;
     ByteReader in = makeRequestReader(command, DESCRIPTOR_COUNT_OFFSET + (hasDescriptors ? sizeof(uint32_t) : 0));
     request.lengthAndFlags = in.u32le();
     request.offset = in.u32le();
@@ -42,11 +42,12 @@ ObjectRequest parseObjectRequest(const ConfigCommand& command, Descriptors descr
         // The length in the header must be right for this number of descriptors.
         if (command.claimedRequestLength != DESCRIPTOR_COUNT_OFFSET + sizeof count + size_t{count} * DESCRIPTOR_SIZE)
             return request;
+        // Add up the lengths of the data buffers. Each descriptor begins with the length of one buffer.
         for (uint32_t i = 0; i < count && in.ok(); ++i) {
             request.bufferSize += in.u32le() & LENGTH_MASK;
             in.skip(DESCRIPTOR_SIZE - sizeof(uint32_t));  // the rest of the descriptor
         }
-        // The caller's buffer can be smaller than the descriptors say.
+        // The memory that the caller provides can be smaller than the descriptors say.
         request.bufferSize = std::min(request.bufferSize, command.extraSize);
     }
     request.isValid = in.ok() && !request.name.empty();
@@ -71,7 +72,7 @@ uint8_t runIfObjectsSupported(Port& port, ConfigCommand& command)
 
 uint8_t listDirectory(Port& port, ConfigCommand& command)
 {
-    const ObjectRequest request = parseObjectRequest(command, Descriptors::Present);
+    const ObjectRequest request = parseObjectRequest(command, BufferDescriptors::Present);
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
     const std::vector<ObjectEntry> entries = listObjects(port, request.name);
@@ -98,6 +99,7 @@ uint8_t listDirectory(Port& port, ConfigCommand& command)
         out[KIND] = entry.isDirectory ? DIRECTORY : 0;
         storeLe(out + SIZE, static_cast<uint32_t>(entry.size));
         memcpy(out + NAME, entry.name.c_str(), std::min(entry.name.size(), REVISION - NAME - 1));
+        // All objects have the version of the firmware as their revision. This is a simplification of the simulation.
         memcpy(out + REVISION, port->firmwareVersion, strnlen(port->firmwareVersion, MAX_REVISION_LENGTH));
     }
     storeLe(content.data(), static_cast<uint16_t>(count));
@@ -109,7 +111,7 @@ const ConfigHandler onList(CONFIG_COMMON, 0xAD, runIfObjectsSupported<listDirect
 uint8_t readObject(Port& port, ConfigCommand& command)
 {
     constexpr uint32_t END = 0x80000000;  // flag in the response: the data extend to the end of the object
-    const ObjectRequest request = parseObjectRequest(command, Descriptors::Present);
+    const ObjectRequest request = parseObjectRequest(command, BufferDescriptors::Present);
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
     size_t size;
@@ -137,7 +139,7 @@ uint8_t writeObject(Port& port, ConfigCommand& command)
 {
     constexpr uint32_t LAST = 0x80000000, NO_COMMIT = 0x40000000;
     constexpr size_t NEEDED_RESET = 4, OTHER_CHANGES = 5;  // offsets in the response, see Activation
-    const ObjectRequest request = parseObjectRequest(command, Descriptors::Present);
+    const ObjectRequest request = parseObjectRequest(command, BufferDescriptors::Present);
     const size_t requestedLength = request.lengthAndFlags & LENGTH_MASK;
     const size_t length = std::min(requestedLength, getMaxTransferSize(port));
     if (!request.isValid || requestedLength > request.bufferSize ||
@@ -165,7 +167,8 @@ const ConfigHandler onWrite(CONFIG_COMMON, 0xAC, runIfObjectsSupported<writeObje
 
 uint8_t removeRequestedObject(Port& port, ConfigCommand& command)
 {
-    const ObjectRequest request = parseObjectRequest(command, Descriptors::None);
+    // The request transfers no data, so it does not describe any buffers.
+    const ObjectRequest request = parseObjectRequest(command, BufferDescriptors::None);
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
     if (!removeObject(port, request.name))

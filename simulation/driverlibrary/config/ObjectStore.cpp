@@ -49,7 +49,7 @@ Bytes makeVpdObject(const Port& port, const char* /*name*/)
 }
 
 // Makes an object with the settings of congestion management. Each setting has one byte.
-Bytes makePortConfiguration(const Port&, const char* /*name*/)
+Bytes makeCongestionSettings(const Port&, const char* /*name*/)
 {
     constexpr size_t SIZE = 32, FIRST_VALUE = 5;
     // The first value is the mode: 0 disables congestion management. The other values are the defaults of the driver.
@@ -103,7 +103,7 @@ constexpr FactoryObject FACTORY_OBJECTS[] = {
     {"/vpd/ntr_pf.vpd", makeVpdObject, isEthernet},
     {"/xrom/fc.xrom", makeInventedObject, isFibreChannel},
     {"/xrom/ntr.xrom", makeInventedObject, isEthernet},
-    {"/cfg/port.cfg", makePortConfiguration, existsOnAllPorts},
+    {"/cfg/port.cfg", makeCongestionSettings, existsOnAllPorts},
     {DUMP_OBJECT, makeEmptyObject, existsOnAllPorts},
 };
 // clang-format on

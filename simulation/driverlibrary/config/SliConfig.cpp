@@ -67,6 +67,8 @@ uint16_t runConfigCommand(Port& port, Mailbox& mailbox)
     command.version = request[VERSION];
     command.response = response.data();
     command.responseCapacity = response.size();
+    // After an embedded request, the data area is free for other data. The handlers for flash objects read and write
+    // the content of an object there.
     if (header == EMBEDDED_HEADER && mailbox.size > DATA_AREA) {
         command.extra = mailbox.bytes + DATA_AREA;
         command.extraSize = mailbox.size - DATA_AREA;
@@ -76,8 +78,8 @@ uint16_t runConfigCommand(Port& port, Mailbox& mailbox)
     const uint8_t status =
         handler == getRegisteredHandlers().end() ? refuseUnsupported(command) : handler->second(port, command);
 
-    // Replace the request by the response. The data area can contain data of the handler, so it must not be overwritten
-    // after an embedded response.
+    // Replace the request by the response. If the response is embedded, keep the data area, because the handler may
+    // have written data there.
     const size_t responseSize = std::min(command.responseSize, response.size());
     const bool keepsDataArea = header == EMBEDDED_HEADER && mailbox.size >= DATA_AREA;
     const size_t unusedEnd = keepsDataArea ? DATA_AREA : mailbox.size;

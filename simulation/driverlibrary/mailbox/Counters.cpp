@@ -56,8 +56,7 @@ void reportCounters(Mailbox& mailbox, const size_t (&offsets)[N], uint32_t (&cou
 uint16_t reportStatusCounters(Port& port, Mailbox& mailbox)
 {
     constexpr size_t LOGIN_COUNT = 8, EXCHANGE_COUNT = 10;  // byte offsets in the mailbox
-    constexpr uint16_t LOGINS = 3;
-    constexpr uint16_t EXCHANGES = 7;
+    constexpr uint16_t LOGINS = 3, EXCHANGES = 7;           // invented numbers
     const bool mustClear = mailbox.u32(CLEAR) & CLEAR_STATUS;
     mailbox.put16(LOGIN_COUNT, port->link == LinkState::Up ? LOGINS : 0);
     mailbox.put16(EXCHANGE_COUNT, port->link == LinkState::Up ? EXCHANGES : 0);

@@ -101,7 +101,7 @@ uint16_t handleDump(Port& port, Mailbox& mailbox)
             return MAILBOX_OK;
         }
         case DUMP_REGION: {
-            const RegionResult result = readRegion(port, mailbox.u16(NUMBER), content);
+            const RegionResult result = readConfigRegion(port, mailbox.u16(NUMBER), content);
             if (result != RegionResult::Ok)
                 return convertToMailboxStatus(result);
             replyWithContent(mailbox, content, mailbox.u16(OFFSET));
@@ -135,7 +135,7 @@ uint16_t createOrWriteRegion(Port& port, Mailbox& mailbox)
     RegionResult result = RegionResult::Unsupported;
     switch (mailbox.u8(TYPE) & TYPE_MASK) {
         case KDL_REGION_CREATE:
-            result = createRegion(port, region);
+            result = createConfigRegion(port, region);
             break;
         case KDL_REGION_WRITE: {
             const size_t length = mailbox.u16(UPDATE_LENGTH);
@@ -144,7 +144,7 @@ uint16_t createOrWriteRegion(Port& port, Mailbox& mailbox)
             const size_t dataSize = mailbox.extra ? mailbox.extraSize : mailbox.size - DATA;
             if (length > dataSize || length > mailbox.u32(UPDATE_TOTAL_LENGTH))
                 return MAILBOX_FAILED;
-            result = writeRegion(port, region, data, length);
+            result = writeConfigRegion(port, region, data, length);
             break;
         }
         case KDL_REGION_CLEAN_UP:  // programs send this request before they create a region; the simulation ignores it
@@ -194,7 +194,7 @@ int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t lane, uint32_t region, 
         std::vector<uint8_t> content;
         int result = KDL_NOT_SUPPORTED;
         if (type == KDL_DUMP_REGION)
-            result = convertToDumpResult(readRegion(port, region, content));
+            result = convertToDumpResult(readConfigRegion(port, region, content));
         else if (type == KDL_DUMP_TRANSCEIVER)
             result = readTransceiver(port, lane, region, content) ? KDL_OK : DUMP_UNREADABLE;
         if (result != KDL_OK)
@@ -215,11 +215,11 @@ int KDL_IssueUpdateCfgMBox(int board, uint32_t request, uint32_t region, const v
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         RegionResult regionResult = RegionResult::Unsupported;
         if (request == KDL_REGION_WRITE && data) {
-            regionResult = writeRegion(port, region, data, length);
+            regionResult = writeConfigRegion(port, region, data, length);
         } else if (request == KDL_REGION_CREATE) {
-            regionResult = createRegion(port, region);
+            regionResult = createConfigRegion(port, region);
         } else if (request == KDL_REGION_ERASE && region < REGION_COUNT) {
-            eraseRegion(port, region);
+            eraseConfigRegion(port, region);
             regionResult = RegionResult::Ok;
         }
         if (result)

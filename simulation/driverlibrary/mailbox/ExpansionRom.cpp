@@ -31,7 +31,9 @@ struct CopyRecord {
     ProgramId program;
 };
 
-// A complete copy consists of these commands and replies:
+// Copies the boot BIOS from the programs in the flash into the expansion ROM. The caller sends the command five times.
+// START names the program. Then each of the two phases (erasing the ROM, and copying the program) takes two commands.
+// These are the steps in the commands, and the progress in the replies:
 //
 //     START           ERASE_STARTED
 //     CONTINUE_ERASE  ERASE_STARTED

@@ -11,7 +11,7 @@ namespace {
 WakeUpRecord readWakeUpRecord(const Port& port)
 {
     std::vector<uint8_t> region;
-    readRegion(port, REGION_WAKE_UP, region);
+    readConfigRegion(port, REGION_WAKE_UP, region);
     return ByteReader(region.data(), region.size()).raw<WakeUpRecord>();
 }
 
@@ -30,12 +30,13 @@ ProgramId findBootCode(const Port& port, Flash& flash, const WakeUpRecord& recor
 {
     const bool usesExpansionRom = record.expansionRom.first != 0;
     if (usesExpansionRom) {
-        // The wake-up record contains the id of a program. If this program is in the boot area, the adapter loads it
-        // from there. Otherwise the adapter loads the program in the expansion ROM, and does not compare its id with
-        // the record.
+        // If the boot area contains the program in the record, the adapter loads it from there. Otherwise the adapter
+        // loads the program in the expansion ROM. This ROM contains only one program, so the id in the record does not
+        // matter.
         const bool isInBootArea = record.expansionRom.first == flash.area(Area::Boot).id;
         return isInBootArea ? record.expansionRom : flash.expansionRom;
     }
+    // If the flash does not contain the boot BIOS in the record, the boot code does not change.
     const bool isBootBiosStored = record.bootBios.first && findProgram(port, record.bootBios);
     return isBootBiosStored ? record.bootBios : flash.running.bootCode;
 }
@@ -93,6 +94,8 @@ FlashChange::FlashChange(const Port& port) : flash(getFlash(port)), m_port(port)
         flash.expansionRom = flash.factoryWakeUp.expansionRom;
         flash.changed = true;
     }
+    // Until the next start, the flash and the running programs can differ. The destructor determines what this start
+    // loads.
     getNextFirmwareStart(port).isPending = true;
 }
 

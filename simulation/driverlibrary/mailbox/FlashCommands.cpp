@@ -59,7 +59,7 @@ void startFlashTransfer(const Port& port, const Transfer& transfer)
 //
 // The adapter does not refuse a piece at a wrong address. It marks the transfer as damaged, and later the firmware that
 // it stores.
-bool receivePiece(const Port& port, Mailbox& mailbox, uint32_t address)
+bool receiveFirmwarePiece(const Port& port, Mailbox& mailbox, uint32_t address)
 {
     constexpr size_t MAX_LENGTH = 128;
     constexpr uint8_t NEEDED_FLAGS = DATA_IN_MAILBOX | TO_FLASH;
@@ -134,7 +134,7 @@ uint16_t storeAllPrograms(const Port& port, std::string_view bytes, bool isDamag
     }
 }
 
-void eraseArea(const Port& port, Area area)
+void eraseFlashArea(const Port& port, Area area)
 {
     const FlashChange change(port);
     // The adapter cannot start with an erased area.
@@ -149,7 +149,7 @@ void eraseArea(const Port& port, Area area)
 }
 
 // Stores the new content of an area. Returns the mailbox status.
-uint16_t storeArea(const Port& port, Area area, std::string_view bytes, bool isDamaged)
+uint16_t storeFlashArea(const Port& port, Area area, std::string_view bytes, bool isDamaged)
 {
     // After the area is stored, the destructor of this object determines which programs the next start loads.
     const FlashChange change(port);
@@ -186,7 +186,7 @@ uint16_t writeProgram(Port& port, Mailbox& mailbox)
         startFlashTransfer(port, {.command = LOAD_PROGRAM, .program = program, .erasedEnd = length});
         return MAILBOX_OK;
     }
-    if (!receivePiece(port, mailbox, getFlashTransfer(port).received))
+    if (!receiveFirmwarePiece(port, mailbox, getFlashTransfer(port).received))
         return MAILBOX_FAILED;
     if (!(mailbox.u8(FLAGS) & LAST_PIECE))
         return MAILBOX_OK;
@@ -217,7 +217,7 @@ uint16_t eraseNextPart(const Port& port, Mailbox& mailbox)
     constexpr uint32_t PART_SIZE = 0x4000;  // an invented size; programs continue at the address in the reply
     const uint32_t address = mailbox.u32(ADDRESS);
     if (mailbox.u8(STEP) == START_ERASE) {
-        eraseArea(port, static_cast<Area>(mailbox.u8(AREA)));
+        eraseFlashArea(port, static_cast<Area>(mailbox.u8(AREA)));
         startFlashTransfer(port, {.command = LOAD_AREA,
                                   .area = mailbox.u8(AREA),
                                   .begin = address,
@@ -232,7 +232,7 @@ uint16_t eraseNextPart(const Port& port, Mailbox& mailbox)
 }
 
 // Erases a part of an area, or receives a piece of its new content. The last piece completes the area.
-uint16_t eraseOrWriteArea(Port& port, Mailbox& mailbox)
+uint16_t eraseOrWriteFlashArea(Port& port, Mailbox& mailbox)
 {
     const uint8_t step = mailbox.u8(STEP), area = mailbox.u8(AREA), flags = mailbox.u8(FLAGS);
     const bool isErase = step == START_ERASE || step == CONTINUE_ERASE;
@@ -244,7 +244,7 @@ uint16_t eraseOrWriteArea(Port& port, Mailbox& mailbox)
         return MAILBOX_FAILED;
     if (isErase)
         return eraseNextPart(port, mailbox);
-    if (!receivePiece(port, mailbox, mailbox.u32(ADDRESS)))
+    if (!receiveFirmwarePiece(port, mailbox, mailbox.u32(ADDRESS)))
         return MAILBOX_FAILED;
     replyWithProgress(mailbox, isFinalPiece ? COMPLETE : WANTS_MORE, mailbox.u32(ADDRESS) + mailbox.u32(LENGTH));
     if (!isFinalPiece)
@@ -252,7 +252,7 @@ uint16_t eraseOrWriteArea(Port& port, Mailbox& mailbox)
     const auto [transfer, bytes] = finishFlashTransfer(port);
     // The adapter stores the area even if the caller has made a mistake, but marks it as damaged.
     const bool isWholeAreaErased = transfer.area == area && transfer.erasedEnd == transfer.end;
-    return storeArea(port, static_cast<Area>(area), bytes, transfer.isDamaged || !isWholeAreaErased);
+    return storeFlashArea(port, static_cast<Area>(area), bytes, transfer.isDamaged || !isWholeAreaErased);
 }
 
 // ---- Mailbox command 0x01. The flash begins with the kernel, which the programs follow.
@@ -275,18 +275,19 @@ uint16_t eraseBlock(const Port& port, uint32_t address, uint32_t length)
     if (!continuesTransfer)
         startFlashTransfer(port, {.command = LOAD_FLASH, .begin = address, .erasedEnd = address});
     transfer.erasedEnd += BLOCK;
-    // The block belongs to the kernel or to the programs. The kernel is in front of the first program.
-    eraseArea(port, address < getFirstProgramAddress(port) ? Area::Kernel : Area::Programs);
+    // The block belongs to the area of the kernel or to the area of the programs. An area without this block is
+    // useless, so the simulation erases the whole area at once.
+    eraseFlashArea(port, address < getFirstProgramAddress(port) ? Area::Kernel : Area::Programs);
     return MAILBOX_OK;
 }
 
 // Erases the configuration region at this address.
-uint16_t eraseRegionAt(const Port& port, uint32_t address)
+uint16_t eraseConfigRegionAt(const Port& port, uint32_t address)
 {
     const uint32_t firstRegion = getFirstConfigRegionAddress(port);
     if (address < firstRegion || address % REGION_SIZE != firstRegion % REGION_SIZE)
         return MAILBOX_FAILED;
-    eraseRegion(port, (address - firstRegion) / REGION_SIZE);
+    eraseConfigRegion(port, (address - firstRegion) / REGION_SIZE);
     return MAILBOX_OK;
 }
 
@@ -296,13 +297,13 @@ uint16_t eraseOrWriteFlash(Port& port, Mailbox& mailbox)
     // protects the flash against accidental changes, and 0x2A is the code of this operation.
     constexpr uint32_t ERASE_SECTOR = FLASH_UNLOCK << 8 | 0x2A;
     if (mailbox.u32(FLAGS) == ERASE_SECTOR)
-        return eraseRegionAt(port, mailbox.u32(ADDRESS));
+        return eraseConfigRegionAt(port, mailbox.u32(ADDRESS));
     // SLI-4 adapters support only this operation of the command.
     if (port->sliMode >= 4)
         return MAILBOX_FAILED;
     if (mailbox.u8(FLAGS) & ERASE)
         return eraseBlock(port, mailbox.u32(ADDRESS), mailbox.u32(LENGTH));
-    if (!receivePiece(port, mailbox, mailbox.u32(ADDRESS)))
+    if (!receiveFirmwarePiece(port, mailbox, mailbox.u32(ADDRESS)))
         return MAILBOX_FAILED;
     if (!(mailbox.u8(FLAGS) & LAST_PIECE))
         return MAILBOX_OK;
@@ -314,11 +315,11 @@ uint16_t eraseOrWriteFlash(Port& port, Mailbox& mailbox)
     if (transfer.begin != 0) {
         // The adapter finds the programs only if they begin directly after the kernel.
         const bool isAtWrongAddress = transfer.begin != kernelSize;
-        return storeArea(port, Area::Programs, bytes, transfer.isDamaged || isAtWrongAddress);
+        return storeFlashArea(port, Area::Programs, bytes, transfer.isDamaged || isAtWrongAddress);
     }
-    storeArea(port, Area::Kernel, bytes.substr(0, kernelSize), transfer.isDamaged);
+    storeFlashArea(port, Area::Kernel, bytes.substr(0, kernelSize), transfer.isDamaged);
     if (bytes.size() > kernelSize)
-        storeArea(port, Area::Programs, bytes.substr(kernelSize), transfer.isDamaged);
+        storeFlashArea(port, Area::Programs, bytes.substr(kernelSize), transfer.isDamaged);
     return MAILBOX_OK;
 }
 
@@ -329,7 +330,7 @@ uint16_t runIfBelowSli4(Port& port, Mailbox& mailbox)
     return port->sliMode < 4 ? Command(port, mailbox) : static_cast<uint16_t>(MAILBOX_UNKNOWN_COMMAND);
 }
 const MailboxHandler onProgram(LOAD_PROGRAM, runIfBelowSli4<writeProgram>);
-const MailboxHandler onArea(LOAD_AREA, runIfBelowSli4<eraseOrWriteArea>);
+const MailboxHandler onArea(LOAD_AREA, runIfBelowSli4<eraseOrWriteFlashArea>);
 const MailboxHandler onFlash(LOAD_FLASH, eraseOrWriteFlash);
 
 }  // namespace

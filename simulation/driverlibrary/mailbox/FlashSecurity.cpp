@@ -33,9 +33,9 @@ uint8_t& characterAt(Mailbox& mailbox, size_t offset, size_t index)
     return mailbox.u8(offset + (index ^ 3));
 }
 
-// Replies with the name of the current key. With the setting "key-name", this can be a name that is not in
-// DOWNLOAD_KEYS.
-uint16_t readKeyName(const Port& port, Mailbox& mailbox)
+// Replies with the name of the current key. The adapter accepts only firmware with a signature for this key. With the
+// setting "key-name", the reply contains a name that need not be in DOWNLOAD_KEYS.
+uint16_t readFirmwareKeyName(const Port& port, Mailbox& mailbox)
 {
     constexpr size_t LENGTH = 8, NAME = 12;
     const std::string name = port.setting("key-name", DOWNLOAD_KEYS[getFlash(port).key].name);
@@ -45,8 +45,9 @@ uint16_t readKeyName(const Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-// Changes the current key to the next key in DOWNLOAD_KEYS. The mailbox must contain all data of this key.
-uint16_t changeToNextKey(const Port& port, Mailbox& mailbox)
+// Replaces the key for signed firmware by the key in the mailbox. The simulation accepts only the next key in
+// DOWNLOAD_KEYS, and compares all data of this key.
+uint16_t changeToNextFirmwareKey(const Port& port, Mailbox& mailbox)
 {
     // Byte offsets in the mailbox.
     constexpr size_t FORM = 8, NAME_LENGTH = 14, PARAMETERS = 16, KEY = 24, NAME = 64;
@@ -80,9 +81,9 @@ uint16_t runKeyCommand(Port& port, Mailbox& mailbox)
         return MAILBOX_NO_SECURITY;
     switch (mailbox.u8(REQUEST)) {
         case READ_KEY:
-            return readKeyName(port, mailbox);
+            return readFirmwareKeyName(port, mailbox);
         case SET_KEY:
-            return changeToNextKey(port, mailbox);
+            return changeToNextFirmwareKey(port, mailbox);
         case ZEROIZE: {
             constexpr bool WITHOUT_SELF_TEST = false;
             getFlash(port).key = 0;

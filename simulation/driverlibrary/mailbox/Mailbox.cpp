@@ -217,6 +217,8 @@ int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t 
                          .minSliMode = 4});
 }
 
+// Sends a mailbox command whose data are in the separate buffer `data`. `mode` must be DATA_BUFFER_MODE. Other modes
+// are not known.
 int KDL_IssueMboxWithRetryEx(int board, void* mailbox, void* data, uint8_t mode, uint32_t inWords, uint32_t outWords,
                              uint32_t retries, uint32_t delay)
 {

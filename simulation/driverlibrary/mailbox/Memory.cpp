@@ -154,8 +154,8 @@ void applyTestBlobs(const Port& port, uint64_t address, uint8_t* to, size_t size
 
 }  // namespace
 
-// The content of the memory comes from three places: buildMemory() returns the lists of programs, readDumpWord()
-// returns all other words, and a test can replace any part by a blob.
+// The content of the memory comes from three places: buildMemory() returns the lists of programs,
+// readAdapterMemoryWord() returns all other words, and a test can replace any part by a blob.
 void readMemory(const Port& port, uint32_t address, void* to, size_t size)
 {
     const Words words = buildMemory(port);
@@ -164,7 +164,7 @@ void readMemory(const Port& port, uint32_t address, void* to, size_t size)
         const uint32_t byteAddress = address + static_cast<uint32_t>(i);
         const uint32_t byteInWord = byteAddress % 4, wordAddress = byteAddress - byteInWord;
         const auto word = words.find(wordAddress);
-        const uint32_t value = word == words.end() ? readDumpWord(port, wordAddress) : word->second;
+        const uint32_t value = word == words.end() ? readAdapterMemoryWord(port, wordAddress) : word->second;
         bytes[i] = static_cast<uint8_t>(value >> 8 * byteInWord);
     }
     applyTestBlobs(port, address, bytes, size);

@@ -20,7 +20,7 @@ constexpr uint16_t MAX_LOGINS = 512;
 
 constexpr uint8_t READ_CONFIG = 0x0B;
 
-uint16_t readConfigBelowSli4(Mailbox& mailbox)
+uint16_t readLoginAndExchangeLimits(Mailbox& mailbox)
 {
     constexpr size_t LOGIN_COUNT = 8, EXCHANGE_COUNT = 10;  // byte offsets in the mailbox
     mailbox.put16(LOGIN_COUNT, MAX_LOGINS);
@@ -28,10 +28,10 @@ uint16_t readConfigBelowSli4(Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-uint16_t readConfig(Port& port, Mailbox& mailbox)
+uint16_t readPortConfig(Port& port, Mailbox& mailbox)
 {
     if (port->sliMode < 4)
-        return readConfigBelowSli4(mailbox);
+        return readLoginAndExchangeLimits(mailbox);
     constexpr size_t FABRIC_FLAGS = 7, TOPOLOGY = 10, SPEED = 26, SPEED_FLAGS = 36;  // byte offsets in the mailbox
     constexpr uint8_t FABRIC_ASSIGNS_WWPN = 0x40, FABRIC_ASSIGNS_BOOT_TARGET = 0x20;
     constexpr uint16_t SUPPORTS_FORCED_SPEED = 0x8000;
@@ -41,6 +41,7 @@ uint16_t readConfig(Port& port, Mailbox& mailbox)
                              (settings.fabricAssignsBootTarget ? FABRIC_ASSIGNS_BOOT_TARGET : 0));
     mailbox.u8(TOPOLOGY) = settings.topology;
     mailbox.put16(SPEED, settings.forcedSpeed);
+    // If the port supports a forced speed, but none is set, the value is SPEED_AUTO and not 0.
     mailbox.put16(SPEED_FLAGS, settings.forcedSpeed ? SUPPORTS_FORCED_SPEED : 0);
     return MAILBOX_OK;
 }
@@ -49,7 +50,7 @@ uint16_t readConfig(Port& port, Mailbox& mailbox)
 
 constexpr uint8_t READ_TOPOLOGY = 0x95;
 
-uint16_t readTopology(Port& port, Mailbox& mailbox)
+uint16_t readTrunksAndErrorCorrection(Port& port, Mailbox& mailbox)
 {
     // Byte offsets in the mailbox.
     constexpr size_t FLAGS = 9, TRUNK_LINKS = 52, LINK_COUNT = 53, TRUNK_FLAGS = 54, TRUNK_MODE = 55;
@@ -121,7 +122,7 @@ uint16_t readRingConfig(Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-uint16_t readExchangeCount(Port&, Mailbox& mailbox)
+uint16_t readMaxExchangeCount(Port&, Mailbox& mailbox)
 {
     mailbox.put16(PAYLOAD, MAX_EXCHANGES);
     return MAILBOX_OK;
@@ -135,14 +136,16 @@ struct LocalAddress {
     uint32_t words[2];
 };
 
-uint16_t readOrWriteLocalAddress(Port& port, Mailbox& mailbox)
+// Reads or changes the locally administered address of the port.
+uint16_t readOrWriteLocalPortAddress(Port& port, Mailbox& mailbox)
 {
     constexpr size_t GUARD = 4, FIRST_WORD = 8, SECOND_WORD = 12;  // byte offsets in the mailbox
     // The firmware accepts the command only with this number. So nobody can change the address by accident.
     if (mailbox.u32(GUARD) != ADDRESS_GUARD)
         return MAILBOX_FAILED;
     LocalAddress& address = port.record<LocalAddress>("local address");
-    // The address can be changed only while the adapter is offline. Otherwise the command only reads the address.
+    // The command has no flag that distinguishes reading from writing. While the adapter is offline, the command always
+    // stores the address in the mailbox. Otherwise it only reads the address.
     if (getCurrentAdapterState(port) == AdapterState::Offline)
         address = {{mailbox.u32(FIRST_WORD), mailbox.u32(SECOND_WORD)}};
     mailbox.put32(FIRST_WORD, address.words[0]);
@@ -165,9 +168,15 @@ uint16_t readOrWriteBeacon(Port& port, Mailbox& mailbox)
 }
 
 const MailboxHandler handlers[] = {
-    {READ_CONFIG, readConfig},     {READ_TOPOLOGY, readTopology},      {CONFIG_LINK, storeLinkConfig},
-    {PART_SLIM, readLinkConfig},   {CONFIG_RING, storeRingConfig},     {RESET_RING, resetRing},
-    {READ_XRI, readExchangeCount}, {READ_RING_CONFIG, readRingConfig}, {LOCAL_ADDRESS, readOrWriteLocalAddress},
+    {READ_CONFIG, readPortConfig},
+    {READ_TOPOLOGY, readTrunksAndErrorCorrection},
+    {CONFIG_LINK, storeLinkConfig},
+    {PART_SLIM, readLinkConfig},
+    {CONFIG_RING, storeRingConfig},
+    {RESET_RING, resetRing},
+    {READ_XRI, readMaxExchangeCount},
+    {READ_RING_CONFIG, readRingConfig},
+    {LOCAL_ADDRESS, readOrWriteLocalPortAddress},
     {BEACON, readOrWriteBeacon},
 };
 

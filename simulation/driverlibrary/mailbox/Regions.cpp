@@ -14,8 +14,8 @@ namespace {
 enum class RegionState : uint8_t {
     Factory,  // The factory has created the region. It has its first content until a program writes to it.
     Missing,  // The region does not exist. Its part of the flash must be erased before it can be created.
-    Erased,   // The region does not exist, and createRegion() can create it.
-    Created,  // createRegion() has created the region.
+    Erased,   // The region does not exist, and createConfigRegion() can create it.
+    Created,  // createConfigRegion() has created the region.
 };
 
 struct RegionRecord {
@@ -82,11 +82,13 @@ std::vector<uint8_t> createFactoryContent(const Port& port, uint32_t region)
         return {bytes, bytes + sizeof wakeUp};
     }
     if (region == (isBelowSli4 ? REGION_ADDRESS : REGION_ADDRESS_SLI4)) {
-        // The region contains the port name that the factory has assigned. But in SLI-4 adapters, the first byte is 0,
-        // and programs replace it by 0x10.
+        // The region contains the IEEE address of the port, in the form of a port name. The first byte of such a name
+        // is 0x10. SLI-4 adapters store 0 instead, and the management library inserts the right byte after it has read
+        // the region.
+        constexpr uint8_t NAME_WITH_IEEE_ADDRESS = 0x10;
         uint8_t name[sizeof port->factoryWwpn];
         memcpy(name, port->factoryWwpn, sizeof name);
-        name[0] = isBelowSli4 ? 0x10 : 0;
+        name[0] = isBelowSli4 ? NAME_WITH_IEEE_ADDRESS : 0;
         std::vector<uint8_t> content(sizeof name);
         convertNameByteOrder(port, name, content.data());
         return content;
@@ -96,7 +98,7 @@ std::vector<uint8_t> createFactoryContent(const Port& port, uint32_t region)
 
 }  // namespace
 
-RegionResult readRegion(const Port& port, uint32_t region, std::vector<uint8_t>& content)
+RegionResult readConfigRegion(const Port& port, uint32_t region, std::vector<uint8_t>& content)
 {
     if (region >= REGION_COUNT)
         return RegionResult::Unsupported;
@@ -116,14 +118,15 @@ RegionResult readRegion(const Port& port, uint32_t region, std::vector<uint8_t>&
     return content.empty() ? RegionResult::Empty : RegionResult::Ok;
 }
 
-RegionResult writeRegion(const Port& port, uint32_t region, const void* content, size_t size)
+RegionResult writeConfigRegion(const Port& port, uint32_t region, const void* content, size_t size)
 {
     if (region >= REGION_COUNT || size > REGION_SIZE)
         return RegionResult::Unsupported;
     if (!doesRegionExist(port, region))
         return RegionResult::Missing;
     if (region != REGION_NAMES) {
-        // The wake-up record selects the programs of the next start. FlashChange determines them again.
+        // The wake-up record says which programs the adapter loads at its next start. If this record changes, the
+        // destructor of `change` determines these programs again.
         std::optional<FlashChange> change;
         if (region == REGION_WAKE_UP && port->sliMode < 4)
             change.emplace(port);
@@ -138,17 +141,18 @@ RegionResult writeRegion(const Port& port, uint32_t region, const void* content,
     return RegionResult::Ok;
 }
 
-void eraseRegion(const Port& port, uint32_t region)
+void eraseConfigRegion(const Port& port, uint32_t region)
 {
     if (region < REGION_COUNT)
-        removeContentAndSetState(port, region, RegionState::Erased);  // createRegion() can create it again
+        removeContentAndSetState(port, region, RegionState::Erased);  // createConfigRegion() can create it again
 }
 
-RegionResult createRegion(const Port& port, uint32_t region)
+RegionResult createConfigRegion(const Port& port, uint32_t region)
 {
     if (region >= REGION_COUNT)
         return RegionResult::Unsupported;
-    // A region can be created only after its part of the flash was erased. Then its state is RegionState::Erased.
+    // If the region already exists, this function only deletes its content. If not, its part of the flash must have
+    // been erased first. Otherwise the state is RegionState::Missing.
     if (getRegionState(port, region) == RegionState::Missing)
         return RegionResult::Missing;
     removeContentAndSetState(port, region, RegionState::Created);

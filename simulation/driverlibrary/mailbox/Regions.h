@@ -25,9 +25,9 @@ enum class RegionResult {
     Unsupported,  // the number of the region is too large, or the new content is larger than a region
 };
 
-RegionResult readRegion(const Port& port, uint32_t region, std::vector<uint8_t>& content);
-RegionResult writeRegion(const Port& port, uint32_t region, const void* content, size_t size);
-void eraseRegion(const Port& port, uint32_t region);  // afterwards the region does not exist, and can be created
-RegionResult createRegion(const Port& port, uint32_t region);
+RegionResult readConfigRegion(const Port& port, uint32_t region, std::vector<uint8_t>& content);
+RegionResult writeConfigRegion(const Port& port, uint32_t region, const void* content, size_t size);
+void eraseConfigRegion(const Port& port, uint32_t region);  // afterwards the region does not exist, and can be created
+RegionResult createConfigRegion(const Port& port, uint32_t region);
 
 }  // namespace sim

@@ -23,9 +23,9 @@ constexpr uint32_t REQUEST_SLI3 = 1u << 27;
 constexpr uint8_t IS_DETAILED = 0x40, HAS_SLI3 = 0x04;  // flags in the reply
 constexpr int CHIP_SHIFT = 12;
 
-// Most adapters report the id of their chip at CHIP. The adapter 0xF700 reports its id at SECOND_CHIP, and a
-// meaningless value at CHIP. With the setting "chip-word = 3", any adapter reports its id at SECOND_CHIP, and 0 at
-// CHIP.
+// Most adapters report the id of their chip in word 2 of the mailbox (at CHIP), and 0 in word 3 (at SECOND_CHIP). With
+// the setting "chip-word = 3", the id is in word 3, and word 2 is 0. The adapter 0xF700 also reports its id in word 3,
+// but it has a meaningless value in word 2.
 void putChipId(const Port& port, Mailbox& mailbox)
 {
     constexpr uint16_t MEANINGLESS_CHIP_DEVICE = 0xF700;
@@ -42,8 +42,8 @@ void putChipId(const Port& port, Mailbox& mailbox)
     mailbox.put32(SECOND_CHIP, secondChip << CHIP_SHIFT);
 }
 
-// With the setting "old-revision = 1", the adapter reports only its firmware version, in an older format. The setting
-// "kernel" replaces the id of the kernel.
+// Reports the ids of the chip and of the running programs. With the setting "old-revision = 1", the adapter reports
+// only its firmware version instead of the programs, in an older format.
 uint16_t readRevision(const Port& port, Mailbox& mailbox)
 {
     const bool sli3 = mailbox.u32(REQUEST_FLAGS) & REQUEST_SLI3;
@@ -62,6 +62,7 @@ uint16_t readRevision(const Port& port, Mailbox& mailbox)
     const bool isOverlayRunning = getCurrentAdapterState(port) != AdapterState::WarmStart;
     mailbox.put32(RUNNING_VERSION, isOverlayRunning ? overlay.first : 0);
     mailbox.u8(REPLY_FLAGS) = static_cast<uint8_t>(IS_DETAILED | (sli3 ? HAS_SLI3 : 0));
+    // By default, the id of the firmware also stands for the kernel. A test can set another id for the kernel.
     mailbox.put32(KERNEL, static_cast<uint32_t>(port.getNumericSetting("kernel", firmware.first)));
     mailbox.put32(FIRMWARE, firmware.first);
     mailbox.put32(SLI1, findRunningProgramId(port, ProgramType::Sli1).first);

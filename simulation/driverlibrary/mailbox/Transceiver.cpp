@@ -39,7 +39,7 @@ void putTexts(std::vector<uint8_t>& page, std::initializer_list<Text> texts)
 }
 
 // Converts a temperature to the unit that a transceiver uses: 1/256 degree Celsius.
-constexpr uint16_t convertTemperature(int celsius)
+constexpr uint16_t convertTo256thsOfDegree(int celsius)
 {
     return static_cast<uint16_t>(celsius * 256);
 }
@@ -53,7 +53,7 @@ std::vector<Number> getNumbersInPage(const Port& port, uint32_t lane, bool isQsf
     constexpr uint16_t SENT_POWER = 6000;                                 // in units of 0.1 uW
     constexpr uint16_t WAVELENGTH = 850;                                  // in nm
     const auto receivedPower = static_cast<uint16_t>(5200 + 100 * lane);  // different for each lane
-    const uint16_t temperature = convertTemperature(port->temperature);
+    const uint16_t temperature = convertTo256thsOfDegree(port->temperature);
     if (isQsfp && page == IDENTIFICATION)
         return {{22, temperature}, {26, VOLTAGE}, {34, receivedPower}, {42, LASER_CURRENT}, {186, WAVELENGTH * 20}};
     if (isQsfp)
@@ -62,10 +62,10 @@ std::vector<Number> getNumbersInPage(const Port& port, uint32_t lane, bool isQsf
         return {{60, WAVELENGTH}};
     // The page contains five values, beginning at offset 96. Each value has four limits, which begin at offset 0: high
     // alarm, low alarm, high warning and low warning.
-    return {{0, convertTemperature(80)},  // limits of the temperature
-            {2, convertTemperature(-10)},
-            {4, convertTemperature(75)},
-            {6, convertTemperature(-5)},
+    return {{0, convertTo256thsOfDegree(80)},  // limits of the temperature
+            {2, convertTo256thsOfDegree(-10)},
+            {4, convertTo256thsOfDegree(75)},
+            {6, convertTo256thsOfDegree(-5)},
             {8, 36000},  // limits of the voltage
             {10, 30000},
             {12, 35000},

@@ -67,7 +67,9 @@ TEST_F(Bindings, AddsBindingOrReportsWhyNot)
     const uint32_t absentAddress = 0x010203;
 
     // Each row tries to assign a SCSI target number to one of these targets. The bindings of earlier rows still exist.
-    // After a failure, AddBind() stores the reason in errno.
+    // After a failure, AddBind() stores the reason in errno. The second binding with the same number is for the same
+    // target as the first one. But it identifies the target by its address and not by its name, so the driver takes it
+    // for another target.
     constexpr int SUCCESS = 0, TARGET_HAS_OTHER_NUMBER = EBUSY, NUMBER_IN_USE = ENOENT, UNKNOWN_KIND_ERROR = EINVAL;
     const struct {
         const char* title;

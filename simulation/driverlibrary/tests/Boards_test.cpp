@@ -48,7 +48,7 @@ TEST_F(Boards, FaultReducesNumberOfBoardsOnce)
     EXPECT_GT(InitDiagEnv(adapters), NO_BOARDS);
 }
 
-TEST_F(Boards, DriverInfoHasNewestVersionThatDriverSupports)
+TEST_F(Boards, OldestDriverRejectsNewerVersionOfDriverInfo)
 {
     // By default, the driver supports the version with the features.
     const sim::Port& port = this->port(DIREZOV_G5);

@@ -13,7 +13,7 @@ constexpr int MAILBOX_BUSY = 0xFD;
 constexpr uint32_t READY = KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
 
 // Returns the bits of READY that are set in the host status register.
-uint32_t readHostStatus(const sim::Port& port)
+uint32_t readReadyBits(const sim::Port& port)
 {
     uint32_t value = 0;
     EXPECT_EQ(ReadCtlReg(port->board, &value, KDL_HOST_STATUS), KDL_OK);
@@ -26,12 +26,12 @@ TEST_F(Environment, AdapterIsBusyUntilRestartHasFinished)
 {
     const sim::Port& port = this->port(PELLIX);
     port.changeSetting("restart-ms", "300");
-    EXPECT_EQ(readHostStatus(port), READY);
+    EXPECT_EQ(readReadyBits(port), READY);
 
     // During the restart, a command without retries fails. But the driver reports that the adapter is online.
     constexpr uint32_t NOT_READY = 0;
     ASSERT_EQ(TestMailbox(RESTART).setWord(RESTART_FLAGS, SKIP_SELF_TEST).issue(port), KDL_OK);
-    EXPECT_EQ(readHostStatus(port), NOT_READY);
+    EXPECT_EQ(readReadyBits(port), NOT_READY);
     TestMailbox readNames(READ_NV);
     EXPECT_EQ(readNames.issue(port), MAILBOX_BUSY);
     EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_QUERY), KDL_ENV_ONLINE);
@@ -39,7 +39,7 @@ TEST_F(Environment, AdapterIsBusyUntilRestartHasFinished)
     // A command with a retry waits until the restart has finished, and then succeeds.
     constexpr uint32_t RETRIES = 1, DELAY_MS = 5000;
     EXPECT_EQ(readNames.issue(port, RETRIES, DELAY_MS), KDL_OK);
-    EXPECT_EQ(readHostStatus(port), READY);
+    EXPECT_EQ(readReadyBits(port), READY);
 }
 
 TEST_F(Environment, LinkIsUpOnlyWhileAdapterIsOnline)

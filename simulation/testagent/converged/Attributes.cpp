@@ -74,7 +74,7 @@ private:
     // Replaces or removes the attributes for which a test has given the order "tag".
     void applyTagOrders()
     {
-        for (const auto& [tag, value] : orders().replacedTags) {
+        for (const auto& [tag, value] : getTestOrders().replacedTags) {
             if (value.empty())
                 m_entries.erase(tag);
             else if (isdigit(value[0]))
@@ -338,6 +338,7 @@ static RM_STATUS replyPortAttributes(const Function& function, const Request&, R
     if (function.kind == NIC)
         addNicAttributes(block, function.node);
     if (function.kind == ISCSI) {
+        // "LDTO" and "DefaultETO" are time-outs.
         block.setNumbers(function.node,
                          {{CnaPortAttr785, "LDTO"}, {CnaPortAttr786, "DefaultETO"}, {CnaPortAttr801, "MaxCDBLength"}});
         block.setNumber(IscsiBootBiosState, function.node.flag("iSCSIBIOSEnable"));
@@ -381,7 +382,7 @@ static std::string replaceAttributeValue(const std::string& assignment)
     const size_t sign = assignment.find('=');
     if (sign == std::string::npos)
         return FAILED_REPLY;
-    orders().replacedTags[uint16_t(atoi(assignment.c_str()))] = assignment.substr(sign + 1);
+    getTestOrders().replacedTags[uint16_t(atoi(assignment.c_str()))] = assignment.substr(sign + 1);
     return DONE_REPLY;
 }
 static const ControlCommand tagOrder("tag", replaceAttributeValue);

@@ -22,7 +22,8 @@ static bool supportsChannelMode(const Function& function, std::string_view mode)
     return function.controller.text("ChannelManagement/SupportedMCTypes").find(mode) != std::string::npos;
 }
 
-// Returns whether the first function of the second port can be disabled.
+// Returns whether the first function of the second port can be disabled. A disabled function has the protocol "None".
+// If this protocol is available, it is the last one in the list.
 static bool canDisableFirstFunction(const Node& controller)
 {
     return controller.text("ProfileManagement/ConfiguredProfile/Port1/Function0/AvailableProtocols").ends_with("None");
@@ -86,7 +87,7 @@ static std::optional<uint32_t> getSimulatedCapability(const Function& function, 
 // the driver reports.
 static uint32_t readCapability(const Function& function, uint32_t capability)
 {
-    if (orders().missingCapabilities.contains(capability))
+    if (getTestOrders().missingCapabilities.contains(capability))
         return 0;  // a test has removed this capability with the order "lack"
     if (const std::optional<uint32_t> value = getSimulatedCapability(function, capability))
         return *value;

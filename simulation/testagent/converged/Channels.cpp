@@ -60,7 +60,7 @@ static std::span<Node* const> getChannels(const Function& function, size_t maxCo
     return {channels.data(), std::min({channels.size(), maxCount, MAX_CHANNELS})};
 }
 
-static uint32_t getChangeableFields(uint32_t mode)
+static uint32_t getChangeableChannelFields(uint32_t mode)
 {
     if (mode == QEV || mode == VNIC2 || mode == ZJQEV)
         return LPVID | BANDWIDTH;
@@ -69,14 +69,15 @@ static uint32_t getChangeableFields(uint32_t mode)
     return mode == NPAR ? BANDWIDTH | PROTOCOL : 0u;
 }
 
-// In the description of the adapter, the property "LPVID" of a channel contains one of two ids, depending on the
-// channel mode. In the mode VNIC1, it is the inner VLAN id. In messages, the inner VLAN id has a field of its own, at
-// INNER_VLAN_OFFSET.
-static void writeChannel(Reply& reply, size_t entry, const Node& channel, uint32_t mode)
+// Writes the record of a channel, which is a part of a port. The channel mode decides which VLAN ids the record
+// contains:
+// - modes in which the bandwidth can be changed: the LPVID at VLAN_OFFSET
+// - VNIC1: the outer VLAN id at VLAN_OFFSET, and the inner VLAN id at INNER_VLAN_OFFSET. In this mode, the property
+//   "LPVID" contains the inner VLAN id.
+// - other modes: the outer VLAN id at VLAN_OFFSET
+static void writePortChannel(Reply& reply, size_t entry, const Node& channel, uint32_t mode)
 {
-    // The field at VLAN_OFFSET contains the LPVID in all modes in which the bandwidth can be changed. In the other
-    // modes, it contains the outer VLAN id.
-    const bool hasLpvid = getChangeableFields(mode) & BANDWIDTH;
+    const bool hasLpvid = getChangeableChannelFields(mode) & BANDWIDTH;
     const HBA_NAME mac = parseMacAsPortName(channel.text("MACAddress"));
     // The type is sent as a bit. An unknown type has no bit.
     reply.writeNumber(entry + TYPE_OFFSET, (1u << findWordIndex(channel.text("Type"), TYPES)) & 0xF);
@@ -94,10 +95,10 @@ static RM_STATUS listChannels(const Function& function, const Request&, Reply& r
 {
     const uint32_t mode = getConfiguredChannelMode(function);
     const std::span<Node* const> channels = getChannels(function);
-    reply.writeNumber(8, getChangeableFields(mode));
+    reply.writeNumber(8, getChangeableChannelFields(mode));
     reply.writeCount(12, uint32_t(channels.size()));
     for (size_t i = 0; i < channels.size(); ++i)
-        writeChannel(reply, 16 + CHANNEL_SIZE * i, *channels[i], mode);
+        writePortChannel(reply, 16 + CHANNEL_SIZE * i, *channels[i], mode);
     return RM_STATUS_OK;
 }
 
@@ -114,12 +115,12 @@ static size_t getChannelOffset(size_t channel)
 // it refuses the request if one of the channels is off, and switches no channel on or off.
 static RM_STATUS setBandwidths(const Function& function, std::span<Node* const> channels, const Request& request)
 {
-    const bool canSwitchChannels = !orders().missingCapabilities.contains(FEATURE_CNA_CHANNEL_MANAGEMENT);
+    const bool canSwitchChannels = !getTestOrders().missingCapabilities.contains(FEATURE_CNA_CHANNEL_MANAGEMENT);
     const bool isNpar = getCurrentChannelMode(function) == NPAR || getConfiguredChannelMode(function) == NPAR;
     std::vector<service::Bandwidth> bandwidths;
     for (const Node* channel : channels) {
         if (!canSwitchChannels && !channel->flag("LogicalLinkState"))
-            return RM_STATUS_ERROR_MAL;
+            return REFUSED_BY_ADAPTER;
         const size_t entry = getChannelOffset(bandwidths.size());
         bandwidths.push_back(
             {request.number(entry + MIN_BANDWIDTH_OFFSET), request.number(entry + MAX_BANDWIDTH_OFFSET)});
@@ -157,12 +158,12 @@ static RM_STATUS setChannels(const Function& function, const Request& request, R
                 channel.set("Type", TYPES[bit]);
         if (changes & LINKS)
             channel.set("LogicalLinkState", request.number(entry + LINK_OFFSET) ? "Enabled" : "Disabled");
-        // The modes VNIC1 and VOZ have no LPVID, so it cannot be changed. The property "LPVID" also stores the inner
-        // VLAN id, see writeChannel().
-        const bool changesVlan = (changes & INNER_VLAN) || ((changes & LPVID) && mode != VNIC1 && mode != VOZ);
-        if (changesVlan && channel.text("Type").starts_with("NIC"))
-            channel.setNumber("LPVID",
-                              request.number(entry + (changes & INNER_VLAN ? INNER_VLAN_OFFSET : VLAN_OFFSET)));
+        // The property "LPVID" stores the inner VLAN id or the LPVID, whichever the request changes. The modes VNIC1
+        // and VOZ have no LPVID.
+        const bool changesInnerVlan = changes & INNER_VLAN;
+        const bool changesLpvid = (changes & LPVID) && mode != VNIC1 && mode != VOZ;
+        if ((changesInnerVlan || changesLpvid) && channel.text("Type").starts_with("NIC"))
+            channel.setNumber("LPVID", request.number(entry + (changesInnerVlan ? INNER_VLAN_OFFSET : VLAN_OFFSET)));
     }
     return RM_STATUS_OK;
 }

@@ -305,7 +305,7 @@ static constexpr size_t QCN_FEATURE = 4, QCN_BITMAPS = 44;  // offsets in the re
 static RM_STATUS applyQcnSettings(Node& port, const Request& request, size_t offset)
 {
     if (!port.find("DCBX/QCN"))
-        return RM_STATUS_ERROR_MAL;
+        return REFUSED_BY_ADAPTER;
     const uint32_t priorities = request.number(offset + QCN_BITMAPS);
     if (priorities > ALL_PRIORITIES || !QCN.applyIfValid(port, request, offset + QCN_FEATURE))
         return RM_STATUS_ERROR_PARAM_VALUE;
@@ -315,19 +315,22 @@ static RM_STATUS applyQcnSettings(Node& port, const Request& request, size_t off
 
 // ---- Requests that read settings. The record begins at byte 4 of the reply.
 
-// These functions return which settings a request reads, as a Selector. Most requests do not contain a selector. They
-// read the operational settings.
+// Most requests cannot choose between the operational and the configured settings. For them, this function always
+// selects the operational settings.
 static uint32_t selectOperationalSettings(const Request&)
 {
     return OPERATIONAL;
 }
 
-static uint32_t readSettingsSelector(const Request& request)
+// Returns the Selector at byte 4 of the request. It says whether the request reads the operational or the configured
+// settings.
+static uint32_t readOperationalOrConfigured(const Request& request)
 {
     return request.number(4);
 }
 
-static uint32_t readLittleEndianSettingsSelector(const Request& request)
+// Like readOperationalOrConfigured(), for requests that contain the Selector as a little-endian number.
+static uint32_t readOperationalOrConfiguredLe(const Request& request)
 {
     return request.numberLe(4);
 }
@@ -366,7 +369,7 @@ static RM_STATUS replyQcnSettings(const Function& function, const Request&, Repl
     static constexpr Properties BITMAPS = {"CNPVBitMap", "ReadyBitMap"};
     const Node* peer = function.port.find("DCBX/QCN/PeerQCNSetting");
     if (!peer)
-        return RM_STATUS_ERROR_MAL;
+        return REFUSED_BY_ADAPTER;
     reply.writeNumber(4, VERSION);
     QCN.write(reply, CONFIGURED_RECORD + QCN_FEATURE, function.port, CONFIGURED);
     writeNumbers(reply, CONFIGURED_RECORD + QCN_BITMAPS, QCN.getSetting(function.port, CONFIGURED), BITMAPS);
@@ -400,13 +403,13 @@ static const FunctionHandler HANDLERS[] = {
     {0x404, 4, changeDcbSettings<applyDcbxSettings, 20>},
     {0x405, 8, replyDcbSettings<writePfcSettings>},
     {0x406, 68, changeDcbSettings<applyPfcSettings, 8>},
-    {0x407, 8, replyDcbSettings<writeGroupPriorities, readLittleEndianSettingsSelector>},
+    {0x407, 8, replyDcbSettings<writeGroupPriorities, readOperationalOrConfiguredLe>},
     {0x408, 40, changeDcbSettings<applyGroupPriorities, 4>},
     {0x409, 8, replyDcbSettings<writeGroupBandwidths>},
     {0x40A, 40, changeDcbSettings<applyGroupBandwidths, 8>},
     {0x411, 8, replyDcbSettings<writePriorityGroups>},
     {0x412, 132, changeDcbSettings<applyPriorityGroups, 8>},
-    {0x413, 8, replyDcbSettings<writeApplicationSettings, readSettingsSelector>},
+    {0x413, 8, replyDcbSettings<writeApplicationSettings, readOperationalOrConfigured>},
     {0x414, 4, changeDcbSettings<applyApplicationSettings, 20>},
     {0x415, 4, replyAllDcbSettings},
     {0x416, 4, changeDcbSettings<applyAllDcbSettings, 20>},

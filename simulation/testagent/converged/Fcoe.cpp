@@ -47,8 +47,9 @@ struct ConnectList {
 };
 }  // namespace
 
-// Request 0x40D: byte 4 contains the port. The list begins at byte 4 of the reply.
-static void replyConnectList(const Request& request, Reply& reply)
+// Request 0x40D reads the FCoE forwarders that a port may use. Byte 4 contains the port. The list begins at byte 4 of
+// the reply.
+static void replyAllowedForwarders(const Request& request, Reply& reply)
 {
     ConnectList list{};
     if (const RM_STATUS status = LRM_CNA_FCOE_GetFCFConnectList(request.name(4), list.get()))
@@ -61,10 +62,10 @@ static void replyConnectList(const Request& request, Reply& reply)
     reply.writeNumber(8, list.entry.flags);
     reply.writeNumberOfWidth(12, list.entry.vlan_id, 2);
 }
-static const Handler connectList(0x40D, replyConnectList);
+static const Handler connectList(0x40D, replyAllowedForwarders);
 
-// Request 0x40E: byte 4 contains the port, byte 20 the list.
-static void setConnectList(const Request& request, Reply& reply)
+// Request 0x40E sets the FCoE forwarders that a port may use. Byte 4 contains the port, byte 20 the list.
+static void setAllowedForwarders(const Request& request, Reply& reply)
 {
     ConnectList list{request.numberLe(20),
                      {.flags = request.number(24),
@@ -75,7 +76,7 @@ static void setConnectList(const Request& request, Reply& reply)
     if (const RM_STATUS status = LRM_CNA_FCOE_SetFCFConnectList(request.name(4), list.get()))
         reply.refuseWith(status);
 }
-static const Handler newConnectList(0x40E, setConnectList);
+static const Handler newConnectList(0x40E, setAllowedForwarders);
 
 // ---- Request 0x40F: byte 4 contains the capacity of the caller's list. The reply contains the number of forwarders,
 // the number of active forwarders, and, if they fit into the caller's list, the forwarders.

@@ -131,11 +131,12 @@ FunctionHandler::FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionHan
     OverridingHandler(opcode, [=](const Request& request, Reply& reply) {
         const Function* function = findFunction(request.name(nameOffset));
         const bool isForHandler = function && (function->kind & kinds);
-        // If the request is for another port, the normal handler of this opcode replies. Without a normal handler, the
-        // agent replies with RM_STATUS_ERROR_ILLEGAL_MAC. But a host without converged adapters replies that it does
-        // not support the opcode.
+        // The result false means that this handler does not reply. The agent then calls the normal handler of the
+        // opcode. If there is none, it replies that it does not support the opcode, which is right for a host without
+        // converged adapters.
         if (!isForHandler && (pciFunctions().empty() || hasHandler(opcode)))
             return false;
+        // Other hosts support the opcode, but only for their converged adapters.
         if (const RM_STATUS status = isForHandler ? handle(*function, request, reply) : RM_STATUS_ERROR_ILLEGAL_MAC)
             reply.refuseWith(status);
         return true;
@@ -163,7 +164,7 @@ RM_STATUS convertStatus(service::StatusCode code)
         {CHANNEL_MODE_NOT_OFFERED, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
     };
     const auto* found = std::ranges::find(STATUSES, code, &std::pair<StatusCode, RM_STATUS>::first);
-    return found == std::end(STATUSES) ? RM_STATUS_ERROR_MAL : found->second;
+    return found == std::end(STATUSES) ? REFUSED_BY_ADAPTER : found->second;
 }
 
 // ---- Properties in messages

@@ -59,6 +59,8 @@ struct FunctionHandler {
     FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionHandlerCallback handle, Kinds kinds = ANY_KIND);
 };
 
+// The adapter refuses the request, for example because it does not have the requested setting.
+inline constexpr RM_STATUS REFUSED_BY_ADAPTER = RM_STATUS_ERROR_MAL;
 RM_STATUS convertStatus(service::StatusCode code);  // returns the status that an agent sends for this code
 
 // ---- Properties in messages

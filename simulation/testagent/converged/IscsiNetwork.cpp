@@ -173,9 +173,9 @@ static RM_STATUS setQosLimits(const Function& function, const Request& request, 
 // ---- ARP and route tables. In a request that reads a table, byte 16 contains the capacity of the caller's list. In
 // the other requests, byte 16 contains the entry to add or to remove.
 
-// Writes the head of a table. Returns false if the caller's list is too small for the table. The reply then already
-// contains the status for this case.
-static bool writeTableHead(Reply& reply, const Request& request, size_t entries)
+// Writes the head of an ARP or route table. Returns false if the caller's list is too small for the table. The reply
+// then already contains the status for this case. In both cases, byte 8 of the reply contains the number of entries.
+static bool writeArpOrRouteTableHead(Reply& reply, const Request& request, size_t entries)
 {
     constexpr uint32_t MAX_ENTRIES = 64;  // of a table of the adapter
     return writeListHead(
@@ -185,7 +185,7 @@ static bool writeTableHead(Reply& reply, const Request& request, size_t entries)
 static RM_STATUS listNeighbours(const Function& function, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& entries = function.tcpIp().at("ARPTable").childrenOfType("ARPTableEntry");
-    if (!writeTableHead(reply, request, entries.size()))
+    if (!writeArpOrRouteTableHead(reply, request, entries.size()))
         return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < entries.size(); ++i) {
         const HBA_NAME mac = parseMacAsPortName(entries[i]->text("MACAddress"));
@@ -232,7 +232,7 @@ static constexpr size_t DESTINATION = 4, ROUTE_MASK = 20, ROUTE_GATEWAY = 36;
 static RM_STATUS listRoutes(const Function& function, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& entries = function.tcpIp().at("RouteTable").childrenOfType("RouteTableEntry");
-    if (!writeTableHead(reply, request, entries.size()))
+    if (!writeArpOrRouteTableHead(reply, request, entries.size()))
         return RM_STATUS_OK;  // the caller's list is too small, and the reply says so
     for (size_t i = 0; i < entries.size(); ++i) {
         const size_t entry = 16 + 52 * i;  // a record has 52 bytes

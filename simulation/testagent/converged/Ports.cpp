@@ -61,7 +61,7 @@ static RM_STATUS setSpeed(const Function& function, const Request& request, Repl
 
 // Request 0x188: byte 8 contains the number of bytes to read. The reply contains the registers of the PCI configuration
 // space, and zeros after its end.
-static RM_STATUS replyRegisters(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS replyPciRegisters(const Function& function, const Request& request, Reply& reply)
 {
     constexpr uint32_t MAX_SIZE = 316;
     const auto space = service::buildConfigSpace(function.node.at("PCI"));
@@ -81,7 +81,7 @@ static RM_STATUS listVirtualFunctions(const Function& function, const Request& r
     reply.writeCount(8, uint32_t(virtuals.size()));
     // Normally, the agent sends all entries, even if the caller's list is too small. A test can change this with the
     // order "tight".
-    if (virtuals.size() > request.number(24) && orders().refusesShortLists)
+    if (virtuals.size() > request.number(24) && getTestOrders().refusesShortLists)
         return RM_STATUS_ERROR_MORE_DATA;
     for (size_t i = 0; i < virtuals.size(); ++i) {
         const HBA_NAME address = parseMacAsPortName(virtuals[i]->text("MACAddress"));
@@ -166,7 +166,7 @@ static const FunctionHandler HANDLERS[] = {
     {0x180, 8, replyDriverType, NETWORK},
     {0x431, 12, setPortEnabled},
     {0x12D, 8, setSpeed},
-    {0x188, 12, replyRegisters, NETWORK},
+    {0x188, 12, replyPciRegisters, NETWORK},
     {0x501, 8, listVirtualFunctions, NIC},
     {0x502, 8, replyVirtualFunction, NIC},
     {0x432, 12, listEvents},

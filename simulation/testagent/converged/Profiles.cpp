@@ -21,7 +21,7 @@ template <ProfileHandler HANDLE>
 static RM_STATUS runHandlerForProfiles(const Function& function, const Request& request, Reply& reply)
 {
     Node* profiles = function.controller.find("ProfileManagement");
-    return profiles ? HANDLE(function.controller, *profiles, request, reply) : RM_STATUS_ERROR_MAL;
+    return profiles ? HANDLE(function.controller, *profiles, request, reply) : REFUSED_BY_ADAPTER;
 }
 
 // ---- Ports and functions of a profile. The record of a profile consists of its id, its flags, the number of ports,
@@ -35,7 +35,7 @@ static constexpr uint8_t SRIOV = 0x20;
 // the active profile. A test can make the agent send such records (see "config-version" in Orders.h).
 static bool mustSendRecordsBeforeVersion4()
 {
-    return orders().configVersion < 4;
+    return getTestOrders().configVersion < 4;
 }
 
 static uint8_t getFunctionFlags(const Node& function, bool isConfigured, bool canBeDisabled)
@@ -59,7 +59,7 @@ static uint8_t getFunctionFlags(const Node& function, bool isConfigured, bool ca
 static void writeProfilePort(Reply& reply, size_t offset, const Node& port, bool isConfigured)
 {
     const std::vector<Node*>& functions = port.childrenOfType("Function");
-    reply.writeZeros(offset, PORT_NUMBER);  // up to the number of the port, which writeProfile() writes
+    reply.writeZeros(offset, PORT_NUMBER);  // up to the number of the port, which writeAdapterProfile() writes
     reply.writeNumber(offset, parseChannelMode(port.text("MCType")));
     reply.writeCount(offset + 4, uint32_t(functions.size()));
     for (size_t i = 0; i < functions.size(); ++i) {
@@ -74,9 +74,10 @@ static void writeProfilePort(Reply& reply, size_t offset, const Node& port, bool
     }
 }
 
-// Returns flags that say whether SR-IOV is enabled. For the configured profile, the flags also contain two numbers: how
-// many functions the adapter can have, and the highest value that a user can choose for this number.
-static uint32_t getProfileFlags(const Node& profile, bool isConfigured)
+// Returns flags that say whether SR-IOV is enabled for all or some ports. Records before version 4 do not have these
+// flags. For the configured profile, the result also contains two numbers: how many functions the adapter can have now,
+// and the highest number that a user can set. The first number is 0 if the user cannot change it.
+static uint32_t getSriovFlagsAndMaxFunctions(const Node& profile, bool isConfigured)
 {
     constexpr uint32_t ALL_WITH_SRIOV = 0x0001, SOME_WITH_SRIOV = 0x4000;
     constexpr int MAX_FUNCTIONS_SHIFT = 2, HIGHEST_MAX_FUNCTIONS_SHIFT = 8;
@@ -98,14 +99,15 @@ static uint32_t getProfileFlags(const Node& profile, bool isConfigured)
     return uint32_t(flags);
 }
 
-static void writeProfile(Reply& reply, size_t offset, const Node& profile)
+// Writes a profile, which describes the functions of all ports of an adapter.
+static void writeAdapterProfile(Reply& reply, size_t offset, const Node& profile)
 {
     const bool isConfigured = profile.name() == "ConfiguredProfile";
     const std::vector<Node*>& ports = profile.childrenOfType("Port");
     const std::vector<Node*>& physicalPorts =
         profile.ancestor("Bandcore").childrenOfType("PortDiscoveryAndConfiguration");
     writeNumbers(reply, offset, profile, {"ProfileId"});
-    reply.writeNumber(offset + 4, getProfileFlags(profile, isConfigured));
+    reply.writeNumber(offset + 4, getSriovFlagsAndMaxFunctions(profile, isConfigured));
     reply.writeCount(offset + 8, uint32_t(ports.size()));
     for (size_t i = 0; i < ports.size(); ++i) {
         const size_t portOffset = offset + 12 + PORT_SIZE * i;
@@ -128,7 +130,7 @@ static RM_STATUS replyActiveAndConfiguredProfile(Node& controller, Node& profile
     const bool supportsTwoStorageFunctions = std::min({storage, fcoe, iscsi}) >= 2;
     const bool supportsRoce = port.number("MaxRoCEPFCount") > 0;
     const auto ports = uint32_t(controller.childrenOfType("PortDiscoveryAndConfiguration").size());
-    reply.writeNumber(8, orders().configVersion);
+    reply.writeNumber(8, getTestOrders().configVersion);
     reply.writeCount(12, ports);
     reply.writeCount(16, ports);
     writeNumbers(reply, 20, port, {"MaxFCoEPFCount", "MaxiSCSIPFCount"});
@@ -136,8 +138,8 @@ static RM_STATUS replyActiveAndConfiguredProfile(Node& controller, Node& profile
                               supportsIscsiWithFcoe << ISCSI_WITH_FCOE |
                               supportsTwoStorageFunctions << TWO_STORAGE_FUNCTIONS | supportsRoce << ROCE);
     writeFlags(reply, 288, profiles, {"RebootRequired"});
-    writeProfile(reply, 292, profiles.at("ActiveProfile"));
-    writeProfile(reply, 5616, profiles.at("ConfiguredProfile"));
+    writeAdapterProfile(reply, 292, profiles.at("ActiveProfile"));
+    writeAdapterProfile(reply, 5616, profiles.at("ConfiguredProfile"));
     return RM_STATUS_OK;
 }
 
@@ -166,7 +168,7 @@ static service::StatusCode configureProfilePort(Node& port, const Request& reque
 }
 
 // Request 0x704: byte 32 contains the number of ports, and byte 5632 the new configured profile.
-static RM_STATUS setConfiguredProfile(Node& controller, Node& profiles, const Request& request, Reply&)
+static RM_STATUS setConfiguredAdapterProfile(Node& controller, Node& profiles, const Request& request, Reply&)
 {
     constexpr size_t PROFILE = 5632, PORTS = PROFILE + 12;
     const Node& profile = profiles.at("ConfiguredProfile");
@@ -348,7 +350,7 @@ static RM_STATUS setPersonality(const Function& function, const Request& request
 
 static const FunctionHandler HANDLERS[] = {
     {0x703, 8, runHandlerForProfiles<replyActiveAndConfiguredProfile>},
-    {0x704, 8, runHandlerForProfiles<setConfiguredProfile>},
+    {0x704, 8, runHandlerForProfiles<setConfiguredAdapterProfile>},
     {0x705, 8, runHandlerForProfiles<restoreFactorySettings>},
     {0x707, 8, runHandlerForProfiles<setFunctionCount>},
     {0x706, 8, runHandlerForProfiles<listProfiles>},

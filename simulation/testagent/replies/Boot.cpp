@@ -11,8 +11,9 @@ namespace agent {
 static constexpr size_t RECORD_OFFSET = 32;
 enum : uint32_t { X86 = 1, EFI = 2, OPEN_BOOT = 3 };
 
-// These functions list the fields of a record that contain numbers, because the byte order of numbers must be
-// converted. The gaps between them contain names, texts and reserved bytes. RmBoot.h describes the records.
+// Lists the fields of a record that contain numbers, because the byte order of numbers must be converted. The gaps
+// between them contain names, texts and reserved bytes. There is an overload for each type of record. RmBoot.h
+// describes the records.
 static std::vector<NumberFields> listBootNumberFields(const RM_BOOT_PARAMS_X86&)
 {
     return {{.offset = 0, .width = 4, .count = 17},                  // Configured to Topology

@@ -182,7 +182,7 @@ static const Handler velocityHandler(0x11E, setCableVelocity);
 // Request 0x188: byte 8 contains the number of bytes to read, byte 12 the port. If this number is at most 256, the
 // reply contains the conventional PCI registers. Otherwise it also contains the first 60 bytes of the extended
 // registers.
-static void replyRegisters(const Request& request, Reply& reply)
+static void replyPciRegisters(const Request& request, Reply& reply)
 {
     RM_PCI_REGISTERS conventional;
     RM_PCI_REGISTERS_V2 express{};
@@ -193,10 +193,11 @@ static void replyRegisters(const Request& request, Reply& reply)
         writeWords(reply, 4, express.words, std::size(express.words));
     }
 }
-static const Handler registersHandler(0x188, replyRegisters);
+static const Handler registersHandler(0x188, replyPciRegisters);
 
-// Request 0x189: the reply contains the number of entries, and always 64 entries of 100 bytes.
-static void replyLoadList(const Request& request, Reply& reply)
+// Request 0x189 lists the programs in the flash of an adapter. The reply contains their number, and always 64 entries
+// of 100 bytes.
+static void listProgramsInFlash(const Request& request, Reply& reply)
 {
     RM_FLASHLOADLIST_PARAMS list{};
     if (reply.refuseOnFailure(LRM_DiagGetLoadListParams(request.name(4), &list)))
@@ -213,17 +214,18 @@ static void replyLoadList(const Request& request, Reply& reply)
         offset += 100;
     }
 }
-static const Handler loadListHandler(0x189, replyLoadList);
+static const Handler loadListHandler(0x189, listProgramsInFlash);
 
-// Request 0x184: the wake-up parameters are sixteen words.
-static void replyWakeupParameters(const Request& request, Reply& reply)
+// Request 0x184 reads which programs the adapter loads when it starts. The reply contains sixteen words, see
+// RM_WAKEUP_PARAMS.
+static void replyProgramsLoadedAtStart(const Request& request, Reply& reply)
 {
     RM_WAKEUP_PARAMS params;
     const RM_STATUS status = LRM_DiagGetWakeupParams(request.name(4), &params);
     if (!reply.refuseOnFailure(status))
         writeWords(reply, 4, &params, 16);
 }
-static const Handler wakeupHandler(0x184, replyWakeupParameters);
+static const Handler wakeupHandler(0x184, replyProgramsLoadedAtStart);
 
 // Request 0x185: the reply contains the number of entries, and always 128 words. The lowest byte of a word contains
 // the kind of the entry, the next byte the address.

@@ -14,16 +14,17 @@ namespace agent {
 
 // ---- The dump directory
 
-// Request 0x10B: the reply contains the number at byte 4, even if the request is refused.
-static void replyRetentionCount(const Request& request, Reply& reply)
+// Request 0x10B reads how many dumps of each adapter this host keeps. The reply contains the number at byte 4, even if
+// the request is refused.
+static void replyMaxDumpCount(const Request& request, Reply& reply)
 {
     int32_t count = 0;
     reply.refuseWithStatusByteOnFailure(LRM_GetDumpRetentionCount(request.name(8), &count));
     reply.writeNumber(4, uint32_t(count));
 }
-static const Handler retention(0x10B, replyRetentionCount);
+static const Handler retention(0x10B, replyMaxDumpCount);
 
-static const Handler setRetentionCountHandler(0x119, [](const Request& request, Reply& reply) {
+static const Handler setMaxDumpCountHandler(0x119, [](const Request& request, Reply& reply) {
     reply.refuseWithStatusByteOnFailure(LRM_SetDumpRetentionCount(request.name(8), request.number(4)));
 });
 
@@ -94,18 +95,20 @@ static void generateDump(const Request& request, Reply& reply)
 }
 static const Handler dumpHandler(0x11B, generateDump);
 
-// Request 0x770 starts or stops the capture of the firmware log. The agent accepts it even after a failure.
+// Request 0x770 starts or stops the capture of the firmware log. After a failure, the agent accepts the request and
+// sends the status, because the library could repeat a refused request.
 static const Handler setLogCaptureHandler(0x770, [](const Request& request, Reply& reply) {
     reply.acceptAndReportStatus(statusByte(LRM_SetFWLog(request.name(8), request.byte(4), request.byte(5))));
 });
 
-// Request 0x771 stores the captured log in a file in the dump directory. The agent accepts it even after a failure.
+// Request 0x771 stores the captured log in a file in the dump directory. The agent reports a failure in the same way as
+// for request 0x770, because the library could repeat a refused request.
 static const Handler storeFirmwareLogHandler(0x771, [](const Request& request, Reply& reply) {
     reply.acceptAndReportStatus(statusByte(LRM_GetFWLog(request.name(8))));
 });
 
-// Request 0x772 can be refused, unlike the requests above. The reply contains 1 at byte 4 if a capture of the firmware
-// log is running, and its level at byte 5. It contains these bytes even if the request is refused.
+// Request 0x772 reads the state of the capture. The reply contains 1 at byte 4 if a capture of the firmware log is
+// running, and its level at byte 5. It contains these bytes even if the request is refused.
 static void replyLogCaptureState(const Request& request, Reply& reply)
 {
     uint8_t stateAndLevel[4] = {};

@@ -115,7 +115,7 @@ static void replyLanes(const Request& request, Reply& reply)
     reply.writeNumber(4, status);
     reply.writeNumber(8, TRANSCEIVER_SIZE);
     // extraCount is normally 0. With the order "surplus", a test makes the agent report too many lanes.
-    reply.writeNumberLe(12, data.laneCount + orders().extraCount);
+    reply.writeNumberLe(12, data.laneCount + getTestOrders().extraCount);
     for (uint32_t lane = 0; lane < std::max(data.laneCount, 2u); ++lane)
         writeTransceiver(reply, 16 + TRANSCEIVER_SIZE * lane, data.lanes[lane]);
 }

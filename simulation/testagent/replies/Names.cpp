@@ -6,22 +6,24 @@
 
 namespace agent {
 
-// Writes the details about the names, and refuses the request if `status` is a failure.
-static void replyNameDetailsAndStatus(Reply& reply, RM_STATUS status, uint32_t details)
+// Writes the details about the names of a port, and refuses the request if `status` is a failure. The details can say
+// why the names cannot be used, for example RM_WWN_STATUS_IN_USE.
+static void replyPortNameDetailsAndStatus(Reply& reply, RM_STATUS status, uint32_t details)
 {
     reply.writeNumber(4, details);
     if (status)
         reply.refuse(VENDOR_SPECIFIC, statusByte(status));
 }
 
-// Request 0x1F7: byte 4 contains the port.
-static void replyPortNameCapability(const Request& request, Reply& reply)
+// Request 0x1F7 reads whether the names of a port can be changed. Byte 4 contains the port. The details are flags of
+// RM_WwnCapability.
+static void replyIfPortNamesCanBeChanged(const Request& request, Reply& reply)
 {
     uint32_t capability = 0;
     const RM_STATUS status = LRM_GetWWNCapability(request.name(4), &capability);
-    replyNameDetailsAndStatus(reply, status, capability);
+    replyPortNameDetailsAndStatus(reply, status, capability);
 }
-static const Handler capability(0x1F7, replyPortNameCapability);
+static const Handler capability(0x1F7, replyIfPortNamesCanBeChanged);
 
 // Request 0x1F8: byte 4 contains the kind of names, byte 8 the port. The reply contains the names at bytes 8 and 16.
 static void replyPortNames(const Request& request, Reply& reply)
@@ -29,7 +31,7 @@ static void replyPortNames(const Request& request, Reply& reply)
     HBA_NAME wwpn{}, wwnn{};
     RM_WWN_STATUS details = 0;
     const RM_STATUS status = LRM_ReadWWN(request.name(8), request.number(4), &wwpn, &wwnn, &details);
-    replyNameDetailsAndStatus(reply, status, details);
+    replyPortNameDetailsAndStatus(reply, status, details);
     reply.writeBytes(8, &wwpn, 8);
     reply.writeBytes(16, &wwnn, 8);
 }
@@ -41,7 +43,7 @@ static void changePortNames(const Request& request, Reply& reply)
     RM_WWN_STATUS details = 0;
     const RM_STATUS status =
         LRM_ChangeWWN(request.name(24), request.name(8), request.name(16), request.number(4), &details);
-    replyNameDetailsAndStatus(reply, status, details);
+    replyPortNameDetailsAndStatus(reply, status, details);
 }
 static const Handler change(0x1F9, changePortNames);
 
@@ -50,7 +52,7 @@ static void restorePortNames(const Request& request, Reply& reply)
 {
     RM_WWN_STATUS details = 0;
     const RM_STATUS status = LRM_RestoreWWN(request.name(8), request.number(4), &details);
-    replyNameDetailsAndStatus(reply, status, details);
+    replyPortNameDetailsAndStatus(reply, status, details);
 }
 static const Handler restore(0x1FA, restorePortNames);
 

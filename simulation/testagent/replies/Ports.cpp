@@ -48,7 +48,7 @@ static std::vector<HBA_NAME> listAllPorts()
     for (const Function& function : pciFunctions())
         if (function.kind != FCOE)
             ports.push_back(function.name);
-    while (ports.size() < orders().ports)
+    while (ports.size() < getTestOrders().ports)
         ports.push_back(createInventedPortName(uint32_t(ports.size())));
     return ports;
 }

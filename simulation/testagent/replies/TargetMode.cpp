@@ -10,7 +10,7 @@ static constexpr uint32_t TARGET_MODE_DRIVER = 9;
 // handler of this opcode replies.
 static bool replyDriverTypeInTargetMode(const Request& request, Reply& reply)
 {
-    const bool isInTargetMode = orders().targetPorts.contains(request.name(8));
+    const bool isInTargetMode = getTestOrders().targetPorts.contains(request.name(8));
     if (isInTargetMode)
         reply.writeNumber(4, TARGET_MODE_DRIVER);
     return isInTargetMode;
@@ -22,7 +22,7 @@ static const OverridingHandler driverType(0x180, replyDriverTypeInTargetMode);
 static void replyStatistics(const Request& request, Reply& reply)
 {
     constexpr size_t RECORD_OFFSET = 32, WIDE_COUNTERS = 39, NARROW_COUNTERS = 16;
-    if (!orders().targetPorts.contains(request.name(16)))
+    if (!getTestOrders().targetPorts.contains(request.name(16)))
         return reply.refuseWith(RM_STATUS_ERROR_TARGET_MODE);  // only a target-mode driver has these statistics
     reply.writeNumberOfWidth(RECORD_OFFSET, 0x0102030405060708, 8);
     for (size_t i = 0; i < WIDE_COUNTERS; ++i)

@@ -73,7 +73,10 @@ static void replyHypervisor(const Hypervisor& host, const Request&, Reply& reply
 }
 
 // Request 0x203: byte 16 contains the capacity of the caller's list, byte 540 the index of the first machine to send.
-// Callers that support pages add 0xFFFF to the capacity. Then the agent adds the same number to the count in the reply.
+//
+// A reply has space for only 17 machines, which are a page of the list. A caller that supports pages requests one page
+// after the other. In its requests, it adds 0xFFFF to the capacity. In the replies to such requests, the agent adds
+// 0xFFFF to the count.
 static void listMachines(const Hypervisor& host, const Request& request, Reply& reply)
 {
     constexpr uint32_t SUPPORTS_PAGES = 0xFFFF, PAGE = 17;
@@ -88,8 +91,8 @@ static void listMachines(const Hypervisor& host, const Request& request, Reply& 
     constexpr size_t ENTRIES = 12, ENTRY_SIZE = 512;
     const uint32_t count = std::min(machinesLeft, PAGE);
     reply.writeCount(8, count + pageMark);
-    // If the page has only one entry, the index of this entry follows. In a longer page, the second entry is at this
-    // place, so it overwrites the index.
+    // Write the index of the first machine after the first entry. Only a page with one entry keeps this index. In a
+    // longer page, the loop below overwrites the index with the second entry.
     reply.writeNumber(ENTRIES + ENTRY_SIZE, first);
     for (uint32_t i = 0; i < count; ++i)
         host.writeText(reply, ENTRIES + ENTRY_SIZE * i, getMachineName(first + i), ENTRY_SIZE);

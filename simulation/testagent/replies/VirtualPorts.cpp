@@ -120,7 +120,7 @@ private:
 // entries, and the library copies as many as fit. With the order "tight", a test makes the agent refuse such requests.
 static bool mustRefuseList(uint32_t count, uint32_t capacity)
 {
-    return count > capacity && orders().refusesShortLists;
+    return count > capacity && getTestOrders().refusesShortLists;
 }
 
 // Request 0x1D7: byte 24 contains the capacity of the caller's list.

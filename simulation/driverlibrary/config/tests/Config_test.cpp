@@ -255,7 +255,9 @@ TEST_F(Config, NvmeBootDeviceNeedsCompleteRecord)
     // The payload consists of the feature, the size of the record, and the record. For this feature, the length in the
     // header does not include the 8 bytes before the record.
     const Request request{SET_FEATURE, RECORD_SIZE, makeWords({NVME_BOOT_DEVICE, RECORD_SIZE})};
-    constexpr uint32_t ENOUGH_WORDS = (EMBEDDED_HEADER + HEADER_SIZE + 8 + RECORD_SIZE) / 4;
+    // The record begins after the header of the configuration command and two words of the payload.
+    constexpr uint32_t RECORD_OFFSET = EMBEDDED_HEADER + HEADER_SIZE + 2 * sizeof(uint32_t);
+    constexpr uint32_t ENOUGH_WORDS = (RECORD_OFFSET + RECORD_SIZE) / 4;
 
     // The command succeeds if the mailbox has space for the whole record. If the mailbox is one word shorter, the
     // record is not complete.
@@ -363,7 +365,7 @@ TEST_F(Config, BeaconIsOnAtOnlyOnePortOfAdapter)
     EXPECT_FALSE(isBeaconOn(second));
 }
 
-TEST_F(Config, AttributesDescribeAdapter)
+TEST_F(Config, AdapterReportsVersionsPortNamesAndFlashChip)
 {
     const sim::Port& port = this->port(ZEVUDE, 1);
 
@@ -398,7 +400,8 @@ TEST_F(Config, AttributesDescribeAdapter)
     EXPECT_EQ(sendRequest(port, {SET_FEATURE, LENGTH_WITHOUT_VALUE, {MADE_FOR_OTHER_COMPANY}}).payload[FEATURE_VALUE],
               0);
 
-    // The adapter reports the versions of its four boot images, and the name of the file that contained them.
+    // The adapter reports the versions of its four boot images, and the name of the file that contained them. In a boot
+    // image, a comment such as "EFI" can follow the version. The simulated adapter reports three of these comments.
     constexpr size_t UNIVERSAL = 388, X86 = 420, EFI = 452, FCODE = 484, FILE_NAME = 524;  // byte offsets
     constexpr uint32_t BOOT_ATTRIBUTES_SIZE = HEADER_SIZE + 604;
     const Bytes boot = sendRequestInBuffer(port, {READ_BOOT_ATTRIBUTES, NO_PAYLOAD}, BOOT_ATTRIBUTES_SIZE).payload;
@@ -644,7 +647,8 @@ TEST_F(Config, NewTrunkModeTakesEffectAtNextReset)
     const auto readTrunkLinks = [](const sim::Port& port) {
         KdlTrunkInfo info{};
         EXPECT_EQ(KDL_GetTrunkInfo(port->board, &info), KDL_OK);
-        return info.linkMasks >> 4;
+        constexpr int BITS_FOR_LINKS_THAT_ARE_UP = 4;  // the upper bits say which links belong to the trunk
+        return info.linkMasks >> BITS_FOR_LINKS_THAT_ARE_UP;
     };
     constexpr int LINKS_0_AND_1 = 0x3, LINKS_2_AND_3 = 0xC;
     EXPECT_EQ(readTrunkLinks(first), 0);

@@ -94,11 +94,13 @@ struct ObjectCommand {
     }
 };
 
-// Writes an object in pieces. Returns false if a command fails. `neededReset` receives which reset is needed before the
-// object takes effect.
+// Writes an object in pieces. Returns false if a command fails. The last piece has the flags `lastFlags`: LAST stores
+// the new content, and LAST | NO_COMMIT discards it. `neededReset` receives which reset is needed before the object
+// takes effect.
 bool writeObject(const sim::Port& port, const std::string& name, const Bytes& content, uint32_t lastFlags = LAST,
                  uint8_t* neededReset = nullptr)
 {
+    constexpr size_t WRITTEN_LENGTH = FIRST_WORD, NEEDED_RESET = SECOND_WORD;  // offsets in the response
     for (uint32_t offset = 0; offset < content.size();) {
         const uint32_t length = std::min<uint32_t>(PIECE_SIZE, static_cast<uint32_t>(content.size()) - offset);
         const uint32_t flags = offset + length == content.size() ? lastFlags : 0;
@@ -108,10 +110,10 @@ bool writeObject(const sim::Port& port, const std::string& name, const Bytes& co
                                          .offset = offset,
                                          .bufferSize = PIECE_SIZE,
                                          .data = &content[offset]});
-        if (piece.result != KDL_OK || piece.word(FIRST_WORD) != length)
+        if (piece.result != KDL_OK || piece.word(WRITTEN_LENGTH) != length)
             return false;
         if (neededReset)
-            *neededReset = piece.mailbox[SECOND_WORD];
+            *neededReset = piece.mailbox[NEEDED_RESET];
         offset += length;
     }
     return true;
@@ -120,6 +122,7 @@ bool writeObject(const sim::Port& port, const std::string& name, const Bytes& co
 // Reads a whole object in pieces. Returns an empty vector if a command fails.
 Bytes readObject(const sim::Port& port, const std::string& name)
 {
+    constexpr size_t READ_LENGTH = FIRST_WORD, FLAGS = SECOND_WORD;  // offsets in the response
     Bytes content;
     for (;;) {
         const ObjectCommand piece(port, {.opcode = READ_OBJECT,
@@ -130,8 +133,8 @@ Bytes readObject(const sim::Port& port, const std::string& name)
         if (piece.result != KDL_OK)
             return {};
         const auto data = piece.mailbox.begin() + DATA;
-        content.insert(content.end(), data, data + static_cast<long>(piece.word(FIRST_WORD)));
-        if (piece.word(SECOND_WORD) & END)
+        content.insert(content.end(), data, data + static_cast<long>(piece.word(READ_LENGTH)));
+        if (piece.word(FLAGS) & END)
             return content;
     }
 }

@@ -91,7 +91,7 @@ int createRegion(const sim::Port& port, uint16_t region, uint16_t size)
 
 // Sends the command that programs send after they have erased the sector of a region, and before they create the
 // region. Returns the result of the command.
-int sendCleanUpCommand(const sim::Port& port)
+int sendRegionCleanUpCommand(const sim::Port& port)
 {
     return TestMailbox(UPDATE).setByte(TYPE, KDL_REGION_CLEAN_UP | WITHOUT_DATA_BUFFER).issue(port);
 }
@@ -272,7 +272,7 @@ TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
 
         // Now the region can be created and written. Like other programs, the test first sends a
         // clean-up command.
-        ASSERT_EQ(sendCleanUpCommand(port), KDL_OK);
+        ASSERT_EQ(sendRegionCleanUpCommand(port), KDL_OK);
         ASSERT_EQ(createRegion(port, REGION_NUMBER, SIZE_OF_REGION), KDL_OK);
         EXPECT_EQ(writeRegion(port, REGION_NUMBER, content, mailbox), KDL_OK);
     }
@@ -288,7 +288,9 @@ static std::string readDescription(const sim::Port& port, const Node& node)
     const std::vector<uint32_t> header = readMemory(port, node.programAddress, HEADER_WORDS);
     EXPECT_EQ(header[1], node.firstIdWord);
     const uint32_t body = node.programAddress + HEADER_WORDS * 4;
-    const uint32_t pointerOffset = node.programType() == TEST_PROGRAM ? 4 : 8;
+    // In the body of a test program, the pointer is the second word. In all other programs, it is the third word.
+    constexpr uint32_t SECOND_WORD = 4, THIRD_WORD = 8;
+    const uint32_t pointerOffset = node.programType() == TEST_PROGRAM ? SECOND_WORD : THIRD_WORD;
     const uint32_t pointer = readMemory(port, body + pointerOffset, 1)[0];
 
     // The first character of a text is in the highest byte of its word.

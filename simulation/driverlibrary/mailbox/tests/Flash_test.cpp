@@ -83,7 +83,8 @@ protected:
 TEST_F(Flash, AdapterStartsOnlyWithIntactProgram)
 {
     // Each row writes a new firmware program to the flash, and then restarts the adapter. The damaged program differs
-    // from the intact one in one byte.
+    // from the intact one in one byte. A program that is written without erasing the flash first is damaged, too. If
+    // the restart fails, the port still reports the old version.
     const sim::Port& port = this->port(PELLIX);
     const std::string intact = sim::image::createPrgImage(program);
     std::string damaged = intact;
@@ -113,15 +114,15 @@ TEST_F(Flash, AdapterStartsOnlyWithIntactProgram)
 
 TEST_F(Flash, FirmwareMustBeSignedWithKeyOfAdapter)
 {
-    // This adapter runs only signed firmware. If the signature is missing or wrong, the adapter rejects the program,
-    // and then cannot start.
+    // This adapter runs only firmware with a signature for its own key, which is the key 0 in DOWNLOAD_KEYS. If the
+    // signature is missing or wrong, the adapter rejects the program, and then cannot start.
     const sim::Port& port = this->port(PELLIX_S);
     const struct {
         const char* title;
         sim::image::KeyIndex key;
         bool isAccepted;
     } rows[] = {
-        {.title = "not signed", .key = {}, .isAccepted = false},
+        {.title = "not signed", .key = std::nullopt, .isAccepted = false},
         {.title = "signed with another key", .key = 1, .isAccepted = false},
         {.title = "signed with the key of the adapter", .key = 0, .isAccepted = true},
     };
@@ -138,23 +139,24 @@ TEST_F(Flash, FirmwareMustBeSignedWithKeyOfAdapter)
 
 TEST_F(Flash, AdapterStartsOnlyWithCompleteArea)
 {
-    // Each row erases the area of the kernel, and then writes it in pieces. The adapter starts only if it has received
-    // the whole area, with the right address in each piece.
+    // Each row erases the area of the kernel, and then writes the new content in pieces. The adapter starts only if it
+    // has received the whole content, with the right address in each piece.
     constexpr uint8_t KERNEL_AREA = 1, KERNEL_FAMILY = 0x78;
     constexpr uint8_t START_ERASE = 1, WRITE_PIECE = 3, WRITE_LAST_PIECE = 4;  // steps
-    constexpr uint32_t ERASED_SIZE = 0x4000, AREA_SIZE = 2048;
+    constexpr uint32_t CONTENT_SIZE = 2048;                                    // size of the new content
+    constexpr uint32_t ERASED_SIZE = 0x4000;                                   // can be larger than the new content
     const sim::Port& port = this->port(PELLIX);
     const std::string file = sim::image::createAwcImage(KERNEL_FAMILY, NEW_VERSION);
-    const std::string area = file.substr(sim::image::HEADER_SIZE, AREA_SIZE);
+    const std::string area = file.substr(sim::image::HEADER_SIZE, CONTENT_SIZE);
     const struct {
         const char* title;
         uint32_t sentBytes;
         uint32_t addressError;  // distance between the address of each piece and the right address
         bool starts;
     } rows[] = {
-        {.title = "complete", .sentBytes = AREA_SIZE, .addressError = 0, .starts = true},
-        {.title = "second half missing", .sentBytes = AREA_SIZE / 2, .addressError = 0, .starts = false},
-        {.title = "wrong addresses", .sentBytes = AREA_SIZE, .addressError = PIECE_SIZE, .starts = false},
+        {.title = "complete", .sentBytes = CONTENT_SIZE, .addressError = 0, .starts = true},
+        {.title = "second half missing", .sentBytes = CONTENT_SIZE / 2, .addressError = 0, .starts = false},
+        {.title = "wrong addresses", .sentBytes = CONTENT_SIZE, .addressError = PIECE_SIZE, .starts = false},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
@@ -167,7 +169,7 @@ TEST_F(Flash, AdapterStartsOnlyWithCompleteArea)
                       .issue(port),
                   KDL_OK);
         for (uint32_t offset = 0; offset < row.sentBytes; offset += PIECE_SIZE) {
-            const bool isLast = offset + PIECE_SIZE == AREA_SIZE;
+            const bool isLast = offset + PIECE_SIZE == CONTENT_SIZE;
             TestMailbox piece(LOAD_AREA);
             piece.setByte(STEP, isLast ? WRITE_LAST_PIECE : WRITE_PIECE)
                 .setByte(AREA, KERNEL_AREA)

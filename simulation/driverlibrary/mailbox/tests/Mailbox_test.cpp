@@ -88,7 +88,7 @@ TEST_F(Mailbox, PortUsesNamesInFlashAfterNextStart)
     }
 }
 
-TEST_F(Mailbox, VolatileNamesAreLostWhenHostIsSwitchedOff)
+TEST_F(Mailbox, VolatilePortNamesAreLostWhenHostIsSwitchedOff)
 {
     // The port receives volatile names, which replace the names in its flash.
     const sim::Port& port = this->port(DIREZOV_G5);
@@ -108,9 +108,10 @@ TEST_F(Mailbox, VolatileNamesAreLostWhenHostIsSwitchedOff)
     EXPECT_TRUE(usesNames(port, namesBefore));
 }
 
-TEST_F(Mailbox, AdapterBelowSli4AcceptsVolatileNamesOnlyAfterWarmStart)
+TEST_F(Mailbox, AdapterBelowSli4AcceptsVolatilePortNamesOnlyAfterWarmStart)
 {
-    // While the adapter is online, it rejects volatile names.
+    // Volatile names replace the names of a port until the host is switched off. While the adapter is online, it
+    // rejects them.
     const sim::Port& port = this->port(PELLIX);
     TestMailbox names(WRITE_VOLATILE);
     putNamesIntoMailbox(port, names, NEW_NAMES);

@@ -30,8 +30,8 @@ TestMailbox makeConfigCommand(uint8_t subsystem, uint8_t opcode, uint32_t payloa
 {
     // Byte offsets in the mailbox.
     constexpr size_t FORM = 4, REQUEST_SIZE = 8, OPCODE = 24, SUBSYSTEM = 25, PAYLOAD_LENGTH = 32;
-    constexpr uint8_t IS_EMBEDDED = 1;  // the request is in the mailbox itself, and not in a separate buffer
-    constexpr uint32_t LARGEST_REQUEST = 232;
+    constexpr uint8_t IS_EMBEDDED = 1;         // the request is in the mailbox itself, and not in a separate buffer
+    constexpr uint32_t LARGEST_REQUEST = 232;  // the adapter also accepts this size for shorter requests
     return TestMailbox(SLI_CONFIG)
         .setByte(FORM, IS_EMBEDDED)
         .setWord(REQUEST_SIZE, LARGEST_REQUEST)

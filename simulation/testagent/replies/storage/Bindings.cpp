@@ -79,29 +79,31 @@ static void removeAllBindings(const Request& request, Reply& reply)
 }
 static const Handler removalOfAll(0x174, removeAllBindings);
 
-static void replyBindingCapability(const Request& request, Reply& reply)
+// Request 0x175 reads by which methods a port can bind targets, for example by their names or by their addresses.
+static void replySupportedBindingMethods(const Request& request, Reply& reply)
 {
     uint32_t capability = 0;
     if (!reply.refuseOnFailure(LRM_GetBindingCapability(request.name(8), &capability)))
         reply.writeNumber(4, capability);
 }
-static const Handler capability(0x175, replyBindingCapability);
+static const Handler capability(0x175, replySupportedBindingMethods);
 
-// Request 0x176: byte 4 selects the current or the configured method of binding.
-static void replyBindingSupport(const Request& request, Reply& reply)
+// Request 0x176 reads by which method a port binds targets. Byte 4 selects the current or the configured method.
+static void replyBindingMethod(const Request& request, Reply& reply)
 {
     int32_t support = 0;
     if (!reply.refuseOnFailure(LRM_GetBindingSupport(request.name(8), int(request.number(4)), &support)))
         reply.writeNumber(4, uint32_t(support));
 }
-static const Handler support(0x176, replyBindingSupport);
+static const Handler support(0x176, replyBindingMethod);
 
-// Request 0x177: byte 8 contains the flags, byte 12 the port.
-static void setBindingSupport(const Request& request, Reply& reply)
+// Request 0x177 sets the method by which a port binds targets. Byte 8 contains the method (see RM_BindingSupport), byte
+// 12 the port.
+static void setBindingMethod(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_SetBindingSupport(request.name(12), request.number(8)));
 }
-static const Handler newSupport(0x177, setBindingSupport);
+static const Handler newSupport(0x177, setBindingMethod);
 
 static void replyBindingRange(const Request& request, Reply& reply)
 {

@@ -35,7 +35,7 @@ struct Masks {
 
 enum Selector { ACTIVE = 0, STORED = 1 };
 
-Masks& getMasks(HBA_NAME port, uint32_t selector)
+Masks& getLunMasks(HBA_NAME port, uint32_t selector)
 {
     static std::map<HBA_NAME, Masks> activeMasks, storedMasks;
     return selector == ACTIVE ? activeMasks[port] : storedMasks[port];
@@ -83,7 +83,7 @@ void listLuns(const Request& request, Reply& reply)
     for (size_t i = 0; i < luns->size() && i < MAX_ENTRIES; ++i) {
         uint8_t fcpLun[8];
         sim::storeLun(fcpLun, (*luns)[i]);
-        const uint32_t unmasked = getMasks(port, request.number(4)).isUnmasked(target, (*luns)[i]);
+        const uint32_t unmasked = getLunMasks(port, request.number(4)).isUnmasked(target, (*luns)[i]);
         const size_t entry = FIRST_ENTRY + i * ENTRY_SIZE;
         reply.writeBytes(entry, fcpLun, sizeof fcpLun);
         // The entry contains this value twice: in the field maskState (2 bytes), and in the last byte of the entry.
@@ -95,7 +95,7 @@ const Handler list(0x1E1, listLuns);
 // Request 0x1E2 masks or unmasks single LUNs, all LUNs of a target, or all LUNs of a port. From byte 4 on, the request
 // contains the scope, the first LUN, the number of LUNs and the level. The scope selects the lists to change. The level
 // says which LUNs to change, and its bit MASK says whether to mask them. Byte 32 contains the port, byte 40 the target.
-void setMask(const Request& request, Reply& reply)
+void maskOrUnmaskLuns(const Request& request, Reply& reply)
 {
     enum Level : uint32_t { LUNS = 1, TARGET = 2, PORT = 4 };
     constexpr uint32_t MASK = 1u << 31, STORED_SCOPE = 0x1, ACTIVE_SCOPE = 0x2;
@@ -109,7 +109,7 @@ void setMask(const Request& request, Reply& reply)
     for (const Selector selector : {ACTIVE, STORED}) {
         if (!(scope & (selector == STORED ? STORED_SCOPE : ACTIVE_SCOPE)))
             continue;
-        Masks& masks = getMasks(port, selector);
+        Masks& masks = getLunMasks(port, selector);
         if (level == PORT)
             masks = {unmasked, {}};
         else if (level == TARGET)
@@ -119,15 +119,15 @@ void setMask(const Request& request, Reply& reply)
                 masks.targets[target].luns[first + i] = unmasked;
     }
 }
-const Handler mask(0x1E2, setMask);
+const Handler mask(0x1E2, maskOrUnmaskLuns);
 
 constexpr uint16_t PORT_MASK = 0x1E3;
 
 // Requests 0x1E3 (for a port) and 0x1E4 (for a target): byte 4 selects the active or the stored list. Byte 16 contains
 // the port, byte 24 the target. The reply contains 1 at byte 4 if the port or the target is unmasked.
-void replyMask(const Request& request, Reply& reply)
+void replyIfLunsAreUnmasked(const Request& request, Reply& reply)
 {
-    Masks& masks = getMasks(request.name(16), request.number(4));
+    Masks& masks = getLunMasks(request.name(16), request.number(4));
     if (!findPort(request.name(16)))
         reply.refuseWith(RM_STATUS_ERROR_WWN_FORMAT);
     else if (request.opcode() == PORT_MASK)
@@ -135,7 +135,7 @@ void replyMask(const Request& request, Reply& reply)
     else if (!refuseIfTargetIsUnknown(request.name(16), request.name(24), reply))
         reply.writeNumber(4, masks.isUnmasked(request.name(24)));
 }
-const Handler ofPort(PORT_MASK, replyMask), ofTarget(0x1E4, replyMask);
+const Handler ofPort(PORT_MASK, replyIfLunsAreUnmasked), ofTarget(0x1E4, replyIfLunsAreUnmasked);
 
 // Request 0x1E5 lets the port search for the LUNs of a target again. Byte 16 contains the port, byte 24 the target. The
 // stored masks of the target and of its LUNs become the active ones.
@@ -144,8 +144,8 @@ void rescanTarget(const Request& request, Reply& reply)
     const HBA_NAME port = request.name(16), target = request.name(24);
     if (refuseIfTargetIsUnknown(port, target, reply))
         return;
-    Masks& stored = getMasks(port, STORED);
-    getMasks(port, ACTIVE).targets[target] = {stored.isUnmasked(target), stored.targets[target].luns};
+    Masks& stored = getLunMasks(port, STORED);
+    getLunMasks(port, ACTIVE).targets[target] = {stored.isUnmasked(target), stored.targets[target].luns};
 }
 const Handler rescanning(0x1E5, rescanTarget);
 

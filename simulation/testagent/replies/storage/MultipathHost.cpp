@@ -9,9 +9,9 @@
 namespace agent::multipath {
 namespace {
 
-// Request 0x198: the reply has a head of 208 bytes that contains the number of control types, and then 40 bytes for
-// each of these types.
-void listControlTypes(const Request&, Reply& reply)
+// Request 0x198 lists the ways in which a route can use its paths (control types). The reply has a head of 208 bytes
+// that contains the number of control types, and then 40 bytes for each of these types.
+void listRouteControlTypes(const Request&, Reply& reply)
 {
     const std::string names[] = {"one path", "path set", "round robin"};
     Bytes types(208);
@@ -22,7 +22,7 @@ void listControlTypes(const Request&, Reply& reply)
     writeByteSwappedRecord(reply, 4, types);
     reply.writeCount(4, std::size(names));
 }
-const Handler controlTypes(0x198, listControlTypes);
+const Handler controlTypes(0x198, listRouteControlTypes);
 
 void replyDriverVersion(const Request&, Reply& reply)
 {
@@ -111,14 +111,15 @@ void listParameters(const Request&, Reply& reply)
 }
 const Handler parameters(0x1AA, listParameters);
 
-// Request 0x1AB: byte 4 contains the new value of the parameter "hbeat-interval", byte 8 that of "hbeat-fail".
-void setHeartbeat(const Request& request, Reply& reply)
+// Request 0x1AB changes the heartbeat parameters of the multipath driver. Byte 4 contains the new value of the
+// parameter "hbeat-interval", byte 8 that of "hbeat-fail".
+void setDriverHeartbeat(const Request& request, Reply& reply)
 {
     driver().heartbeat[0] = request.number(4);
     driver().heartbeat[1] = request.number(8);
     reply.writeNumber(4, RM_STATUS_OK);
 }
-const Handler heartbeat(0x1AB, setHeartbeat);
+const Handler heartbeat(0x1AB, setDriverHeartbeat);
 
 }  // namespace
 }  // namespace agent::multipath

@@ -52,7 +52,7 @@ void replyPieceOfList(const Request& request, Reply& reply, size_t head, size_t 
 // report too many entries. The number of additional entries is normally 0.
 void appendEntries(Bytes& list, const Bytes& entries, size_t entrySize)
 {
-    appendNumber(list, uint32_t(entries.size() / entrySize) + orders().extraCount);
+    appendNumber(list, uint32_t(entries.size() / entrySize) + getTestOrders().extraCount);
     appendNumber(list, 0);
     append(list, entries);
 }
@@ -194,7 +194,8 @@ std::vector<Path*> findPaths(const Request& request, size_t list, const std::fun
     return paths;
 }
 
-Bytes readControlRecord(const Request& request, size_t offset)
+// Reads a control record, which says which of its paths a route uses. The size of the record depends on its type.
+Bytes readRouteControlRecord(const Request& request, size_t offset)
 {
     constexpr size_t ONE_PATH_SIZE = 160, PATH_SET_SIZE = 1240, OTHER_SIZE = 16;
     const uint32_t type = request.number(offset);
@@ -250,7 +251,7 @@ void createRoute(const Request& request, Reply& reply)
     // The path must exist, but neither this route nor another route to the same device.
     if (!first || driver().findRoute(id) || driver().findRoute(first->device))
         return reply.writeNumber(8, first ? CONFLICT : UNKNOWN);
-    const Route& route = driver().routes.emplace_back(id, first->device, readControlRecord(request, 8196));
+    const Route& route = driver().routes.emplace_back(id, first->device, readRouteControlRecord(request, 8196));
     const RM_STATUS status = addPathsToRoute(request, route);
     if (status)
         driver().routes.pop_back();
@@ -280,18 +281,19 @@ void deleteRoute(const Request&, Route& route, Reply& reply)
 }
 const Handler deletion(0x19C, runHandlerForRoute<deleteRoute>);
 
-void replyRouteControl(const Request&, Route& route, Reply& reply)
+// Request 0x19D reads the control record of a route, which says which of its paths the route uses.
+void replyPathsUsedByRoute(const Request&, Route& route, Reply& reply)
 {
     writeByteSwappedRecord(reply, 4, route.control);
 }
-const Handler control(0x19D, runHandlerForRoute<replyRouteControl>);
+const Handler control(0x19D, runHandlerForRoute<replyPathsUsedByRoute>);
 
-// Request 0x19E: byte 76 contains the new control record.
-void setRouteControl(const Request& request, Route& route, Reply&)
+// Request 0x19E changes which of its paths a route uses. Byte 76 contains the new control record.
+void setPathsUsedByRoute(const Request& request, Route& route, Reply&)
 {
-    route.control = readControlRecord(request, 76);
+    route.control = readRouteControlRecord(request, 76);
 }
-const Handler newControl(0x19E, runHandlerForRoute<setRouteControl>);
+const Handler newControl(0x19E, runHandlerForRoute<setPathsUsedByRoute>);
 
 // Requests 0x1A3 (exports paths) and 0x1A4 (imports them again): byte 8 contains the list of paths. Only free paths can
 // be exported, and only exported paths can be imported. Otherwise, the request is refused.
@@ -311,9 +313,11 @@ const Handler exporting(EXPORT_PATHS, exportOrImportPaths), importing(0x1A4, exp
 
 // ---- Requests for one path
 
-// Calls `handle` with the path that the request describes: either byte 4 contains the identifier of its route and byte
-// 76 that of the path, or byte 4 contains that of the path and byte 76 that of its device. Refuses the request if there
-// is no such path.
+// Calls `handle` with the path that the request describes. Refuses the request if there is no such path. A request
+// contains two identifiers, at byte 4 and at byte 76. The agent accepts these pairs:
+// - the route and the path
+// - the path and its device
+// - the path twice
 template <void (*handle)(const Request&, Path&, Reply&)>
 void runHandlerForPath(const Request& request, Reply& reply)
 {

@@ -12,7 +12,8 @@ namespace agent {
 
 static constexpr uint32_t PADDING = 0xEEEEEEEE;  // fills unused fields
 
-static void writeMapping(Reply& reply, size_t offset, const RM_FcpScsiEntry& entry)
+// Writes an entry that says under which device name and SCSI address the host uses a LUN.
+static void writeLunMapping(Reply& reply, size_t offset, const RM_FcpScsiEntry& entry)
 {
     reply.writeBytes(offset, entry.OSDeviceName, 256);
     reply.writeNumber(offset + 256, entry.ScsiBusNumber);
@@ -27,9 +28,10 @@ static void writeMapping(Reply& reply, size_t offset, const RM_FcpScsiEntry& ent
     reply.writeNumber(offset + 300, uint32_t(entry.FcpLun));
 }
 
-// Request 0x161: byte 4 contains 0 to get the number of entries, or 1 to get a page of entries. The page begins at the
-// index in byte 8 of the request. Byte 16 contains the port. The number or the page begins at byte 16 of the reply.
-static void listMappings(const Request& request, Reply& reply)
+// Request 0x161 lists the LUNs of a port with their device names on the host. Byte 4 contains 0 to get the number of
+// entries, or 1 to get a page of entries. The page begins at the index in byte 8 of the request. Byte 16 contains the
+// port. The number or the page begins at byte 16 of the reply.
+static void listLunMappings(const Request& request, Reply& reply)
 {
     constexpr uint32_t FIRST_ENTRY = 16, ENTRY_SIZE = 304, PAGE = (MAX_PAYLOAD_SIZE - FIRST_ENTRY) / ENTRY_SIZE;
     RM_STATUS status = RM_STATUS_OK;
@@ -44,9 +46,9 @@ static void listMappings(const Request& request, Reply& reply)
     const uint32_t index = request.number(8);
     reply.writeNumber(12, 0);  // a reserved field
     for (uint32_t i = 0; i < PAGE && index + i < list->NumberOfEntries; ++i)
-        writeMapping(reply, FIRST_ENTRY + i * ENTRY_SIZE, list->entries[index + i]);
+        writeLunMapping(reply, FIRST_ENTRY + i * ENTRY_SIZE, list->entries[index + i]);
 }
-static const Handler mappings(0x161, listMappings);
+static const Handler mappings(0x161, listLunMappings);
 
 // ---- SCSI commands. The reply contains the data of the command from byte 4 on. If the command has ended with a check
 // condition, the reply contains the sense data instead.
