@@ -119,8 +119,7 @@ RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, Dr
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     // Of all converged adapters, only those of the Direzov family support dumps.
-    const bool isConverged = IsDrusselUsingBoardNum(board);
-    if (event->writesDump && isConverged && !isDirezovCnaUsingBoardNum(board))
+    if (event->writesDump && IsDrusselUsingBoardNum(board) && !isDirezovCnaUsingBoardNum(board))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     constexpr uint32_t RESERVED = 0;
     id = {board, KDL_RegisterForEvent(board, event->mask, RESERVED, event->payloadSize, event->handler, RESERVED)};

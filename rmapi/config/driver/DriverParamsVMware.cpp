@@ -34,10 +34,9 @@ int32_t* readVMwareConfFile(const char* name, int32_t* value)
             continue;
         for (std::string option : splitModprobeLine(line.substr(line.find('=') + 1))) {
             std::erase(option, '"');
-            const char* number = option.c_str() + option.rfind('=') + 1;
             constexpr int ANY_BASE = 0;  // accepts decimal, octal and hexadecimal numbers
             if (option.starts_with(name + std::string("=")) || option.starts_with("frfc_" + std::string(name) + "="))
-                *value = int32_t(strtoll(number, nullptr, ANY_BASE));
+                *value = int32_t(strtoll(option.c_str() + option.rfind('=') + 1, nullptr, ANY_BASE));
         }
     }
     return value;

@@ -116,8 +116,7 @@ bool CRizWWNMgmt::readDriverInfo(CRizWWN& record, const InitLogTexts& texts) con
         log(texts.beforeFeature, "drvInfo.featureList has bit VOLATILE_SUPPORTED turned ON.");
         record.SetSliMode(info.sliMode);
         // IsPCIExpressUsingBoardNum() returns a BusKind. The values above BUS_KETTIR belong to newer adapters.
-        const bool isNewerThanKettir = IsPCIExpressUsingBoardNum(board) > BUS_KETTIR;
-        record.SetVolatileSupportFlag(info.sliMode >= KDL_SLI_4 || isNewerThanKettir);
+        record.SetVolatileSupportFlag(info.sliMode >= KDL_SLI_4 || IsPCIExpressUsingBoardNum(board) > BUS_KETTIR);
     }
     if (info.features & KDL_FEATURE_RESET)  // has no effect: a change of names always needs a restart of the host
         log(texts.beforeFeature, "drvInfo.featureList has bit RESET_SUPPORTED turned ON. Set back to REBOOT_REQUIRED");
