@@ -225,7 +225,7 @@ std::optional<std::string_view> AttributeValues::findText(uint16_t tag) const
     return std::string_view(text, strnlen(text, entry.length));
 }
 
-std::optional<HBA_NAME> AttributeValues::findName(uint16_t tag) const
+std::optional<HBA_NAME> AttributeValues::findHbaName(uint16_t tag) const
 {
     return findValueOfType<HBA_NAME>(*this, tag);
 }

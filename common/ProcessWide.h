@@ -49,7 +49,7 @@ public:
 private:
     struct Instance {
         T object;
-        const unsigned process = getForkGeneration();
+        const unsigned process = getForkDepth();
         std::atomic<bool> isAbandoned = false;
         Instance* previous = nullptr;  // never read; without this pointer, leak checkers would report the older object
     };
@@ -57,7 +57,7 @@ private:
     static bool isPresent(const Instance* instance)
     {
         return instance && !instance->isAbandoned &&
-               (afterFork == AfterFork::Keep || instance->process == getForkGeneration());
+               (afterFork == AfterFork::Keep || instance->process == getForkDepth());
     }
 
     std::atomic<Instance*> m_last{nullptr};

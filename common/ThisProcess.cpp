@@ -9,7 +9,7 @@ static unsigned gForkDepth = 1;
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { ++gForkDepth; });
 
 // Objects store this number, to detect later whether they were copied by fork() (see ThisProcess.h).
-unsigned getForkGeneration()
+unsigned getForkDepth()
 {
     return gForkDepth;
 }

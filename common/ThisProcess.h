@@ -1,9 +1,9 @@
 // Detects whether an object was copied by fork(). A forked child has copies of all objects of its parent, but not the
 // threads and locks that belong to them. So an object stores which process has created it:
 //
-//     const unsigned m_process = getForkGeneration();
+//     const unsigned m_process = getForkDepth();
 //     ...
-//     if (m_process != getForkGeneration())
+//     if (m_process != getForkDepth())
 //         return;
 //
 // The function is fast, because it does not call the system. It does not notice a child that was created without
@@ -14,4 +14,4 @@
 // Returns how many processes lead to this one by fork(): 1 in the first process, 2 in its forked child, 3 in a child of
 // this child. An object stores this number to detect later whether it was copied by fork(): only objects of the parent
 // process and of its parents can have been copied to this process, and their numbers are lower.
-unsigned getForkGeneration();
+unsigned getForkDepth();

@@ -156,9 +156,9 @@ public:
     // Returns false if some workers are still busy after this time. All other member functions of the pool wait until
     // this function has returned.
     bool WaitUntilIdle(int milliseconds);
-    void TerminateThreads();           // waits until all workers have ended
-    void TerminateThreadsImmediate();  // requests the end of all workers, and does not wait
-    void WaitUntilTerminated();        // waits for all workers that TerminateThreadsImmediate() has removed
+    void TerminateThreads();                  // waits until all workers have ended
+    void TerminateThreadsImmediate();         // requests the end of all workers, and does not wait
+    void WaitUntilRemovedThreadsHaveEnded();  // waits for all workers that TerminateThreadsImmediate() has removed
 
 private:
     CRizThreadLock m_lock;

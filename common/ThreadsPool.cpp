@@ -207,7 +207,7 @@ void CRizThreadPool::TerminateThreadsImmediate()
 }
 
 // Waits until all workers have ended that TerminateThreadsImmediate() has removed from the pool.
-void CRizThreadPool::WaitUntilTerminated()
+void CRizThreadPool::WaitUntilRemovedThreadsHaveEnded()
 {
     CThreadTerminator* terminator;
     {

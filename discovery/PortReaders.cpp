@@ -25,5 +25,5 @@ void PortReaders::Stop()
 void PortReaders::StopAndWait()
 {
     Stop();
-    m_pool.WaitUntilTerminated();
+    m_pool.WaitUntilRemovedThreadsHaveEnded();
 }

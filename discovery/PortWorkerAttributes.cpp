@@ -190,11 +190,11 @@ static void readFcNames(const AttributeValues& block, CHbaEntry& port)
     const auto logMissingValue = [&](const char* attribute) {
         disco_printf(LOG_FAILURE, &port.GetKey(), "GetRemotePortAttr: Could not get %s attribute value", attribute);
     };
-    if (const auto name = block.findName(FabricName))
+    if (const auto name = block.findHbaName(FabricName))
         info.fabricName = *name;
     else
         logMissingValue("fabric name");
-    if (const auto name = block.findName(NodeWWN))
+    if (const auto name = block.findHbaName(NodeWWN))
         info.wwnn = *name;
     else
         logMissingValue("node WWN");

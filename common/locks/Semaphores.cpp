@@ -22,7 +22,7 @@ using namespace std::chrono_literals;
 static constexpr auto ACQUIRE_LIMIT = 3000ms;
 // Only ports with a board number below this limit have a semaphore. Higher numbers belong to the PCI functions of
 // converged adapters.
-static constexpr unsigned BOARD_LIMIT = HolderLock::PORT_COUNT;
+static constexpr unsigned BOARD_LIMIT = SlotLock::PORT_COUNT;
 
 #define PORT_NAME_FORMAT "%02X:%02X:%02X:%02X:%02X:%02X:%02X:%02X"
 #define PORT_NAME_BYTES(name) \
@@ -51,7 +51,7 @@ struct PortTable {
     std::mutex mutex;
     std::vector<Port> ports;
     std::unique_ptr<SemaphoreHold> holds[BOARD_LIMIT];      // by board number; kept when the list of ports is replaced
-    std::atomic<void (*)(int, uint8_t)> recover = nullptr;  // see setPortRestorer()
+    std::atomic<void (*)(int, uint8_t)> recover = nullptr;  // see setPortRecoveryFunction()
 
     std::unique_ptr<SemaphoreHold> replaceSemaphoreHold(int board, std::unique_ptr<SemaphoreHold> hold)
     {
@@ -160,30 +160,30 @@ static void changeRecoveryMarks(int board, uint8_t marksToSet, uint8_t marksToCl
 {
     std::lock_guard lock(gTable.mutex);
     if (SemaphoreHold* hold = gTable.findSemaphoreHold(board))
-        hold->setPortMarks((hold->readPortMarks().value_or(0) | marksToSet) & ~marksToClear);
+        hold->setRecoveryMarks((hold->readRecoveryMarks().value_or(0) | marksToSet) & ~marksToClear);
 }
 
-void addPortMarks(int board, uint8_t marks)
+void addRecoveryMarks(int board, uint8_t marks)
 {
     changeRecoveryMarks(board, /* marksToSet */ marks, NO_MARKS);
 }
 
-void clearPortMarks(int board, uint8_t marks)
+void clearRecoveryMarks(int board, uint8_t marks)
 {
     changeRecoveryMarks(board, NO_MARKS, /* marksToClear */ marks);
 }
 
 // Returns the marks of a port, which say what must be repaired if this process dies (see SemaphoresMarks.h).
-std::optional<uint8_t> readPortMarks(int board)
+std::optional<uint8_t> readRecoveryMarks(int board)
 {
     std::lock_guard lock(gTable.mutex);
     const SemaphoreHold* hold = gTable.findSemaphoreHold(board);
-    return hold ? hold->readPortMarks() : std::nullopt;
+    return hold ? hold->readRecoveryMarks() : std::nullopt;
 }
 
 // Sets the function that brings a port back into service. acquirePort() calls it if the port still has marks, because
 // the previous holder has died or failed (see SemaphoresMarks.h).
-void setPortRestorer(void (*recover)(int board, uint8_t marks))
+void setPortRecoveryFunction(void (*recover)(int board, uint8_t marks))
 {
     gTable.recover = recover;
 }
@@ -215,7 +215,7 @@ static RM_STATUS acquirePort(const Port& port)
     }
     if (hasLostBoardNumber(port))
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    const uint8_t marks = hold->readPortMarks().value_or(0);
+    const uint8_t marks = hold->readRecoveryMarks().value_or(0);
     // If the process has given up the rights of root, it acquires the port without the semaphore. Then releasePort()
     // must not release a semaphore either.
     if (hold->isHeld()) {

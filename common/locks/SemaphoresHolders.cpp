@@ -22,7 +22,7 @@
 #include "common/locks/SemaphoresNotes.h"
 
 using namespace std::chrono_literals;
-using Clock = HolderLock::Clock;
+using Clock = SlotLock::Clock;
 
 static constexpr char FILE_NAME[] = "/RizHbaSem_holders";  // the holders' file, see SemaphoresHolders.h
 // If a process dies, it does not wake the threads that wait for its slot (see SemaphoresHolders.h). So these threads
@@ -34,19 +34,19 @@ static constexpr auto MAX_WAIT = 3s;
 static constexpr size_t MAX_SPARE_DESCRIPTORS = 16;
 
 // The data of a slot in the holders' file (see SemaphoresHolders.h).
-struct HolderLock::Slot {
+struct SlotLock::Slot {
     std::atomic<uint8_t> isSemaphoreTaken;
     uint8_t formerMarks;  // not used, because older versions of this library clear this byte at every release
     std::atomic<uint8_t> marks;
     std::atomic<uint32_t> releases;  // how often the slot was released; waiting threads sleep until this changes
     std::atomic<uint32_t> waiters;   // 0 if no thread waits; too high after a waiting process was killed
 };
-static_assert(sizeof(HolderLock::Slot) == 12 && offsetof(HolderLock::Slot, marks) == 2 && sizeof(off_t) == 8);
+static_assert(sizeof(SlotLock::Slot) == 12 && offsetof(SlotLock::Slot, marks) == 2 && sizeof(off_t) == 8);
 // The notes of SemaphoresNotes.h are stored after the slots: first the half-written parts of the flash for each port,
 // and then the PCI function for each port.
 using FlashNote = std::atomic<uint32_t>;
 static constexpr size_t FILE_SIZE =
-    HolderLock::SLOT_COUNT * sizeof(HolderLock::Slot) + 2 * HolderLock::PORT_COUNT * sizeof(FlashNote);
+    SlotLock::SLOT_COUNT * sizeof(SlotLock::Slot) + 2 * SlotLock::PORT_COUNT * sizeof(FlashNote);
 
 // ---- The file
 
@@ -57,7 +57,7 @@ struct OpenFile {
     std::mutex mutex;  // prevents a fork between opening a descriptor and adding it to the list
     std::vector<int> descriptors;
     std::vector<int> spareDescriptors;  // open, but not used now; they save time, because opening the file is slow
-    HolderLock::Slot* slots = nullptr;
+    SlotLock::Slot* slots = nullptr;
     ino_t inode = 0;  // identifies the mapped file
 };
 }  // namespace
@@ -115,7 +115,7 @@ static bool mapPortHoldersFile(const Descriptor& file, ino_t inode)
     void* slots = mmap(nullptr, FILE_SIZE, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0);
     if (slots == MAP_FAILED)
         return false;
-    gFile.slots = static_cast<HolderLock::Slot*>(slots);
+    gFile.slots = static_cast<SlotLock::Slot*>(slots);
     gFile.inode = inode;
     return true;
 }
@@ -171,7 +171,7 @@ static int openNewDescriptorOfHoldersFile()
 }
 
 // Gets a descriptor of the holders' file, and the address of the slot m_slotNumber in this file.
-bool HolderLock::openHoldersFileAndFindSlot()
+bool SlotLock::openHoldersFileAndFindSlot()
 {
     std::lock_guard lock(gFile.mutex);
     // Use a descriptor that was opened for an earlier lock, because opening the file again is slow.
@@ -212,7 +212,7 @@ static off_t computeQueueOffset(unsigned slot, Clock::time_point arrival)
 // Each waiting thread has locked the byte of the holders' file whose offset computeQueueOffset() returns for the time
 // at which the thread began to wait. So a locked byte between two offsets means that a thread began to wait between the
 // two times.
-bool HolderLock::hasWaiterBetween(Clock::time_point from, Clock::time_point before) const
+bool SlotLock::hasWaiterBetween(Clock::time_point from, Clock::time_point before) const
 {
     const off_t start = computeQueueOffset(m_slotNumber, from);
     const off_t length = computeQueueOffset(m_slotNumber, before) - start;
@@ -225,7 +225,7 @@ bool HolderLock::hasWaiterBetween(Clock::time_point from, Clock::time_point befo
 // a byte whose offset contains the time at which it began to wait. So locks at lower offsets belong to threads that
 // have waited longer. If a waiting process dies, the kernel removes its lock, and so removes the process from the
 // queue.
-HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
+SlotLock::State SlotLock::waitForSlot(Clock::time_point until)
 {
     const Clock::time_point arrival = Clock::now();
     for (Clock::time_point now = arrival;; now = Clock::now()) {
@@ -260,7 +260,7 @@ HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
 
 // Locks a slot in the holders' file. Each port has a slot there, and the process that has locked the slot holds the
 // port (see SemaphoresHolders.h).
-HolderLock::HolderLock(unsigned slot, Clock::time_point until) : m_slotNumber(slot)
+SlotLock::SlotLock(unsigned slot, Clock::time_point until) : m_slotNumber(slot)
 {
     if (openHoldersFileAndFindSlot())
         m_state = waitForSlot(until);
@@ -268,7 +268,7 @@ HolderLock::HolderLock(unsigned slot, Clock::time_point until) : m_slotNumber(sl
         m_state = isTemporaryFailure(errno) ? State::Failed : State::NoFile;
 }
 
-HolderLock::~HolderLock()
+SlotLock::~SlotLock()
 {
     // A forked child does not hold the lock, and closeDescriptorsInChild() has already closed its descriptors.
     if (m_file < 0 || isCopyInForkedChild())
@@ -290,30 +290,30 @@ HolderLock::~HolderLock()
         closeDescriptorOfHoldersFile(m_file);
 }
 
-bool HolderLock::isCopyInForkedChild() const
+bool SlotLock::isCopyInForkedChild() const
 {
-    return m_process != getForkGeneration();  // this number differs between a process and its forked child
+    return m_process != getForkDepth();  // this number differs between a process and its forked child
 }
 
-bool HolderLock::isSemaphoreTaken() const
+bool SlotLock::isSemaphoreTaken() const
 {
     return m_state == State::Held && m_slot->isSemaphoreTaken;
 }
 
-void HolderLock::setSemaphoreTaken(bool isTaken)
+void SlotLock::setSemaphoreTaken(bool isTaken)
 {
     if (m_state == State::Held)
         m_slot->isSemaphoreTaken = isTaken;
 }
 
 // The marks of a port say what must be repaired if this process dies (see SemaphoresMarks.h).
-std::optional<uint8_t> HolderLock::readPortMarks() const
+std::optional<uint8_t> SlotLock::readRecoveryMarks() const
 {
     // A forked child does not hold the slot of its parent.
     return m_state == State::Held && !isCopyInForkedChild() ? std::optional(m_slot->marks.load()) : std::nullopt;
 }
 
-void HolderLock::setPortMarks(uint8_t marks)
+void SlotLock::setRecoveryMarks(uint8_t marks)
 {
     if (m_state == State::Held && !isCopyInForkedChild())
         m_slot->marks = marks;
@@ -321,15 +321,15 @@ void HolderLock::setPortMarks(uint8_t marks)
 
 // Returns a reference to the first number of an entry in the table of half-written adapters (see SemaphoresNotes.h).
 // The first numbers of all entries are stored after the slots of the holders' file.
-std::atomic<uint32_t>& getHalfWrittenNameAndParts(unsigned index)
+std::atomic<uint32_t>& getPartsAndNameOfHalfWrittenAdapter(unsigned index)
 {
     std::lock_guard lock(gFile.mutex);
-    return reinterpret_cast<FlashNote*>(gFile.slots + HolderLock::SLOT_COUNT)[index];
+    return reinterpret_cast<FlashNote*>(gFile.slots + SlotLock::SLOT_COUNT)[index];
 }
 
 // Returns a reference to the second number of an entry: the PCI function of the adapter. The second numbers of all
 // entries are stored after the first numbers.
-std::atomic<uint32_t>& getHalfWrittenPciFunction(unsigned index)
+std::atomic<uint32_t>& getPciFunctionOfHalfWrittenAdapter(unsigned index)
 {
-    return getHalfWrittenNameAndParts(HolderLock::PORT_COUNT + index);
+    return getPartsAndNameOfHalfWrittenAdapter(SlotLock::PORT_COUNT + index);
 }

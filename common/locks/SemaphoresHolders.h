@@ -21,7 +21,7 @@
 
 #include "common/ThisProcess.h"
 
-class HolderLock {
+class SlotLock {
 public:
     using Clock = std::chrono::steady_clock;
 
@@ -38,10 +38,10 @@ public:
     };
 
     // Waits for the slot until this time. Tries at least once, even if the time has already passed.
-    HolderLock(unsigned slot, Clock::time_point until);
-    ~HolderLock();
-    HolderLock(const HolderLock&) = delete;
-    HolderLock& operator=(const HolderLock&) = delete;
+    SlotLock(unsigned slot, Clock::time_point until);
+    ~SlotLock();
+    SlotLock(const SlotLock&) = delete;
+    SlotLock& operator=(const SlotLock&) = delete;
 
     State state() const { return m_state; }
     // Returns whether this object is a copy in a forked child. The child does not hold the lock.
@@ -52,8 +52,8 @@ public:
     // object does not hold the lock.
     bool isSemaphoreTaken() const;
     void setSemaphoreTaken(bool isTaken);
-    std::optional<uint8_t> readPortMarks() const;
-    void setPortMarks(uint8_t marks);
+    std::optional<uint8_t> readRecoveryMarks() const;
+    void setRecoveryMarks(uint8_t marks);
 
     struct Slot;
 
@@ -64,7 +64,7 @@ private:
     bool hasWaiterBetween(Clock::time_point from, Clock::time_point before) const;
 
     const unsigned m_slotNumber;
-    const unsigned m_process = getForkGeneration();
+    const unsigned m_process = getForkDepth();
     int m_file = -1;
     Slot* m_slot = nullptr;
     bool m_hasWaited = false;

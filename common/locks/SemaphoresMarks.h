@@ -8,13 +8,13 @@
 #include <cstdint>
 #include <optional>
 
-enum PortMark : uint8_t {
+enum RecoveryMark : uint8_t {
     IN_DUMP_ENVIRONMENT = 0x01,
     IN_LOOPBACK = 0x02,
     IN_CHIP_MAINTENANCE = 0x04,
     IN_EXCLUSIVE_ACCESS = 0x08,
     // A link test is running. It does not hold the semaphore of the port, but a separate lock (see
-    // HolderLock::FIRST_LINK_TEST_SLOT).
+    // SlotLock::FIRST_LINK_TEST_SLOT).
     IN_LINK_TEST = 0x10,
     RESET_DUE = 0x20,
     // A download has written the kernel to the flash, but the adapter may not have started it yet. So the next download
@@ -23,12 +23,12 @@ enum PortMark : uint8_t {
 };
 
 // These functions add marks to a port, or remove them. They do nothing if this process does not hold the port.
-void addPortMarks(int board, uint8_t marks);
-void clearPortMarks(int board, uint8_t marks);
+void addRecoveryMarks(int board, uint8_t marks);
+void clearRecoveryMarks(int board, uint8_t marks);
 // Returns nullopt if this process does not hold the port, or if the marks cannot be read.
-std::optional<uint8_t> readPortMarks(int board);
+std::optional<uint8_t> readRecoveryMarks(int board);
 
 // Sets the function that brings a port back into service. If a process dies while a port is in a temporary state, such
 // as a test mode, the marks of the port remain. The next thread that acquires the port calls this function with these
 // marks. The function must end the states that the marks name, and then clear these marks.
-void setPortRestorer(void (*recover)(int board, uint8_t marks));
+void setPortRecoveryFunction(void (*recover)(int board, uint8_t marks));

@@ -10,7 +10,7 @@
 
 #include "common/locks/OwnSharedMemory.h"
 
-using Clock = HolderLock::Clock;
+using Clock = SlotLock::Clock;
 
 // While this mutex is locked, fork() waits. sem_open() and sem_close() use an internal lock of the C library. If
 // another thread held the internal lock during a fork, the child could never open a semaphore. So we call both
@@ -58,7 +58,7 @@ static sem_t* openOrCreateSemaphore(const char* name, unsigned slot)
     // Lock the slot here, and not in the function `create` below: that function runs while this process holds
     // RootLock("shm"). Locking the slot can need the same RootLock, so the process would wait for itself.
     const Clock::time_point noWait = Clock::now();
-    HolderLock lock(slot, noWait);
+    SlotLock lock(slot, noWait);
     // createRootSharedMemory() passes a suffix if the new semaphore first needs a temporary name.
     const auto create = [=](const std::string& suffix) {
         constexpr mode_t MODE = 0600;
@@ -80,7 +80,7 @@ NamedSemaphore::NamedSemaphore(const char* name, unsigned slot,
     : m_slot(slot), m_isLockOnly(IS_32_BIT_PROCESS), m_isOwnedByRoot(geteuid() == 0)
 {
     // A 32-bit process does not open the semaphore, because semaphores of 64-bit processes have another layout in
-    // memory. It uses only HolderLock, which locks the slot of this semaphore in the holders' file (see
+    // memory. It uses only SlotLock, which locks the slot of this semaphore in the holders' file (see
     // SemaphoresHolders.h).
     sem_t* semaphore = m_isLockOnly ? SEM_FAILED : openOrCreateSemaphore(name, slot);
     if (semaphore == SEM_FAILED)
@@ -134,15 +134,15 @@ SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milli
 
 int SemaphoreHold::takeSemaphore(Clock::time_point until)
 {
-    if (m_lock->state() == HolderLock::State::Busy)
+    if (m_lock->state() == SlotLock::State::Busy)
         return ETIMEDOUT;
-    if (m_lock->state() == HolderLock::State::Failed)
+    if (m_lock->state() == SlotLock::State::Failed)
         return errno;
     // The semaphore has a slot in the holders' file, with a flag which says that the semaphore is taken. If this
     // process could not open the semaphore, it must not change the flag. With this flag, the next process that can open
     // the semaphore detects that a dead process has taken the semaphore and not released it.
     if (!m_semaphore)
-        return m_lock->state() == HolderLock::State::Held ? 0 : ENOENT;
+        return m_lock->state() == SlotLock::State::Held ? 0 : ENOENT;
     if (!m_lock->isSemaphoreTaken()) {
         m_lock->setSemaphoreTaken(true);
         if (const int error = waitForSemaphore(m_semaphore.get(), until)) {
@@ -159,10 +159,10 @@ int SemaphoreHold::takeSemaphore(Clock::time_point until)
 }
 
 // The marks of a port say what must be repaired if this process dies (see SemaphoresMarks.h).
-void SemaphoreHold::setPortMarks(uint8_t marks)
+void SemaphoreHold::setRecoveryMarks(uint8_t marks)
 {
     if (m_lock)
-        m_lock->setPortMarks(marks);
+        m_lock->setRecoveryMarks(marks);
 }
 
 bool SemaphoreHold::release()

@@ -59,13 +59,13 @@ public:
     int error() const { return m_error; }  // 0 if acquiring succeeded, ETIMEDOUT after the limit, or another errno code
     bool release();                        // returns false if sem_post() fails
 
-    std::optional<uint8_t> readPortMarks() const { return m_lock ? m_lock->readPortMarks() : std::nullopt; }
-    void setPortMarks(uint8_t marks);
+    std::optional<uint8_t> readRecoveryMarks() const { return m_lock ? m_lock->readRecoveryMarks() : std::nullopt; }
+    void setRecoveryMarks(uint8_t marks);
 
 private:
-    int takeSemaphore(HolderLock::Clock::time_point until);
+    int takeSemaphore(SlotLock::Clock::time_point until);
 
     const std::shared_ptr<sem_t> m_semaphore;
-    std::optional<HolderLock> m_lock;  // exists as long as the semaphore is held
+    std::optional<SlotLock> m_lock;  // exists as long as the semaphore is held
     int m_error;
 };

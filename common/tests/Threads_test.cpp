@@ -219,7 +219,7 @@ TEST(ThreadPool, HasAtMostFifteenWorkersAndCanShrink)
     EXPECT_TRUE(pool.AllThreadsIdle());
     pool.TerminateThreads();
     pool.TerminateThreadsImmediate();
-    pool.WaitUntilTerminated();
+    pool.WaitUntilRemovedThreadsHaveEnded();
 
     // A pool has at most 15 workers. So if 20 workers are requested, only 15 start.
     pool.AdjustThreadCount(20, Work::run, &work);
@@ -297,9 +297,9 @@ TEST(ThreadPool, TerminateImmediateDoesNotWaitForWorkers)
     Work next;
     pool.AdjustThreadCount(2, Work::run, &next);
 
-    // WaitUntilTerminated() waits for the removed workers, and not for the new ones.
+    // WaitUntilRemovedThreadsHaveEnded() waits for the removed workers, and not for the new ones.
     work.release();
-    pool.WaitUntilTerminated();
+    pool.WaitUntilRemovedThreadsHaveEnded();
     EXPECT_EQ(work.runningWorkers, 0);
     waitUntilEqual(next.runningWorkers, 2);
 }
@@ -350,7 +350,7 @@ TEST(ThreadPool, DoesNotWaitForWorkersThatCouldNotBeStarted)
         pool->EnableThreads();
         waitUntilIdle(*pool);
         pool->TerminateThreadsImmediate();
-        pool->WaitUntilTerminated();
+        pool->WaitUntilRemovedThreadsHaveEnded();
     }
     EXPECT_EQ(work.runningWorkers, 0);
 }

@@ -152,7 +152,7 @@ TEST_F(RemotePort, WorkerKeepsListsUntilItsRequestHasEnded)
 
     // The end of the agent also ends the request. The worker then releases the list, and adds nothing to the results.
     agent.stop();
-    pool.WaitUntilTerminated();
+    pool.WaitUntilRemovedThreadsHaveEnded();
     EXPECT_TRUE(portsObserver.expired());
     EXPECT_EQ(results->GetCount(), 0u);
 }

@@ -151,21 +151,21 @@ RM_STATUS writeParamFile(const char* path, BOE_PARAM_FILE_HEADER header, const s
 jint Java_RmApiJni_JniGetDriverParams(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
                                       jboolean isNewThread)
 {
-    return runNative(env, {.isNewThread = isNewThread},
+    return runNative(env, {.registersThread = isNewThread},
                      [&](Java& java) { return listDriverParams(java, ParamScope::PORT, host, port, list); });
 }
 
 jint Java_RmApiJni_JniGetDriverParamsGlobal(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
                                             jboolean isNewThread)
 {
-    return runNative(env, {.isNewThread = isNewThread},
+    return runNative(env, {.registersThread = isNewThread},
                      [&](Java& java) { return listDriverParams(java, ParamScope::ALL_PORTS, host, port, list); });
 }
 
 jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject param,
                                      jboolean isNewThread)
 {
-    return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) {
+    return runNative(env, {.registersThread = isNewThread}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("DriverParam");
         const auto getName = type.method<String()>("getDriverParamName");
         const auto getValue = type.method<jlong()>("getDriverParamValue");

@@ -272,7 +272,7 @@ jint Java_RmApiJni_JniGetServerAttributes(JNIEnv* env, jobject, jobject host, jo
 jint Java_RmApiJni_JniGetAdapterAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder,
                                            jboolean isNewThread)
 {
-    return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) {
+    return runNative(env, {.registersThread = isNewThread}, [&](Java& java) {
         constexpr AttributeView VIEW = {.type = "HbaAttributes",
                                         .setter = "SetHbaAttributes",
                                         .rows = ADAPTER,
@@ -285,7 +285,7 @@ jint Java_RmApiJni_JniGetAdapterAttributes(JNIEnv* env, jobject, jobject host, j
 jint Java_RmApiJni_JniGetAdapterPortAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder,
                                                jboolean isNewThread)
 {
-    return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) {
+    return runNative(env, {.registersThread = isNewThread}, [&](Java& java) {
         constexpr AttributeView VIEW = {.type = "HbaPortAttributes",
                                         .setter = "SetHbaPortAttributes",
                                         .rows = PORT,

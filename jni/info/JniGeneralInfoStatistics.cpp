@@ -72,7 +72,7 @@ static RM_STATUS readTargetCounters(HBA_NAME host, HBA_NAME port, RM_ComstarPort
 jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
                                         jboolean isNewThread)
 {
-    return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) -> jint {
+    return runNative(env, {.registersThread = isNewThread}, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("HbaPortStatistics");
         type.checkFrontEndVersionByConstructor();
         const AttributeSetter setStatistics(type, "SetHbaPortStatistics", STATISTICS);

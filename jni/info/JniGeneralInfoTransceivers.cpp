@@ -46,7 +46,7 @@ private:
 jint Java_RmApiJni_JniGetSffData(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
                                  jboolean isNewThread)
 {
-    return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) {
+    return runNative(env, {.registersThread = isNewThread}, [&](Java& java) {
         const TransceiverObjects transceivers(java);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_SFF_DATA data{};
@@ -62,7 +62,7 @@ jint Java_RmApiJni_JniGetSffData(JNIEnv* env, jobject, jobject hostArg, jobject 
 jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg,
                                         jboolean isNewThread)
 {
-    return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) -> jint {
+    return runNative(env, {.registersThread = isNewThread}, [&](Java& java) -> jint {
         const TransceiverObjects transceivers(java);
         const JavaList list = java.wrapList(listArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);

@@ -69,7 +69,7 @@ jint Java_RmApiJni_JniGetIscsiPortAttributes(JNIEnv* env, jobject, jobject hostA
 
         const jobject mac = getMac(holder);
         // For an iSCSI function, this attribute contains the MAC address.
-        const std::optional<HBA_NAME> address = block.values().findName(PortWWN);
+        const std::optional<HBA_NAME> address = block.values().findHbaName(PortWWN);
         if (!address)
             return BRIDGE_NO_ATTRIBUTE;
         java.setMac(mac, *address);

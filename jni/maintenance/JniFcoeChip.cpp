@@ -10,7 +10,7 @@ jint Java_RmApiJni_JniGetZozoviParams(JNIEnv* env, jobject, jobject hostArg, job
                                       jboolean isNewThread)
 {
     using SetParams = void(jint, jint, jint, jchar, jint, jint, jint, jint, jint, jint, jint, jint, jint);
-    return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) {
+    return runNative(env, {.registersThread = isNewThread}, [&](Java& java) {
         const auto setInfo = java.method<SetParams>("CeeInfo", "SetCeeInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         ZozoviParams chip{};
@@ -30,7 +30,7 @@ jint Java_RmApiJni_JniGetZozoviParams(JNIEnv* env, jobject, jobject hostArg, job
 jint Java_RmApiJni_JniGetZozoviAddnlParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
                                            jboolean isNewThread)
 {
-    return runNative(env, {.trace = NO_TRACE, .isNewThread = isNewThread}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE, .registersThread = isNewThread}, [&](Java& java) {
         const auto setInfo = java.method<void(jint, jint, jint)>("CeeAddnlInfo", "SetAddnlCeeInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_CEE_ADDL_PARAMS params{.version = 1};
@@ -59,7 +59,7 @@ jint Java_RmApiJni_JniGetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
 {
     using SetGroups =
         void(jint, jint, jint, jint, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray);
-    return runNative(env, {.trace = NO_TRACE, .isNewThread = isNewThread}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE, .registersThread = isNewThread}, [&](Java& java) {
         const auto setInfo = java.method<SetGroups>("FcoePgGetInfo", "SetFcoePgGetInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_ETS_PG_INFO ets{};
@@ -102,7 +102,7 @@ jint Java_RmApiJni_JniGetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, j
                                         jboolean isNewThread)
 {
     using SetFip = void(jint, jint, jint, jbyte, jbyte, jbyte, ByteArray, ByteArray);
-    return runNative(env, {.trace = NO_TRACE, .isNewThread = isNewThread}, [&](Java& java) -> jint {
+    return runNative(env, {.trace = NO_TRACE, .registersThread = isNewThread}, [&](Java& java) -> jint {
         const auto setInfo = java.method<SetFip>("FcoeFipInfo", "SetFcoeFipInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_CHIP_FIP_PARAMS fip;

@@ -51,7 +51,7 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
 {
     using SetNames = void(Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, jboolean, jboolean, jboolean, jboolean,
                           jboolean, jboolean, jint);
-    return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) -> jint {
+    return runNative(env, {.registersThread = isNewThread}, [&](Java& java) -> jint {
         java.lookUpClass("WWNMgmtInfo").checkFrontEndVersionByConstructor();
         const auto setNames = java.method<SetNames>("WWNMgmtInfo", "setWWNMgmtReadInfo");
         const Names names = readNames(java.readAddress(hostArg, portArg), which);
@@ -88,7 +88,7 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
 jint Java_RmApiJni_JniChangeWWN(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject wwpnArg,
                                 jobject wwnnArg, jobject info, jint changeKind, jboolean isNewThread)
 {
-    return runNative(env, {.isNewThread = isNewThread, .delaysProcessEnd = true}, [&](Java& java) {
+    return runNative(env, {.registersThread = isNewThread, .delaysProcessEnd = true}, [&](Java& java) {
         java.lookUpClass("WWNMgmtInfo").checkFrontEndVersionByConstructor();
         const auto setWwnStatus = java.method<void(jint)>("WWNMgmtInfo", "setWWNMgmtChangeInfo");
         const auto [host, port] = java.readAddress(hostArg, portArg);

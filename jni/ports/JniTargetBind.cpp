@@ -162,7 +162,7 @@ static std::optional<BindingState> getNodeState(const RM_NodeInfoEntry& node)
 
 jint Java_RmApiJni_JniGetAllNodes(JNIEnv* env, jobject, jobject host, jobject port, jobject list, jboolean isNewThread)
 {
-    return runNative(env, {.isNewThread = isNewThread},
+    return runNative(env, {.registersThread = isNewThread},
                      [&](Java& java) { return listTargets(java, host, port, list, RM_GetAllNodeInfo, getNodeState); });
 }
 
@@ -182,7 +182,7 @@ static std::optional<BindingState> getBindingState(const RM_NodeInfoEntry& bindi
 jint Java_RmApiJni_JniGetPersistentBindings(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
                                             jboolean isNewThread)
 {
-    return runNative(env, {.isNewThread = isNewThread}, [&](Java& java) {
+    return runNative(env, {.registersThread = isNewThread}, [&](Java& java) {
         return listTargets(java, host, port, list, readConfiguredBindings, getBindingState);
     });
 }

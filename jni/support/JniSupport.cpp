@@ -135,10 +135,10 @@ try {
 static jint registerNewThreadAndRunBody(JNIEnv* env, const NativeOptions& options, const char* name,
                                         Callback<void(Java&)> body)
 {
-    if (options.isNewThread)
+    if (options.registersThread)
         RM_NewThread();
     const jint failure = runNativeBody(env, options, name, body);
-    if (options.isNewThread)
+    if (options.registersThread)
         RM_ThreadExit();
     return failure;
 }

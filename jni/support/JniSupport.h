@@ -76,7 +76,7 @@ struct NativeOptions {
     const char* trace = "";
     // Whether Java calls the native on a new thread. Some natives have an argument for this, and store it here. If the
     // flag is set, runNative() calls RM_NewThread() before the body, and RM_ThreadExit() after it.
-    jboolean isNewThread = false;
+    jboolean registersThread = false;
     // The native returns this code if the VM cannot create an object, an array or a string.
     jint noObjectCode = BRIDGE_NO_OBJECT;
     // The native returns this code if it cannot allocate memory.

@@ -55,7 +55,7 @@ static JavaValue convertAttribute(const AttributeRow& row, const AttributeValues
         case AttributeRow::BIT64:
             return Argument<jboolean>(bool(read64(0) >> row.number & 1));
         case AttributeRow::WWN:
-            return Argument<Wwn>(getValueOrDefault(row, values.findName(row.tag), {}));
+            return Argument<Wwn>(getValueOrDefault(row, values.findHbaName(row.tag), {}));
         default:
             return Argument<ByteArray>(
                 getValueOrDefault(row, values.findBytes(row.tag, size_t(row.number)), nullByteArray));

@@ -30,7 +30,7 @@ void traceReply(const char* function, int result, int configStatus, int commandS
 RM_STATUS sendSli3BeaconCommand(int board, SliMailbox& mailbox, const char* function)
 {
     constexpr uint16_t UNKNOWN_COMMAND = 18;
-    const int result = sendRepeatedCommand(board, repeated::BEACON, mailbox);
+    const int result = sendCommandWithRetries(board, repeated::BEACON, mailbox);
     traceReply(function, result, 0, result == KDL_OK ? 0 : mailbox.status());
     if (result == KDL_OK)
         return RM_STATUS_OK;

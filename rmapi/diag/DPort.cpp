@@ -184,7 +184,7 @@ static bool wasPortReset(int board, const _RM_DIAG_RESULTS_DPORT& record)
 // Stores the results of a test that ended because the port was reset.
 static RM_STATUS storeResultsAfterReset(int board, rm_diag_results& results)
 {
-    clearPortMarks(board, IN_LINK_TEST);
+    clearRecoveryMarks(board, IN_LINK_TEST);
     if (results.DiagState == RM_DIAG_STATE_CANCELING) {
         results.DiagState = RM_DIAG_STATE_CANCELED;
         return RM_STATUS_OK;

@@ -37,10 +37,10 @@ void Diag_Init()
 //
 // Call this function only after you have set the mark of the D_Port test in `runningTests`. Only one thread can set
 // this mark, so two threads never change the same element of `locks` at the same time.
-static std::optional<HolderLock>& getDPortTestLock(int board)
+static std::optional<SlotLock>& getDPortTestLock(int board)
 {
     // The array is never destroyed, because other threads may still use the locks after main() has returned.
-    static auto& locks = *new std::array<std::optional<HolderLock>, MAX_BOARDS>;
+    static auto& locks = *new std::array<std::optional<SlotLock>, MAX_BOARDS>;
     return locks[board];
 }
 
@@ -48,9 +48,9 @@ static std::optional<HolderLock>& getDPortTestLock(int board)
 // is no lock file, the test may start.
 static bool lockDPortTest(int board)
 {
-    using enum HolderLock::State;
-    const auto noWaiting = HolderLock::Clock::now();  // the time until which the lock may wait
-    const auto state = getDPortTestLock(board).emplace(HolderLock::FIRST_LINK_TEST_SLOT + board, noWaiting).state();
+    using enum SlotLock::State;
+    const auto noWaiting = SlotLock::Clock::now();  // the time until which the lock may wait
+    const auto state = getDPortTestLock(board).emplace(SlotLock::FIRST_LINK_TEST_SLOT + board, noWaiting).state();
     return state == Held || state == NoFile;
 }
 

@@ -57,7 +57,7 @@ RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stopOnErro
         Sli4Mailbox mailbox{};
         writeBufferDescription(mailbox, TRANSMIT_BUFFER_WORD, sent);
         writeBufferDescription(mailbox, RECEIVE_BUFFER_WORD, received);
-        const int result = sendRepeatedCommand(board, transfer, mailbox);
+        const int result = sendCommandWithRetries(board, transfer, mailbox);
         if (result == KDL_OVERHEATED) {
             trace(TRACE_ADAPTER, "[Diag_RunPCILoopbackTest] Board is overheat during test. Returning...\n");
             atomicWord(results->DiagStatus) = RM_DIAG_STATUS_ERROR_OVERHEAT;

@@ -56,7 +56,7 @@ RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
     if (*portState == HBA_PORTSTATE_ONLINE)  // the settings of an online port can be used without maintenance mode
         return RM_STATUS_OK;
     // The mark shows other processes that maintenance mode must be ended, in case this process ends too early.
-    addPortMarks(board, IN_CHIP_MAINTENANCE);
+    addRecoveryMarks(board, IN_CHIP_MAINTENANCE);
     return CRM_ZozoviCmd_SetMode(board, CHIP_MAINTENANCE);
 }
 

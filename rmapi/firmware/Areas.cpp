@@ -290,7 +290,7 @@ static uint32_t replaceFlashArea(int board, FILE* file, const AbsoluteImage& ima
         GetAdapterState(board);
     // From now on, the adapter may run a different kernel from the one in its flash.
     if (image.kind() == FILE_TYPE_AWC)
-        addPortMarks(board, KERNEL_WRITTEN);
+        addRecoveryMarks(board, KERNEL_WRITTEN);
     AreaWriter area(board, image);
     if (const uint32_t failed = area.erase())
         return failed;
@@ -323,7 +323,7 @@ static uint32_t readWhetherKernelIsInFlash(int board, FILE* file, const Absolute
 {
     // The adapter reports only the version of the kernel that it runs. The flash may contain another version if a
     // kernel was written after the adapter had started.
-    const std::optional<uint8_t> marks = readPortMarks(board);
+    const std::optional<uint8_t> marks = readRecoveryMarks(board);
     if (!marks || *marks & KERNEL_WRITTEN || findHalfWrittenParts(board) & PART_KERNEL)
         return 0;
 

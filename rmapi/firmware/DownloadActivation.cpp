@@ -33,8 +33,7 @@ public:
     // parent. So the child ignores the marks of its parent. Otherwise, the child could never download to this board,
     // because nothing removes these marks in the child. PCI functions of converged adapters have no semaphore, so their
     // marks are also valid in a forked child.
-    DownloadMark(int board, bool hasSemaphore)
-        : m_mark(board, hasSemaphore ? getForkGeneration() : ALSO_IN_FORKED_CHILDREN)
+    DownloadMark(int board, bool hasSemaphore) : m_mark(board, hasSemaphore ? getForkDepth() : ALSO_IN_FORKED_CHILDREN)
     {
         const std::lock_guard guard(getMarkedBoards().lock);
         m_isSet = getMarkedBoards().marks.insert(m_mark).second;
@@ -298,12 +297,12 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     const bool wasReset = resetAdapter(board, resetKind);
     // The reset has ended any link test. It was also the reset that the mark RESET_DUE requests.
     if (wasReset)
-        clearPortMarks(board, IN_LINK_TEST | RESET_DUE);
+        clearRecoveryMarks(board, IN_LINK_TEST | RESET_DUE);
     if (wasReset && loopback)
         loopback->dismiss();
     // The mark KERNEL_WRITTEN means that an older adapter may not have started the new kernel yet. If the adapter is
     // ready again, it has started this kernel.
     if (wasReset && kind.isOlderFc() && GetAdapterState(board) == ADAPTER_READY)
-        clearPortMarks(board, KERNEL_WRITTEN);
+        clearRecoveryMarks(board, KERNEL_WRITTEN);
     return runsNewFirmware(board, kind, wasReset) ? result : RM_STATUS_ERROR_REBOOT_REQUIRED;
 }

@@ -35,7 +35,7 @@ public:
     uint32_t sendKeyCommand(const char* name, uint32_t board)
     {
         constexpr uint16_t UNKNOWN_COMMAND = 0xF06;
-        const int result = sendRepeatedCommand(static_cast<int>(board), repeated::SECURITY_KEY, *this);
+        const int result = sendCommandWithRetries(static_cast<int>(board), repeated::SECURITY_KEY, *this);
         if (result == 0)
             return 0;
         traceFailure(name, board, result);
@@ -89,7 +89,7 @@ uint32_t ZeroizeSecurityData(uint32_t board)
     // in DownloadActivation.cpp).
     constexpr uint32_t NEEDS_RESET = RM_STATUS_OK, HAS_RESTARTED = RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS;
     SecurityCommand command(SecurityCommand::ZEROIZE);
-    const int result = sendRepeatedCommand(static_cast<int>(board), repeated::SECURITY, command);
+    const int result = sendCommandWithRetries(static_cast<int>(board), repeated::SECURITY, command);
     // The adapter restarts after this command, possibly before it has replied. So a timeout is not a failure.
     if (result != 0 && result != MAILBOX_STATUS_TIMEOUT) {
         command.traceFailure(__func__, board, result);

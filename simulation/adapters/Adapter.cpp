@@ -16,7 +16,7 @@ bool areOnSameAdapter(const PortState& a, const PortState& b)
 // Starts the firmware in the flash. If the flash does not contain complete firmware, the port is dead.
 void startFirmwareFromFlash(Port& port)
 {
-    NextStart& start = getNextFirmwareStart(port);
+    NextStart& start = getFirmwareForNextStart(port);
     // If the flash has not changed since the last start, the port runs the same firmware as before.
     if (!start.isPending)
         return;
@@ -64,7 +64,7 @@ std::vector<Port*> portsOfAdapter(const Port& port)
     return ports;
 }
 
-NextStart& getNextFirmwareStart(const Port& port)
+NextStart& getFirmwareForNextStart(const Port& port)
 {
     return port.record<NextStart>("next start");
 }

@@ -29,6 +29,6 @@ struct NextStart {
     char firmwareVersion[64];
     char optionRomVersion[64];
 };
-NextStart& getNextFirmwareStart(const Port& port);
+NextStart& getFirmwareForNextStart(const Port& port);
 
 }  // namespace sim

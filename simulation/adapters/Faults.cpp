@@ -229,7 +229,7 @@ void removeAllFaults()
         slot.number = 0;
 }
 
-bool isHoldingCall(int faultNumber)
+bool isCallBlockedByFault(int faultNumber)
 {
     Store& store = *Store::get();
     std::lock_guard guard(store);
@@ -250,7 +250,7 @@ bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault
     }
     if (!number)
         return false;
-    while (fault.blocksCall && isHoldingCall(number))
+    while (fault.blocksCall && isCallBlockedByFault(number))
         std::this_thread::sleep_for(POLL_INTERVAL);
     std::this_thread::sleep_for(std::chrono::milliseconds(fault.delayMs));
     if (fault.kill == Kill::BeforeCall)
@@ -279,7 +279,7 @@ HeldCall::HeldCall(Fault call)
 
 void HeldCall::waitUntilCallIsMade() const
 {
-    while (!isHoldingCall(m_fault))
+    while (!isCallBlockedByFault(m_fault))
         std::this_thread::sleep_for(POLL_INTERVAL);
 }
 

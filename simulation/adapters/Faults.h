@@ -55,7 +55,7 @@ int injectFault(const Fault& fault);
 void removeFault(int number);
 void removeAllFaults();
 // Returns whether a call is waiting because of this fault, see Fault::blocksCall.
-bool isHoldingCall(int faultNumber);
+bool isCallBlockedByFault(int faultNumber);
 
 // The simulated libraries call this function at the start of each of their functions. It counts the call, and waits for
 // the delay of a matching fault. It returns true if the call must fail; `fault` then contains the results of the call.

@@ -41,7 +41,7 @@ void updateNamesInUse(Port& port, Change change)
         // An adapter without power loses its volatile names.
         if (change == Change::PowerOn)
             record.hasVolatileNames = 0;
-        const NvParameters& next = getNamesForNextLoad(port);
+        const NvParameters& next = getNamesForNextDriverLoad(port);
         renamed = memcmp(port->wwpn, next.wwpn, sizeof next.wwpn) || memcmp(port->wwnn, next.wwnn, sizeof next.wwnn);
         memcpy(port->wwpn, next.wwpn, sizeof next.wwpn);
         memcpy(port->wwnn, next.wwnn, sizeof next.wwnn);
@@ -69,7 +69,7 @@ void writeFlashNames(const Port& port, const NvParameters& parameters)
     getNameRecord(port).hasWrittenFlash = 1;
 }
 
-const NvParameters& getNamesForNextLoad(const Port& port)
+const NvParameters& getNamesForNextDriverLoad(const Port& port)
 {
     const NameRecord& record = getNameRecord(port);
     return record.hasVolatileNames ? record.volatileNames : record.flashNames;

@@ -28,7 +28,7 @@ bool hasFlashNames(const Port& port);
 void writeFlashNames(const Port& port, const NvParameters& parameters);
 
 // Returns the volatile names if there are any, otherwise the names in the flash.
-const NvParameters& getNamesForNextLoad(const Port& port);
+const NvParameters& getNamesForNextDriverLoad(const Port& port);
 // Sets the volatile names. If all bytes of `parameters` are zero, removes the volatile names.
 void writeVolatileNames(const Port& port, const NvParameters& parameters);
 

@@ -114,9 +114,9 @@ void negotiateDcb(Node& port);
 PriorityGroups readPriorityGroups(const Node& setting);
 // Sets all groups. No priority can belong to two groups, and the sum of the bandwidths can be at most 100 percent.
 StatusCode configurePriorityGroups(Node& port, const PriorityGroups& groups);
-StatusCode addApplication(Node& port, uint32_t selector, uint32_t protocol, uint32_t priorities);
+StatusCode addApplicationPriority(Node& port, uint32_t selector, uint32_t protocol, uint32_t priorities);
 // Removes an application. The following applications move up: their indexes decrease by 1.
-StatusCode removeApplication(Node& port, uint32_t index);
+StatusCode removeApplicationPriority(Node& port, uint32_t index);
 
 // ---- Ports and their channels
 

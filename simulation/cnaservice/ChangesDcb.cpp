@@ -103,7 +103,7 @@ StatusCode configurePriorityGroups(Node& port, const PriorityGroups& groups)
 // ---- Applications
 
 // An "application" is a protocol, for example FCoE. Its entry contains the priorities for the frames of this protocol.
-StatusCode addApplication(Node& port, uint32_t selector, uint32_t protocol, uint32_t priorities)
+StatusCode addApplicationPriority(Node& port, uint32_t selector, uint32_t protocol, uint32_t priorities)
 {
     constexpr size_t MAX_APPLICATIONS = 15;
     constexpr uint32_t MAX_SELECTOR = 1, MAX_PROTOCOL = 0xFFFF;
@@ -121,7 +121,7 @@ StatusCode addApplication(Node& port, uint32_t selector, uint32_t protocol, uint
     return DONE;
 }
 
-StatusCode removeApplication(Node& port, uint32_t index)
+StatusCode removeApplicationPriority(Node& port, uint32_t index)
 {
     Node& setting = port.at(APPLICATIONS);
     const std::vector<Node*>& applications = setting.childrenOfType(APPLICATION);

@@ -83,7 +83,7 @@ std::unique_ptr<Tree> readTree(const std::string& file)
     return tree;
 }
 
-std::unique_ptr<Tree> readHostTree()
+std::unique_ptr<Tree> readServiceTreeOfHost()
 {
     const std::string file = sim::Store::get() ? sim::Store::get()->setting("service-tree") : "";
     return file.empty() ? std::make_unique<Tree>() : readTree(file);

@@ -111,6 +111,6 @@ std::vector<std::string> splitList(std::string_view list, char separator);  // t
 std::unique_ptr<Tree> readTree(const std::string& file);
 // Reads the tree of this host. The setting "service-tree" of its scenario contains the name of the file. Without this
 // setting, the function returns an empty tree.
-std::unique_ptr<Tree> readHostTree();
+std::unique_ptr<Tree> readServiceTreeOfHost();
 
 }  // namespace service

@@ -59,7 +59,7 @@ static std::string readName(const uint8_t* field)
 static void putText(uint8_t* field, size_t width, const std::string& text)
 {
     // A test can request a text without a terminating zero.
-    memset(field, state.fillsFields ? 'x' : 0, width);
+    memset(field, state.returnsDamagedTexts ? 'x' : 0, width);
     memcpy(field, text.data(), std::min(text.size(), width));
 }
 
@@ -67,7 +67,7 @@ static void putText(uint8_t* field, size_t width, const std::string& text)
 static void putName(uint8_t* field, size_t width, const std::string& name)
 {
     // A test can request a length that is much too large.
-    storeLe(field, state.fillsFields ? UINT32_MAX : uint32_t(name.size()));
+    storeLe(field, state.returnsDamagedTexts ? UINT32_MAX : uint32_t(name.size()));
     // The bytes after the name are not zero. So a test fails if a program ignores the length, and searches for a
     // terminating zero.
     memset(field + NAME_LENGTH_SIZE, 'x', width);

@@ -41,9 +41,10 @@ struct State {
     // "RizSec_".
     std::map<std::string, int32_t> failures;
     // A test can change these two members to simulate a faulty library.
-    int32_t extraCount = 0;    // number of entries that a list reports, but does not contain
-    bool fillsFields = false;  // if true, texts have no terminating zero, and the length of each name is much too large
-    int calls = 0;             // number of all calls to functions of the library
+    int32_t extraCount = 0;  // number of entries that a list reports, but does not contain
+    bool returnsDamagedTexts =
+        false;      // if true, texts have no terminating zero, and the length of each name is much too large
+    int calls = 0;  // number of all calls to functions of the library
 };
 
 // Returns the state of the installed library. Loads the library if the process has not yet loaded it.

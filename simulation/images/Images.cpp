@@ -207,7 +207,7 @@ std::string joinImages(const std::vector<std::string>& images)
 
 // Creates the content of a .dwc file, which contains programs, for adapters whose flash is not divided into areas.
 // Unlike a normal .dwc file, it has no version of its own: each program contains its version.
-std::string createFlatDwcImage(const std::vector<Program>& programs, uint32_t programsAddress)
+std::string createDwcImageForFlashWithoutAreas(const std::vector<Program>& programs, uint32_t programsAddress)
 {
     constexpr uint32_t NO_VERSION = 0;
     return createAreaImage(Area::Programs, programsAddress, NO_VERSION, joinPrograms(programs));
@@ -215,8 +215,8 @@ std::string createFlatDwcImage(const std::vector<Program>& programs, uint32_t pr
 
 // Creates the content of a .awc file for adapters whose flash is not divided into areas. There, the programs follow the
 // kernel directly. So unlike a normal .awc file, this file contains the kernel and the programs.
-std::string createFlatAwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs,
-                               uint32_t programsAddress)
+std::string createAwcImageForFlashWithoutAreas(uint8_t id, const std::string& version,
+                                               const std::vector<Program>& programs, uint32_t programsAddress)
 {
     const uint32_t word = makeIdWord(ProgramType::Utility, id, version);
     constexpr KeyIndex NOT_SIGNED;
@@ -297,7 +297,7 @@ std::string createDwcImage(uint16_t family, const Release& release)
 {
     const std::vector<Program> programs = getProgramsOfFamily(family, release);
     if (hasFlashWithoutAreas(family))
-        return createFlatDwcImage(programs);
+        return createDwcImageForFlashWithoutAreas(programs);
     const uint8_t imageId = getProgramIdBytes(family).sli2;  // the image has the same id as its SLI-2 program
     return createDwcImage(imageId, release.version, programs);
 }
@@ -307,7 +307,8 @@ std::string createAllFile(uint16_t family, const Release& release)
 {
     const FamilyIds& ids = getProgramIdBytes(family);
     if (hasFlashWithoutAreas(family))  // one image contains the complete firmware
-        return joinImages({createFlatAwcImage(ids.kernel, release.version, getProgramsOfFamily(family, release))});
+        return joinImages(
+            {createAwcImageForFlashWithoutAreas(ids.kernel, release.version, getProgramsOfFamily(family, release))});
     const std::string kernel = ids.kernel ? createAwcImage(family, release) : "";
     const std::string loader = ids.loader ? createFwcImage(ids.loader, release.version, release.key) : "";
     const std::string programs = createDwcImage(family, release);

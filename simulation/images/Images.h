@@ -42,9 +42,11 @@ std::string joinImages(const std::vector<std::string>& images);  // creates a .a
 // Some families have a flat flash. It has no areas: the kernel is at its beginning, and all programs follow from the
 // address `programsAddress` on. For these families, a DWC image contains only the programs, and an AWC image contains
 // the kernel and the programs.
-std::string createFlatDwcImage(const std::vector<Program>& programs, uint32_t programsAddress = 0x20000);
-std::string createFlatAwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs,
-                               uint32_t programsAddress = 0x20000);
+std::string createDwcImageForFlashWithoutAreas(const std::vector<Program>& programs,
+                                               uint32_t programsAddress = 0x20000);
+std::string createAwcImageForFlashWithoutAreas(uint8_t id, const std::string& version,
+                                               const std::vector<Program>& programs,
+                                               uint32_t programsAddress = 0x20000);
 
 // Tests that change bytes of a file must call this function to correct the checksum. The checksum is the last word of
 // the range that `offset` and `size` define.

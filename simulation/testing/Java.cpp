@@ -209,8 +209,8 @@ void FrontEnd::makeCallFail(const std::string& member, int callNumber)
     JavaVm::callJavaHelper("makeCallFail", {member, callNumber});
 }
 
-Java FrontEnd::runWithEachCallFailing(const std::function<Java()>& operation,
-                                      const std::function<void(const std::string&, const Java&)>& check)
+Java FrontEnd::repeatWithEachJavaCallFailing(const std::function<Java()>& operation,
+                                             const std::function<void(const std::string&, const Java&)>& check)
 {
     for (int n = 1;; ++n) {
         makeCallFail(n);

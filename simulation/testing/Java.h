@@ -115,8 +115,9 @@ struct FrontEnd {
     // native method into Java throws an exception, in the second run the second call, and so on. After each of these
     // runs, the function calls check() with the name of the call that has failed, and with the result of the operation.
     // The last run has no failure. The function returns the result of this run.
-    static Java runWithEachCallFailing(const std::function<Java()>& operation,
-                                       const std::function<void(const std::string& call, const Java& result)>& check);
+    static Java repeatWithEachJavaCallFailing(
+        const std::function<Java()>& operation,
+        const std::function<void(const std::string& call, const Java& result)>& check);
 
     // ---- Java classes and methods that native methods look up with FindClass() or GetMethodID(), for example "Wwn" or
     // "Wwn.getWwnByte(I)B". Each thread has its own record.
@@ -125,7 +126,7 @@ struct FrontEnd {
         std::string name;
         bool found;
     };
-    static std::vector<LookUp> recordedJavaLookUps();  // all look-ups by the native method that was called last
+    static std::vector<LookUp> getJavaLookUpsOfLastNative();  // all look-ups by the native method that was called last
     // Hides this class or method from the native method that is called next, so that its look-up fails. A method name
     // without a signature hides all overloads.
     static void hideFromNextNative(const std::string& name);

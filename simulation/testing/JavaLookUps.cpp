@@ -101,7 +101,7 @@ JavaLookUpRecorder::~JavaLookUpRecorder()
     hiddenName.clear();  // hideFromNextNative() hides a name only from one native method
 }
 
-std::vector<FrontEnd::LookUp> FrontEnd::recordedJavaLookUps()
+std::vector<FrontEnd::LookUp> FrontEnd::getJavaLookUpsOfLastNative()
 {
     return lookUpsOfLastNative;
 }

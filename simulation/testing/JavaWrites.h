@@ -49,7 +49,7 @@ inline void testWriteFailures(const WritePlan& plan)
         if (isSetter(call))
             plan.prepare();
     };
-    const Java unfailedResult = FrontEnd::runWithEachCallFailing(plan.write, checkJavaFailure);
+    const Java unfailedResult = FrontEnd::repeatWithEachJavaCallFailing(plan.write, checkJavaFailure);
     EXPECT_EQ(unfailedResult, RM_STATUS_OK);
     EXPECT_TRUE(plan.isDone());
 
@@ -75,11 +75,12 @@ inline std::string testRequestFailures(const TestAgent& agent, const std::string
 {
     agent.replyNormally();
     agent.sendOrder("refuse " + opcode + " ff 40 40");
-    const Java refused = FrontEnd::runWithEachCallFailing(write, [&](const std::string& call, const Java& result) {
-        EXPECT_EQ(result, JAVA_EXCEPTION) << call;
-        EXPECT_EQ(agent.receivedRequests().empty(), !isSetter(call)) << call;
-        agent.sendOrder("forget");
-    });
+    const Java refused =
+        FrontEnd::repeatWithEachJavaCallFailing(write, [&](const std::string& call, const Java& result) {
+            EXPECT_EQ(result, JAVA_EXCEPTION) << call;
+            EXPECT_EQ(agent.receivedRequests().empty(), !isSetter(call)) << call;
+            agent.sendOrder("forget");
+        });
     EXPECT_GT(refused.number(), 0);
     EXPECT_LT(refused.number(), FIRST_JNI_STATUS);
     const std::vector<std::string> requests = agent.receivedRequests();

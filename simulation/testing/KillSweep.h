@@ -69,9 +69,9 @@ inline void resetMarksAndPrepareRun(const SweepPlan& plan)
         const int board = Store::get()->port(i)->board;
         if (board < 0)
             continue;
-        HolderLock port(unsigned(board), HolderLock::Clock::now());
-        EXPECT_EQ(port.state(), HolderLock::State::Held);
-        port.setPortMarks(0);
+        SlotLock port(unsigned(board), SlotLock::Clock::now());
+        EXPECT_EQ(port.state(), SlotLock::State::Held);
+        port.setRecoveryMarks(0);
     }
     std::filesystem::remove(getLogDirectory() + "/wwnmgmt.dat");
     plan.prepare();

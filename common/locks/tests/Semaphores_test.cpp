@@ -210,7 +210,7 @@ TEST_F(Semaphores, WorkWithoutTheHoldersFile)
     {
         const AdapterLock lock(PORT_0.board);
         EXPECT_TRUE(lock);
-        EXPECT_EQ(readPortMarks(PORT_0.board), std::nullopt);
+        EXPECT_EQ(readRecoveryMarks(PORT_0.board), std::nullopt);
         EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
     }
 
@@ -271,14 +271,14 @@ TEST_F(Semaphores, CallsWithoutRootRightsDoNotReleaseAPortThatWasAcquiredAsRoot)
     // marks.
     const auto acquireAndRelease = [] {
         const bool isAcquired = acquire(PORT_0);
-        clearPortMarks(PORT_0.board, IN_LOOPBACK);
+        clearRecoveryMarks(PORT_0.board, IN_LOOPBACK);
         return isAcquired && release(PORT_0);
     };
     const auto acquireOnly = [] { return acquire(PORT_0); };
     const auto acquireAsRootAndThenAsUser = [=] {
         if (!acquire(PORT_0))
             return false;
-        addPortMarks(PORT_0.board, IN_LOOPBACK);
+        addRecoveryMarks(PORT_0.board, IN_LOOPBACK);
         return setuid(USER) == 0 && acquireAndRelease() && runInThread(acquireAndRelease) && runInThread(acquireOnly);
     };
     OtherProcess service(acquireAsRootAndThenAsUser, /* beforeExit */ [] { release(PORT_0); });
@@ -289,8 +289,8 @@ TEST_F(Semaphores, CallsWithoutRootRightsDoNotReleaseAPortThatWasAcquiredAsRoot)
     service.finish();
     EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
     const AdapterLock lock(PORT_0.board);
-    EXPECT_EQ(readPortMarks(PORT_0.board), IN_LOOPBACK);
-    clearPortMarks(PORT_0.board, IN_LOOPBACK);
+    EXPECT_EQ(readRecoveryMarks(PORT_0.board), IN_LOOPBACK);
+    clearRecoveryMarks(PORT_0.board, IN_LOOPBACK);
 }
 
 TEST_F(Semaphores, AreNotAcquiredIfTheProcessGivesUpRootMeanwhile)

@@ -140,7 +140,7 @@ TEST_F(BatchJobs, StartsNoJobAfterJavaException)
         EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
         jobsOfFailedCalls.push_back(batch["jobID"]);
     };
-    EXPECT_EQ(runWithEachCallFailing(createJob, expectFailure), BOE_RSLT_SUCCESS);
+    EXPECT_EQ(repeatWithEachJavaCallFailing(createJob, expectFailure), BOE_RSLT_SUCCESS);
 
     // The last call had no exception, so its job must run. Both elements of the list are the same port. The job must
     // process this port only once.

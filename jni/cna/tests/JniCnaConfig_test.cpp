@@ -397,7 +397,7 @@ TEST_F(CnaConfig, WritesNothingAfterJavaException)
             EXPECT_EQ(result, isPortOrFunction ? BRIDGE_NO_OBJECT : BRIDGE_EXCEPTION);
             EXPECT_THAT(takeWrites(), IsEmpty());
         };
-        EXPECT_EQ(runWithEachCallFailing(change.run, expectFailureWithoutWrite), RM_STATUS_OK);
+        EXPECT_EQ(repeatWithEachJavaCallFailing(change.run, expectFailureWithoutWrite), RM_STATUS_OK);
         EXPECT_EQ(takeWrites().size(), 1u) << "without an exception, the native must send one request";
     }
 }

@@ -480,7 +480,7 @@ TEST_F(Dcb, StopsWritingSettingsWhenJavaFails)
         const auto statusCount = size_t(std::ranges::count_if(callsIntoJava(), isStatus));
         EXPECT_EQ(takeWrittenParts().size(), statusCount);
     };
-    EXPECT_EQ(runWithEachCallFailing([&] { return writeSettings(info); }, expectOnlyEarlierPartsAreWritten),
+    EXPECT_EQ(repeatWithEachJavaCallFailing([&] { return writeSettings(info); }, expectOnlyEarlierPartsAreWritten),
               RM_STATUS_OK);
     EXPECT_THAT(takeWrittenParts(), testing::ElementsAreArray(PART_NAMES)) << "without an exception";
 

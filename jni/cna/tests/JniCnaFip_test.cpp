@@ -125,7 +125,7 @@ TEST_F(Fip, WritesOnlyChangedPartsAndNothingAfterException)
     };
     testing::internal::CaptureStderr();
     const Java resultWithoutException =
-        runWithEachCallFailing([&] { return writeSettings(info); }, expectFailureWithoutWrite);
+        repeatWithEachJavaCallFailing([&] { return writeSettings(info); }, expectFailureWithoutWrite);
     EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("getFcMap was made to fail"));
     EXPECT_EQ(resultWithoutException, RM_STATUS_OK);
     EXPECT_THAT(takeWrittenParts(), ElementsAre(ENTRY, PARAMETERS));
@@ -207,7 +207,7 @@ TEST_F(Fip, ReportsWhyDumpDirectoryIsNotChanged)
     };
     forgetReceivedRequests();
     testing::internal::CaptureStderr();
-    runWithEachCallFailing([&] { return changeDumpDirectory("/tmp"); }, expectFailureWithoutRequest);
+    repeatWithEachJavaCallFailing([&] { return changeDumpDirectory("/tmp"); }, expectFailureWithoutRequest);
     testing::internal::GetCapturedStderr();
 
     // If the remote host refuses the change, the native returns the status of this refusal.

@@ -231,7 +231,7 @@ protected:
                 EXPECT_EQ(readConfiguration(), before) << failedCall;
             }
         };
-        EXPECT_EQ(runWithEachCallFailing(change, expectFailureWithoutChange), RM_STATUS_OK);
+        EXPECT_EQ(repeatWithEachJavaCallFailing(change, expectFailureWithoutChange), RM_STATUS_OK);
     }
 
     // Lets each DH-CHAP call to the driver fail in turn. Expects that the native only reports success if the adapter
@@ -642,7 +642,7 @@ TEST_F(Dhchap, SendsNoCommandAfterJavaException)
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
             EXPECT_EQ(sim::callCount(ANY_BOARD), 0u) << "a command was sent after " << failedCall;
         };
-        EXPECT_EQ(runWithEachCallFailing([&] { return callNative(row.native, row.arguments); }, expectNoCommand),
+        EXPECT_EQ(repeatWithEachJavaCallFailing([&] { return callNative(row.native, row.arguments); }, expectNoCommand),
                   row.statusWithoutException);
     }
 }

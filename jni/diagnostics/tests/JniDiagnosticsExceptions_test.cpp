@@ -31,7 +31,7 @@ TEST_F(JniDiagnosticExceptions, SendsNoRequestAfterJavaException)
             forgetReceivedRequests();
         };
         // After the failures, the native runs once without an exception, and succeeds.
-        EXPECT_EQ(runWithEachCallFailing([&] { return callChangingNative(native); }, expectFailureBeforeRequest),
+        EXPECT_EQ(repeatWithEachJavaCallFailing([&] { return callChangingNative(native); }, expectFailureBeforeRequest),
                   RM_STATUS_OK);
         EXPECT_EQ(getRequestPayloads({native.opcode}).size(), 1u)
             << "without an exception, the native must send its request";

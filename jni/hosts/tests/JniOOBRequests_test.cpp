@@ -199,7 +199,8 @@ TEST_F(HostRequests, NoRequestIsSentIfJavaThrows)
             EXPECT_EQ(result, isIgnored ? DEFAULT_REPLY : int(BRIDGE_EXCEPTION)) << failedCall;
             EXPECT_EQ(requestCycleAndTakeRequests().size(), isIgnored ? 1u : 0u) << failedCall;
         };
-        runWithEachCallFailing([&] { return callNative(row.native, row.arguments); }, expectFailureWithoutRequest);
+        repeatWithEachJavaCallFailing([&] { return callNative(row.native, row.arguments); },
+                                      expectFailureWithoutRequest);
 
         // In the last call of the native, no method has thrown an exception. So the native must have sent a request.
         // takeRequests() reads until a request for a discovery cycle. JniAddOOBHost() does not send such a request.

@@ -213,7 +213,7 @@ TEST_F(DriverParams, FailedChangeKeepsValue)
     };
 
     // Each call into Java throws an exception in turn. The parameter must keep its value.
-    runWithEachCallFailing(setParam, [&](const std::string& failedCall, const Java& result) {
+    repeatWithEachJavaCallFailing(setParam, [&](const std::string& failedCall, const Java& result) {
         SCOPED_TRACE("exception in " + failedCall);
         EXPECT_EQ(result, BRIDGE_EXCEPTION);
         EXPECT_EQ(readValue("nodev-tmo"), OLD_VALUE);
@@ -307,7 +307,7 @@ TEST_F(DriverParams, FailedSaveKeepsExistingFile)
         EXPECT_EQ(result, BRIDGE_EXCEPTION);
         EXPECT_EQ(readFileContent(path), "old");
     };
-    runWithEachCallFailing([&] { return save(path); }, expectFailureAndOldFile);
+    repeatWithEachJavaCallFailing([&] { return save(path); }, expectFailureAndOldFile);
 
     // A file is not valid if it is too short, if it does not begin with "DPV" and a NUL, or if it does not exist.
     const std::string tooShort("DPV\0short", 9), differentFormat = "DPVX" + std::string(60, '\0');

@@ -164,7 +164,7 @@ TEST_F(LocalInfo, NewPersonalityIsConfiguredButNotCurrent)
         EXPECT_EQ(getMarkedNames("configured"), "NIC+FCoE");
     };
     const Java resultWithoutException =
-        runWithEachCallFailing([&] { return changePersonality("iSCSI"); }, checkAfterException);
+        repeatWithEachJavaCallFailing([&] { return changePersonality("iSCSI"); }, checkAfterException);
     EXPECT_EQ(resultWithoutException, RM_STATUS_OK);
     EXPECT_EQ(getMarkedNames("current"), "NIC+FCoE");
     EXPECT_EQ(getMarkedNames("configured"), "iSCSI");

@@ -92,7 +92,7 @@ TEST_F(IscsiChanges, WritesNothingAfterJavaException)
             if (failedCall == "PortState.setDynamicProperty")
                 ++expectedWrites;
         };
-        EXPECT_EQ(runWithEachCallFailing([&] { return callForFunction(native.name, native.arguments); }, check),
+        EXPECT_EQ(repeatWithEachJavaCallFailing([&] { return callForFunction(native.name, native.arguments); }, check),
                   RM_STATUS_OK);
 
         // One native reads the network settings before it writes them. All other requests are writes.

@@ -85,7 +85,7 @@ protected:
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
             EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty()) << failedCall;
         };
-        EXPECT_EQ(runWithEachCallFailing(change, expectNoRequest), RM_STATUS_OK);
+        EXPECT_EQ(repeatWithEachJavaCallFailing(change, expectNoRequest), RM_STATUS_OK);
     }
 };
 

@@ -132,7 +132,7 @@ TEST_F(LunPriorities, ReportsSuccessOnlyIfStateHasChanged)
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
             EXPECT_EQ(countChanges(), 0u) << failedCall;
         };
-        EXPECT_EQ(runWithEachCallFailing(switchOn, expectNoChange), RM_STATUS_OK);
+        EXPECT_EQ(repeatWithEachJavaCallFailing(switchOn, expectNoChange), RM_STATUS_OK);
         EXPECT_GT(countChanges(), 0u);
 
         // If a call to the driver fails, the native must report the real result, and a second call must succeed.

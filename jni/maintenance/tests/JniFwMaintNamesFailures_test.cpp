@@ -28,7 +28,7 @@ protected:
     // Returns the names that the port will use after the next restart.
     static NamePair readNextNames(const sim::Port& adapter)
     {
-        const sim::NvParameters& names = sim::getNamesForNextLoad(adapter);
+        const sim::NvParameters& names = sim::getNamesForNextDriverLoad(adapter);
         return {loadLe<HBA_NAME>(names.wwpn), loadLe<HBA_NAME>(names.wwnn)};
     }
 

@@ -85,7 +85,7 @@ TEST_F(Downloads, UpdatesRemotePort)
     const std::string path = importImage(DIREZOV_G5);
     const auto send = [&] { return callNative("JniSendHBAFile", {host, name, path}); };
     agent.sendOrder("forget");  // clears the list of received requests
-    runWithEachCallFailing(send, [&](const std::string& call, const Java& result) {
+    repeatWithEachJavaCallFailing(send, [&](const std::string& call, const Java& result) {
         EXPECT_EQ(result, BRIDGE_EXCEPTION) << call;
         EXPECT_TRUE(agent.receivedRequests().empty()) << call;
     });

@@ -46,7 +46,8 @@ protected:
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
             EXPECT_EQ(readState(), before) << failedCall;
         };
-        EXPECT_EQ(runWithEachCallFailing([&] { return callNative(native, {argument}); }, expectNoChange), RM_STATUS_OK);
+        EXPECT_EQ(repeatWithEachJavaCallFailing([&] { return callNative(native, {argument}); }, expectNoChange),
+                  RM_STATUS_OK);
         EXPECT_NE(readState(), before);
     }
 };

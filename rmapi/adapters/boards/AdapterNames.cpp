@@ -246,7 +246,7 @@ private:
 
 RM_STATUS NvMailbox::sendCommand(const RepeatedCommand& command)
 {
-    const int result = sendRepeatedCommand(m_board, command, m_mailbox);
+    const int result = sendCommandWithRetries(m_board, command, m_mailbox);
     if (result == KDL_OK)
         return RM_STATUS_OK;
     recordFailure(m_mailbox);

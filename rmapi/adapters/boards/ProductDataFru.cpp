@@ -55,7 +55,7 @@ RM_STATUS GetFRUVPD(int board, uint8_t* buffer, uint32_t* capacity)
         SliMailbox mailbox{};
         mailbox.setWord(LENGTH_WORD, MAX_PIECE);
         mailbox.setWord(OFFSET_WORD, offset);
-        const int result = sendRepeatedCommand(board, repeated::READ_FRU, mailbox);
+        const int result = sendCommandWithRetries(board, repeated::READ_FRU, mailbox);
         if (result != KDL_OK) {
             trace(TRACE_ADAPTER,
                   "[GetFRUVPD] kdlStatus = 0x%x, mbxStatus = 0x%x,                     mbxCommand = 0x%x\n", result,

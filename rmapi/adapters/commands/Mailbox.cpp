@@ -247,7 +247,7 @@ constexpr RepeatedCommand
 // clang-format on
 }  // namespace repeated
 
-int sendRepeatedCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox)
+int sendCommandWithRetries(int board, const RepeatedCommand& command, SliMailbox& mailbox)
 {
     mailbox.bytes[0] |= command.flags;
     mailbox.command() = command.code;
@@ -536,7 +536,7 @@ int AutomaticRestart(int board, int, int)
 {
     if (!approveRestart(board))
         return KDL_NOT_SUPPORTED;
-    addPortMarks(board, IN_EXCLUSIVE_ACCESS);
+    addRecoveryMarks(board, IN_EXCLUSIVE_ACCESS);
     const int failed = SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
     GetAdapterState(board);  // waits until the adapter is ready
     return failed;

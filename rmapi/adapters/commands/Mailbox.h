@@ -140,7 +140,7 @@ extern const RepeatedCommand READ_NAMES_SLI4, WRITE_NAMES_SLI4, WRITE_VOLATILE_N
 constexpr uint32_t SECURITY_KEY_WORDS = 124;
 // Fills in the fixed words of a command, and sends it. The caller has filled in the other words of the mailbox. Returns
 // the result of the driver library, and does not change gErrorData.
-int sendRepeatedCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox);
+int sendCommandWithRetries(int board, const RepeatedCommand& command, SliMailbox& mailbox);
 
 // Converts a MailboxStatus to a status code for users. Returns otherStatus for any other value.
 RM_STATUS convertMailboxStatus(int status, RM_STATUS otherStatus);

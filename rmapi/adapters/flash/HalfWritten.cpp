@@ -72,12 +72,12 @@ static AdapterIdentity identifyAdapter(int board)
 // a board number. An adapter normally uses the entry of its own board number. But another adapter may already use this
 // entry, because the driver can change the numbers. Then the adapter uses one of the last entries, which are nearly
 // always free, because hardly any host has so many ports.
-static constexpr unsigned SEARCH_STEPS = HolderLock::PORT_COUNT + 1;
+static constexpr unsigned SEARCH_STEPS = SlotLock::PORT_COUNT + 1;
 // Returns which entry of the table a search must check in this step. Step 0 is the entry of the adapter's own board
 // number. The next steps are all entries from the last to the first.
 static unsigned getIndexForSearchStep(unsigned step, int board)
 {
-    const unsigned indexFromEnd = HolderLock::PORT_COUNT - step;
+    const unsigned indexFromEnd = SlotLock::PORT_COUNT - step;
     return step == 0 ? unsigned(board) : indexFromEnd;
 }
 
@@ -85,22 +85,22 @@ static unsigned getIndexForSearchStep(unsigned step, int board)
 // entry, and the upper 24 bits contain a name. An entry without such parts is free.
 static uint8_t readHalfWrittenParts(unsigned index)
 {
-    return uint8_t(getHalfWrittenNameAndParts(index));
+    return uint8_t(getPartsAndNameOfHalfWrittenAdapter(index));
 }
 
 // Reads the end of the port's name (see AdapterIdentity::name) from an entry in the table of half-written adapters. It
 // is in the upper 24 bits of the entry, and the lower 8 bits contain the half-written parts.
 static uint32_t readNameInTable(unsigned index)
 {
-    return getHalfWrittenNameAndParts(index) & ~uint32_t{ALL_PARTS};
+    return getPartsAndNameOfHalfWrittenAdapter(index) & ~uint32_t{ALL_PARTS};
 }
 
 static bool isAnyAdapterHalfWritten()
 {
     unsigned index = 0;
-    while (index < HolderLock::PORT_COUNT && !readHalfWrittenParts(index))
+    while (index < SlotLock::PORT_COUNT && !readHalfWrittenParts(index))
         ++index;
-    return index < HolderLock::PORT_COUNT;
+    return index < SlotLock::PORT_COUNT;
 }
 
 // Returns whether the entry with this index in the table of half-written adapters belongs to this adapter. The board
@@ -108,7 +108,7 @@ static bool isAnyAdapterHalfWritten()
 static bool isEntryOfAdapter(unsigned index, const AdapterIdentity& adapter, int board)
 {
     // First compare the PCI function in the entry with the PCI function of the adapter.
-    const uint32_t function = getHalfWrittenPciFunction(index);
+    const uint32_t function = getPciFunctionOfHalfWrittenAdapter(index);
     if (function && function == adapter.function)
         return true;
     if (function && adapter.isUpToDate && !isPciFunctionGone(function))
@@ -141,7 +141,7 @@ static std::optional<unsigned> createEntry(int board, uint32_t nameAndParts)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
         const unsigned index = getIndexForSearchStep(step, board);
-        std::atomic<uint32_t>& entry = getHalfWrittenNameAndParts(index);
+        std::atomic<uint32_t>& entry = getPartsAndNameOfHalfWrittenAdapter(index);
         uint32_t current = entry;
         const bool isFree = !uint8_t(current);  // the lower 8 bits, which contain the half-written parts
         // Another process, which holds another port, may use the same free entry at the same time.
@@ -157,8 +157,8 @@ static std::optional<unsigned> createEntry(int board, uint32_t nameAndParts)
 // creates one.
 static uint8_t changeHalfWrittenParts(int board, uint8_t partsToAdd, uint8_t partsToRemove)
 {
-    // Only a process that holds the port may use the table. readPortMarks() returns a value only in this case.
-    const bool canUseTable = readPortMarks(board).has_value();
+    // Only a process that holds the port may use the table. readRecoveryMarks() returns a value only in this case.
+    const bool canUseTable = readRecoveryMarks(board).has_value();
     if (!canUseTable)
         return 0;
     if (!partsToAdd && !isAnyAdapterHalfWritten())  // the table is empty, so there is nothing to remove
@@ -175,11 +175,11 @@ static uint8_t changeHalfWrittenParts(int board, uint8_t partsToAdd, uint8_t par
         return parts;
     // If the name and the PCI function are not up to date, they may be wrong. Then the entry keeps its old values.
     if (!parts)
-        getHalfWrittenPciFunction(*index) = 0;  // the entry is free now
+        getPciFunctionOfHalfWrittenAdapter(*index) = 0;  // the entry is free now
     else if (adapter.isUpToDate)
-        getHalfWrittenPciFunction(*index) = adapter.function;
+        getPciFunctionOfHalfWrittenAdapter(*index) = adapter.function;
     const uint32_t name = adapter.isUpToDate ? adapter.name : readNameInTable(*index);
-    getHalfWrittenNameAndParts(*index) =
+    getPartsAndNameOfHalfWrittenAdapter(*index) =
         name | parts;  // the name is in the upper 24 bits, the parts are in the lower 8
     return parts;
 }

@@ -6,7 +6,7 @@
 void PortGuard::markAsOutOfService()
 {
     m_hasMarked = true;
-    addPortMarks(m_board, m_mark);
+    addRecoveryMarks(m_board, m_mark);
 }
 
 // After this call, end() does nothing. If this guard has marked the port as out of service, the mark is cleared.

@@ -53,7 +53,7 @@ protected:
     // Makes later calls of end() do nothing. Returns false if they already did nothing, because this function was
     // called before.
     bool disableEnd() { return std::exchange(m_isEndEnabled, false); }
-    void clearOutOfServiceMark() const { clearPortMarks(m_board, m_mark); }
+    void clearOutOfServiceMark() const { clearRecoveryMarks(m_board, m_mark); }
     // If the status is RM_STATUS_OK, the port is back in service, and its mark is cleared. Returns the status.
     RM_STATUS clearOutOfServiceMarkOnSuccess(RM_STATUS status) const;
 
@@ -61,7 +61,7 @@ protected:
     const Reset m_reset;
 
 private:
-    const uint8_t m_mark;  // the PortMark for the state of this guard
+    const uint8_t m_mark;  // the RecoveryMark for the state of this guard
     bool m_hasMarked = false;
     bool m_isEndEnabled = true;
 };

@@ -34,7 +34,7 @@ int resetPort(int board, uint32_t kind)
 
 int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox)
 {
-    return approveRestart(board) ? sendRepeatedCommand(board, command, mailbox) : KDL_NOT_SUPPORTED;
+    return approveRestart(board) ? sendCommandWithRetries(board, command, mailbox) : KDL_NOT_SUPPORTED;
 }
 
 int endExclusiveAccess(int board, int attempts)

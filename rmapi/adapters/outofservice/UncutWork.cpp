@@ -55,8 +55,8 @@ UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
     [[maybe_unused]] static const int isRegistered = atexit(forbidNewWorkAndWait);
     Work& work = getUninterruptedWork();
     const std::lock_guard lock(work.mutex);
-    const unsigned previousProcess = work.process.exchange(getForkGeneration());
-    if (previousProcess != getForkGeneration())  // a forked child does not count the work of its parent
+    const unsigned previousProcess = work.process.exchange(getForkDepth());
+    if (previousProcess != getForkDepth())  // a forked child does not count the work of its parent
         work.count = 0;
     ++work.count;
     ++gCountOfThisThread;
@@ -101,7 +101,7 @@ void UncutWork::forbidNewWorkAndWait()
 {
     forbidNewWork();
     Work& work = getUninterruptedWork();
-    if (work.process != getForkGeneration())  // no work has begun in this process
+    if (work.process != getForkDepth())  // no work has begun in this process
         return;
     std::unique_lock lock(work.mutex);
     // The work of this thread cannot end while the thread is waiting here.

@@ -24,7 +24,7 @@ RM_STATUS GetBoardTemp(int board, uint32_t* temperature)
     Sli4Mailbox mailbox{};
     const bool isExtended = IsIssueMboxV2ExtSupported(board);
     const int result =
-        sendRepeatedCommand(board, isExtended ? repeated::READ_SENSOR_SLI4 : repeated::READ_SENSOR, mailbox);
+        sendCommandWithRetries(board, isExtended ? repeated::READ_SENSOR_SLI4 : repeated::READ_SENSOR, mailbox);
     if (result == KDL_OK) {
         enum { CURRENT = 5, CRITICAL = 6, WARNING = 7, FAN_ON = 8, FAN_OFF = 9 };  // 32-bit words of the reply
         const uint32_t current = mailbox.word(CURRENT);

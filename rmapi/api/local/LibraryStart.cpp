@@ -124,7 +124,7 @@ bool openSemaphores(const char* callerName)
 {
     // A killed process can leave a port out of service. The next thread that acquires the semaphore of such a port
     // calls bringPortBack().
-    setPortRestorer(bringPortBack);
+    setPortRecoveryFunction(bringPortBack);
     // Allow downloads and other work that must not be interrupted. The last stop of the library has forbidden such
     // work.
     UncutWork::allowNewWork();

@@ -33,7 +33,7 @@ RM_STATUS doPendingReset(int board)
     const RMDL_ResetRequest request{.board = uint32_t(board)};
     const RM_STATUS status = RMDL_Reset(&request, ONE_ATTEMPT);
     if (status == RM_STATUS_OK)
-        clearPortMarks(board, RESET_DUE);
+        clearRecoveryMarks(board, RESET_DUE);
     return status;
 }
 
@@ -66,7 +66,7 @@ bool endState(int board, const auto& state)
     if (readPortState(board, portState) != RM_STATUS_OK || portState == HBA_PORTSTATE_UNKNOWN)
         return false;
     if (portState == HBA_PORTSTATE_ONLINE) {
-        clearPortMarks(board, state.mark);
+        clearRecoveryMarks(board, state.mark);
         return true;
     }
     const bool hasNoLink =
@@ -82,7 +82,7 @@ void bringPortBack(int board, uint8_t marks)
 {
     // The time of the next attempt for each port. This array needs no lock, because a thread uses the entry of a port
     // only while it holds the semaphore of the port.
-    static Clock::time_point nextTries[HolderLock::PORT_COUNT];
+    static Clock::time_point nextTries[SlotLock::PORT_COUNT];
     // The time between two attempts, because a failed attempt delays the caller.
     constexpr std::chrono::seconds PAUSE(10);
     constexpr uint8_t NEED_RESTART = IN_EXCLUSIVE_ACCESS | IN_LINK_TEST | RESET_DUE;
@@ -103,10 +103,10 @@ void bringPortBack(int board, uint8_t marks)
     if (!needsRecovery || Clock::now() < nextTry)
         return;
     // A process that tests the link of a port holds a lock until the test ends. Try to get this lock. This succeeds
-    // only if the process was killed (HolderLock::State::Held: this process now holds the lock).
-    std::optional<HolderLock> linkTest;
+    // only if the process was killed (SlotLock::State::Held: this process now holds the lock).
+    std::optional<SlotLock> linkTest;
     if (marks & IN_LINK_TEST &&
-        linkTest.emplace(HolderLock::FIRST_LINK_TEST_SLOT + board, Clock::now()).state() != HolderLock::State::Held)
+        linkTest.emplace(SlotLock::FIRST_LINK_TEST_SLOT + board, Clock::now()).state() != SlotLock::State::Held)
         return;  // another process is still testing the link
 
     LogMessage2(LogFp, "bringPortBack: board %d was left out of service; marks=%x\n", board, marks);

@@ -113,7 +113,7 @@ static bool waitForChildSuccess(pid_t child)
 int fork_ramdisk_task()
 {
     // The process that builds the ramdisk holds this semaphore, so that no other process builds it at the same time.
-    const NamedSemaphore semaphore(SEMAPHORE_NAME, HolderLock::RAMDISK_SLOT);
+    const NamedSemaphore semaphore(SEMAPHORE_NAME, SlotLock::RAMDISK_SLOT);
     if (!semaphore)
         return 1;
     // The children must not write to the log. So if they will refuse to run the script, log the reason now.

@@ -56,4 +56,4 @@ RM_STATUS parseParamRequest(int board, HBA_NAME port, const char* request, Reque
 
 // Reads the driver's options on a VMware host, and copies their values to the first `count` records of
 // gDriverParamsBuf1. Returns RM_STATUS_ERROR_NO_RESOURCE if another process holds the port's semaphore.
-RM_STATUS readModuleOptionsIntoBuffer(HBA_NAME port, uint32_t count);
+RM_STATUS readModuleOptionsIfAllowed(HBA_NAME port, uint32_t count);

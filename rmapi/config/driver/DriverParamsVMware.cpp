@@ -17,7 +17,7 @@ static bool convertParamAndCheckIfGlobal(RM_DriverParam& param)
 RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count)
 {
     const RM_STATUS failed = listConvertedParams(port, count, convertParamAndCheckIfGlobal);
-    return failed ? failed : readModuleOptionsIntoBuffer(port, *count);
+    return failed ? failed : readModuleOptionsIfAllowed(port, *count);
 }
 
 // Reads the value of the driver option `name`, and returns the pointer `value`. The file /etc/vmware/esx.conf contains

@@ -152,19 +152,19 @@ static RM_STATUS checkNotBootPort(const HBA_NAME& port)
 static RM_STATUS bringLinkUp(int board, uint8_t* activation)
 {
     constexpr bool LET_LINK_COME_UP = false;
-    addPortMarks(board, RESET_DUE);
+    addRecoveryMarks(board, RESET_DUE);
     if (const RM_STATUS failed = setLinkHeldDown(board, LET_LINK_COME_UP)) {
         // The command can have changed the setting, although it failed. Then the mark must remain.
         uint8_t isHeldDown = 0;
         if (CRM_GetPersistLinkDownCfg(board, &isHeldDown) == RM_STATUS_OK && isHeldDown)
-            clearPortMarks(board, RESET_DUE);
+            clearRecoveryMarks(board, RESET_DUE);
         return failed;
     }
     constexpr uint32_t UNUSED_CONTROL = 1;
     const RMDL_ResetRequest request{.board = uint32_t(board), .control = UNUSED_CONTROL};
     const bool isReset = RMDL_Reset(&request) == RM_STATUS_OK;
     if (isReset)
-        clearPortMarks(board, RESET_DUE);
+        clearRecoveryMarks(board, RESET_DUE);
     *activation = isReset ? PARAM_AT_ONCE : PARAM_AFTER_RESET;
     return RM_STATUS_OK;  // the setting has changed, even if the port could not be reset
 }

@@ -301,7 +301,7 @@ TEST_F(Areas, FlatImageIsWrittenToTheBaseOfItsFamily)
     const sim::Port& oskelt = port(OSKELT);
     const std::vector<image::Program> programs = image::getProgramsOfFamily(OSKELT, {"3.21a5"});
     const auto writeImage = [&](uint32_t base) {
-        const std::string path = folder.write("a", image::createFlatDwcImage(programs, base));
+        const std::string path = folder.write("a", image::createDwcImageForFlashWithoutAreas(programs, base));
         return StartAbsDownload(oskelt->board, openImageFile(path.c_str()).get(), WITH_CHECKSUM);
     };
     EXPECT_EQ(writeImage(BASE_OF_DRAXIL), IMAGE_WRONG_BASE);
@@ -334,7 +334,7 @@ TEST_F(Areas, AdaptersWithFlatFlashAcceptOnlyTheirOwnImages)
          .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
         {.description = "an additional program (SLI-2 overlay) without the firmware itself",
          .chip = CHIP_OF_F900,
-         .file = image::createFlatDwcImage({image::getProgramOfFamily(DRAXIL, Sli2, NEW_RELEASE)}),
+         .file = image::createDwcImageForFlashWithoutAreas({image::getProgramOfFamily(DRAXIL, Sli2, NEW_RELEASE)}),
          .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
         // The family 0xF800 refuses new versions: from version 3 on, those with the digit 8 or 9 after the point.
         {.description = "a version that is not too new",
@@ -388,7 +388,8 @@ TEST_F(Areas, FamiliesAcceptFlatImagesWithTheirFirmwareIds)
             flatAdapter->deviceId = row.deviceId;
             flatAdapter->chipId = row.chip;
             startLocalAdapters();  // reads the device id and the chip again
-            EXPECT_EQ(downloadFirmware(flatAdapter, "a.dwc", image::createFlatDwcImage({{Firmware, id, "3.21a5"}})),
+            EXPECT_EQ(downloadFirmware(flatAdapter, "a.dwc",
+                                       image::createDwcImageForFlashWithoutAreas({{Firmware, id, "3.21a5"}})),
                       RM_STATUS_OK);
             EXPECT_STREQ(flatAdapter->firmwareVersion, "3.21a5");
         }
@@ -420,11 +421,13 @@ TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
     const std::string zeros(512, 0), erasedFlash(512, '\xFF'), otherBytes(512, '\x12');
 
     const image::Program overlay = image::getProgramOfFamily(DRAXIL, Sli2, NEW_RELEASE);
-    const std::string kernelAndPrograms = image::createFlatAwcImage(KERNEL_ID_OF_DRAXIL, "3.21a5", programs),
+    const std::string kernelAndPrograms =
+                          image::createAwcImageForFlashWithoutAreas(KERNEL_ID_OF_DRAXIL, "3.21a5", programs),
                       smallKernel = image::createAwcImage(KERNEL_ID_OF_DRAXIL, "3.21a5"),
                       largestKernel = image::createAwcImage(KERNEL_ID_OF_DRAXIL, "3.21a5", {}, BASE_OF_PROGRAMS),
-                      onlyPrograms = image::createFlatDwcImage(programs),
-                      kernelAndOverlay = image::createFlatAwcImage(KERNEL_ID_OF_DRAXIL, "3.21a5", {overlay});
+                      onlyPrograms = image::createDwcImageForFlashWithoutAreas(programs),
+                      kernelAndOverlay =
+                          image::createAwcImageForFlashWithoutAreas(KERNEL_ID_OF_DRAXIL, "3.21a5", {overlay});
     const char* const OLD_FIRMWARE = "1.92a1";
     const struct {
         const char* description;
@@ -473,8 +476,8 @@ TEST_F(Areas, WakeUpRecordDoesNotListErasedOverlays)
     // wake-up record lists the programs that the adapter loads when it starts. If it still listed an erased overlay,
     // the adapter could not start.
     const std::string fewerPrograms =
-        image::createFlatDwcImage({image::getProgramOfFamily(DRAXIL, Firmware, NEW_RELEASE),
-                                   image::getProgramOfFamily(DRAXIL, Sli2, NEW_RELEASE)});
+        image::createDwcImageForFlashWithoutAreas({image::getProgramOfFamily(DRAXIL, Firmware, NEW_RELEASE),
+                                                   image::getProgramOfFamily(DRAXIL, Sli2, NEW_RELEASE)});
     ASSERT_EQ(downloadFirmware(flatAdapter, "all.dwc", image::createDwcImage(DRAXIL, {"3.11a1"})), RM_STATUS_OK);
     EXPECT_EQ(downloadFirmware(flatAdapter, "fewer.dwc", fewerPrograms), RM_STATUS_OK);
     EXPECT_TRUE(restartPort(flatAdapter)) << "the wake-up record must not name an erased overlay";

@@ -130,7 +130,7 @@ void holdLinkDown(sim::Port& port)
 void markPortForReset(sim::Port& port)
 {
     const AdapterLock lock(port->board);
-    addPortMarks(port->board, RESET_DUE);
+    addRecoveryMarks(port->board, RESET_DUE);
     sim::setLink(port, sim::LinkState::Down);
 }
 
@@ -248,7 +248,7 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
             failWhileFlashIsWritten(adapter);
             ASSERT_EQ(downloadFirmware(adapter, "new.all", update), RM_STATUS_ERROR);
             sim::removeAllFaults();
-            const sim::NextStart& nextStart = sim::getNextFirmwareStart(adapter);
+            const sim::NextStart& nextStart = sim::getFirmwareForNextStart(adapter);
             ASSERT_TRUE(nextStart.isPending && !nextStart.comesUp) << "the adapter must be half written";
 
             // A call that normally restarts the adapter must not do so now, and returns statusIfRefused. But some calls
@@ -279,7 +279,7 @@ TEST_F(BrokenUpdate, CompleteAdaptersAreRestarted)
             restarter.prepare(adapter);
 
             // The adapter has complete new firmware, and will use it from its next start on.
-            sim::NextStart& nextStart = sim::getNextFirmwareStart(adapter);
+            sim::NextStart& nextStart = sim::getFirmwareForNextStart(adapter);
             nextStart = {.isPending = true, .comesUp = true};
 
             // The call must restart the adapter, unless it never restarts adapters of this kind.

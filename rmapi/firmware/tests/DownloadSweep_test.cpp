@@ -43,12 +43,12 @@ protected:
     {
         constexpr uint8_t ALL_MARKS = 0xFF;
         const AdapterLock lock(adapter->board);
-        clearPortMarks(adapter->board, ALL_MARKS);
+        clearRecoveryMarks(adapter->board, ALL_MARKS);
         endPart(adapter->board, ALL_PARTS);
     }
     static bool canRestart(const sim::Port& adapter)
     {
-        const sim::NextStart& start = sim::getNextFirmwareStart(adapter);
+        const sim::NextStart& start = sim::getFirmwareForNextStart(adapter);
         return !start.isPending || start.comesUp;
     }
 

@@ -513,12 +513,12 @@ TEST_F(Download, FailedDownloadKeepsTheMarksOfThePort)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.situation);
         const AdapterLock lock(row.board);
-        addPortMarks(row.board, MARKS);
+        addRecoveryMarks(row.board, MARKS);
         const std::string path = folder.write(row.name, row.content);
         const RMDL_DownloadRequest request{path.c_str(), uint32_t(row.board)};
         EXPECT_NE(RMDL_Download(&request), RM_STATUS_OK);
-        EXPECT_EQ(readPortMarks(row.board), MARKS);
-        clearPortMarks(row.board, MARKS);
+        EXPECT_EQ(readRecoveryMarks(row.board), MARKS);
+        clearRecoveryMarks(row.board, MARKS);
     }
 }
 
@@ -536,7 +536,7 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
     {
         constexpr uint8_t MARKS = IN_LINK_TEST | RESET_DUE;
         const AdapterLock lock(older->board);
-        addPortMarks(older->board, MARKS);
+        addRecoveryMarks(older->board, MARKS);
         sim::setLink(older, sim::LinkState::Down);
         sim::resetCallCounts();
         bringPortBack(older->board, MARKS);
@@ -544,7 +544,7 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
         EXPECT_EQ(RMDL_Reset(&request), RM_STATUS_ERROR_LIBKDL);
         EXPECT_EQ(countResets(older) + sim::callCount(older->board, "SetBrdEnv"), 0u);
         // The port keeps its marks. The failed download has added KERNEL_WRITTEN before it began to write the kernel.
-        EXPECT_EQ(readPortMarks(older->board), MARKS | KERNEL_WRITTEN);
+        EXPECT_EQ(readRecoveryMarks(older->board), MARKS | KERNEL_WRITTEN);
     }
 
     // A file without a kernel does not repair the adapter. The .all file does, because it contains a kernel.
@@ -554,7 +554,7 @@ TEST_F(Download, HalfWrittenAdapterIsNotRestarted)
 
     // The successful download has reset the adapter. So the port has no marks any more.
     const AdapterLock lock(older->board);
-    EXPECT_EQ(readPortMarks(older->board), 0);
+    EXPECT_EQ(readRecoveryMarks(older->board), 0);
 }
 
 TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)
@@ -580,7 +580,7 @@ TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)
     // SemaphoresMarks.h), so the former number still has it. Clears this mark, because the next test needs a port
     // without marks.
     const AdapterLock lock(formerBoard);
-    clearPortMarks(formerBoard, KERNEL_WRITTEN);
+    clearRecoveryMarks(formerBoard, KERNEL_WRITTEN);
 }
 
 TEST_F(Download, CompleteAdapterIsNotTreatedAsHalfWritten)

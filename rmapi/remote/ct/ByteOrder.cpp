@@ -173,7 +173,7 @@ uint32_t swapAttrBlock2(RM_AttributeBlock* block, uint32_t size, int direction, 
 constexpr uint32_t LITTLE_ENDIAN_HOST = 0;  // a value of gHostEndian
 constexpr int FAILURE = 0, SUCCESS = 1;     // results of the two functions below
 
-SENT_FIELDS(RM_FcpScsiEntry, FIELD(OSDeviceName), FIELDS_TO(ScsiBusNumber, ScsiOSLun), FIELD(FcId), FIELD(NodeWWN),
+SENT_FIELDS(RM_FcpScsiEntry, FIELD(OSDeviceName), FIELD_RANGE(ScsiBusNumber, ScsiOSLun), FIELD(FcId), FIELD(NodeWWN),
             FIELD(PortWWN), FIELD(FcpLun))
 
 // Converts the target mappings that an agent has sent for RM_GetFcpTargetMapping() into host order. "RcvdGftm" stands
@@ -193,7 +193,7 @@ int SwapRcvdGftmData(RM_FcpScsiEntry* to, const RM_FcpScsiEntry* from, uint32_t 
 
 // ---- Targets and bindings
 
-SENT_FIELDS(RM_NodeInfoEntry, FIELD(Type), FIELD(OSDeviceName), FIELDS_TO(pathID, d_id), FIELD(wwnn), FIELD(wwpn),
+SENT_FIELDS(RM_NodeInfoEntry, FIELD(Type), FIELD(OSDeviceName), FIELD_RANGE(pathID, d_id), FIELD(wwnn), FIELD(wwpn),
             FIELD(FcpLun), FIELD(LUID), FIELD(nodeState))
 
 // Writes a target or binding to the log. `position` is "SOURCE" for the record before its conversion, and "DEST" for

@@ -8,20 +8,20 @@
 // copyAndConvertRecord() copies the whole record first. So the lists below contain only the fields whose byte order
 // must be converted.
 
-// Lists all 32-bit words from the first member to the last. FIELDS_TO(first, last) also lists all members from the
+// Lists all 32-bit words from the first member to the last. FIELD_RANGE(first, last) also lists all members from the
 // first to the last, but only if they have the same type. WORDS_FROM_TO() works for members of different types, for
 // example numbers and records that consist of numbers.
 #define WORDS_FROM_TO(first, last) \
     fieldsAt<uint32_t>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
 
-SENT_FIELDS(RM_BOOT_PARAM, FIELDS_TO(Value, Max))
+SENT_FIELDS(RM_BOOT_PARAM, FIELD_RANGE(Value, Max))
 
-SENT_FIELDS(RM_BOOT_DEVICE_X86, FIELDS_TO(TargetDid, Lun))
+SENT_FIELDS(RM_BOOT_DEVICE_X86, FIELD_RANGE(TargetDid, Lun))
 SENT_FIELDS(RM_BOOT_PARAMS_X86, WORDS_FROM_TO(Configured, Topology),
             WORDS_FROM_TO(AutoBootSectorEnabled, StartUnitCommandEnabled), FIELD(BootDevices))
 
 SENT_FIELDS(RM_BOOT_PARAMS_OB, WORDS_FROM_TO(Configured, Topology), WORDS_FROM_TO(DefaultAlpa, SfsEnabled),
-            FIELDS_TO(TargetDid, Lun), fieldAt<uint64_t>(offsetof(Record, EightByteLun)), FIELD(TargetId))
+            FIELD_RANGE(TargetDid, Lun), fieldAt<uint64_t>(offsetof(Record, EightByteLun)), FIELD(TargetId))
 
 SENT_FIELDS(RM_BOOT_DEVICE_EFI, FIELD(TargetDid), FIELD(Lun))
 SENT_FIELDS(RM_BOOT_PARAMS_EFI, WORDS_FROM_TO(Configured, Topology), WORDS_FROM_TO(FABLEnabled, ResetDelayTimer),

@@ -7,13 +7,13 @@
 
 // ---- Data centre bridging
 
-// FIELDS_TO(first, last) lists all members from the first to the last.
-SENT_FIELDS(RM_CEE_FEATURE, FIELDS_TO(nFeatureId, bSync))
-SENT_FIELDS(RM_CEE_LLDP, FIELDS_TO(TxState, SystemCapabilitiesTLV))
-SENT_FIELDS(RM_CEE_DCBX, FIELDS_TO(DCBXState, DCBXMode))
+// FIELD_RANGE(first, last) lists all members from the first to the last.
+SENT_FIELDS(RM_CEE_FEATURE, FIELD_RANGE(nFeatureId, bSync))
+SENT_FIELDS(RM_CEE_LLDP, FIELD_RANGE(TxState, SystemCapabilitiesTLV))
+SENT_FIELDS(RM_CEE_DCBX, FIELD_RANGE(DCBXState, DCBXMode))
 SENT_FIELDS(RM_CEE_PFC, FIELD(PriorityBitMap), FIELD(feature))
-SENT_FIELDS(RM_CEE_PG_SETTINGS, FIELD(feature), FIELDS_TO(Bandwidth, PG15PriorityMembership))
-SENT_FIELDS(RM_CEE_APP_ENTRY, FIELDS_TO(ProtocolSelector, PriorityBitMap))
+SENT_FIELDS(RM_CEE_PG_SETTINGS, FIELD(feature), FIELD_RANGE(Bandwidth, PG15PriorityMembership))
+SENT_FIELDS(RM_CEE_APP_ENTRY, FIELD_RANGE(ProtocolSelector, PriorityBitMap))
 SENT_FIELDS(RM_CEE_APP_TLV, FIELD(feature), FIELD(entries))
 // Members whose names end with "Third" are reserved (see RmDcb.h), but they are sent too.
 SENT_FIELDS(RM_CEE_PARAMS, FIELD(lldp), FIELD(dcbx), FIELD(pfcAdministered), FIELD(pfcThird), FIELD(pfcOperational),
@@ -38,8 +38,8 @@ namespace {
 // and the values of the link partner (CEE_THIRD, see RM_CeeSelector). Each set is sent with different fields.
 FIELD_LIST(QcnOperational, RM_QCN_SETTING, FIELD(feature.nFeatureId), FIELD(feature.bEnabled), FIELD(feature.bError),
            FIELD(feature.bSync), FIELD(CNPVBitMap), FIELD(ReadyBitMap))
-FIELD_LIST(QcnAdministered, RM_QCN_SETTING, FIELDS_TO(feature.nFeatureId, feature.bAdvertise), FIELD(CNPVBitMap))
-FIELD_LIST(QcnOfLinkPartner, RM_QCN_SETTING, FIELDS_TO(feature.nFeatureId, feature.bError), FIELD(CNPVBitMap),
+FIELD_LIST(QcnAdministered, RM_QCN_SETTING, FIELD_RANGE(feature.nFeatureId, feature.bAdvertise), FIELD(CNPVBitMap))
+FIELD_LIST(QcnOfLinkPartner, RM_QCN_SETTING, FIELD_RANGE(feature.nFeatureId, feature.bError), FIELD(CNPVBitMap),
            FIELD(ReadyBitMap))
 }  // namespace
 SENT_FIELDS(RM_QCN_PARAMS, FIELD(version), FIELD_PART(administered, QcnAdministered),
@@ -76,9 +76,9 @@ void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* to, const RM_FCF_CONNECT_LIST*
 
 // ---- Event log
 
-SENT_FIELDS(RM_EVENTLOG_DEST, FIELDS_TO(PortMask, traceLevel), TEXT_OF(Mode, sizeof(Record::Mode)))
+SENT_FIELDS(RM_EVENTLOG_DEST, FIELD_RANGE(PortMask, traceLevel), TEXT_OF(Mode, sizeof(Record::Mode)))
 SENT_FIELDS(RM_EVENTLOG_MODULE, FIELD(destinations), TEXT_OF(ModuleString, sizeof(Record::ModuleString)))
-SENT_FIELDS(RM_EVENTLOG_CONFIG_ALL, FIELDS_TO(MaxLogEntries, destinations),
+SENT_FIELDS(RM_EVENTLOG_CONFIG_ALL, FIELD_RANGE(MaxLogEntries, destinations),
             TEXT_OF(LoggingType, sizeof(Record::LoggingType)), FIELD(modules))
 
 SWAP_CNA_RECORDS(SWAP_RECORD)
@@ -90,7 +90,7 @@ namespace {
 FIELD_LIST(FunctionToSet, RM_FUNCTION_CONFIG, FIELD(protocol), BITS_OF(flags, SRIOV_Enabled))
 FIELD_LIST(PortToSet, RM_PORT_CONFIG, FIELD(mcType), FIELD(functionCount),
            FIELD_PART(funcConfig.Function, FunctionToSet))
-FIELD_LIST(ConfigToSet, RM_ADAPTER_CONFIG_INFO, FIELDS_TO(portCount, capabilities), FIELD(Configured.profileId),
+FIELD_LIST(ConfigToSet, RM_ADAPTER_CONFIG_INFO, FIELD_RANGE(portCount, capabilities), FIELD(Configured.profileId),
            FIELD(Configured.flags))
 
 constexpr uint16_t SET_ADAPTER_PORT_CONFIG = 0x704;

@@ -5,31 +5,31 @@ SENT_FIELDS(RM_IP_INFO, FIELD(address), FIELD(port), FIELD(flags), FIELD(spare))
 
 // ---- Login and authentication
 
-// FIELDS_TO(first, last) lists all members from the first to the last.
-SENT_FIELDS(_RM_ISCSI_LOGIN_INFO, FIELDS_TO(InitialR2T, DataDigest))
+// FIELD_RANGE(first, last) lists all members from the first to the last.
+SENT_FIELDS(_RM_ISCSI_LOGIN_INFO, FIELD_RANGE(InitialR2T, DataDigest))
 SENT_FIELDS(_RM_ISCSI_AUTH_INFO, FIELD(AuthMethod), FIELD(InitCHAPName), FIELD(TargetCHAPName),
-            FIELDS_TO(InitSecret, TargetSecretValid))
+            FIELD_RANGE(InitSecret, TargetSecretValid))
 SENT_FIELDS(_RM_ISCSI_INITIATOR_PROPERTIES, FIELD(InitiatoriScsiName), FIELD(InitiatorAlias), FIELD(DefaultiScsiName),
             FIELD(login), FIELD(auth))
-SENT_FIELDS(_RM_ISCSI_DEFAULT_LOGIN_OPTIONS, FIELD(login), FIELDS_TO(MaxConnections, MaxRecvDataSegLength),
-            FIELDS_TO(DefaultTime2Wait, DataSeqInOrder))
+SENT_FIELDS(_RM_ISCSI_DEFAULT_LOGIN_OPTIONS, FIELD(login), FIELD_RANGE(MaxConnections, MaxRecvDataSegLength),
+            FIELD_RANGE(DefaultTime2Wait, DataSeqInOrder))
 SENT_FIELDS(_RM_ISCSI_SEND_TARGET_PORTAL_PROPS, FIELD(portal), FIELD(login), FIELD(auth), FIELD(value))
 
 // ---- Targets
 
 SENT_FIELDS(_RM_ISCSI_TARGET, FIELD(name), FIELD(alias), BITS_OF(flags, ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED))
-SENT_FIELDS(_RM_ISCSI_TARGET_INFO, FIELD(target), FIELDS_TO(ETO, ETO_max), FIELD(num_portals), FIELD(ETO_supported))
+SENT_FIELDS(_RM_ISCSI_TARGET_INFO, FIELD(target), FIELD_RANGE(ETO, ETO_max), FIELD(num_portals), FIELD(ETO_supported))
 SENT_FIELDS(_RM_ISCSI_TARGET_PORTAL, FIELD(portal), FIELD(group_tag), FIELD(persistent), FIELD(value))
 
 // ---- Sessions
 
 SENT_FIELDS(_RM_ISCSI_SESSION_ID, FIELD(SessionIdType), FIELD(SessionId), FIELD(portal))
-SENT_FIELDS(RM_IscsiSessionLogin, FIELDS_TO(MAXConnections, MAXBurstLength), FIELDS_TO(InitialR2T, value))
-SENT_FIELDS(RM_IscsiSessionStatistics, FIELDS_TO(CmdPDUs, ConnectionTimeoutErrors), FIELD(SessionTargetAlias),
+SENT_FIELDS(RM_IscsiSessionLogin, FIELD_RANGE(MAXConnections, MAXBurstLength), FIELD_RANGE(InitialR2T, value))
+SENT_FIELDS(RM_IscsiSessionStatistics, FIELD_RANGE(CmdPDUs, ConnectionTimeoutErrors), FIELD(SessionTargetAlias),
             FIELD(SessionDirection))
 SENT_FIELDS(RM_IscsiConnection, FIELD(SourceIPAddress), FIELD(DestinationIPAddress),
-            FIELD(RedirectedDestinationIPAddress), FIELDS_TO(MaxSendDataSegmentLength, AuthenticationMethod),
-            FIELD(value), FIELD(HeaderDigest), FIELD(DataDigest), FIELDS_TO(iScsiConnectionID, ConnectionStatus))
+            FIELD(RedirectedDestinationIPAddress), FIELD_RANGE(MaxSendDataSegmentLength, AuthenticationMethod),
+            FIELD(value), FIELD(HeaderDigest), FIELD(DataDigest), FIELD_RANGE(iScsiConnectionID, ConnectionStatus))
 SENT_FIELDS(_RM_ISCSI_SESSION_INFO, FIELD(login), FIELD(statistics), FIELD(connection), FIELD(value),
             FIELD(SessionISID), FIELD(value2), FIELD(TSIH), FIELD(SessionInitiatorName), FIELD(iScsiBoot),
             FIELD(value3))
@@ -43,11 +43,11 @@ SENT_FIELDS(_RM_ISCSI_LUN_PROPERTIES, FIELD(value), FIELD(value2), FIELD(Capacit
 // ---- Ports
 
 constexpr size_t ISCSI_NAME_LENGTH = 223;
-SENT_FIELDS(_RM_ISCSI_PORT_STATISTICS, FIELDS_TO(NodeRoles, PortalTag), FIELD(LastFailureType),
+SENT_FIELDS(_RM_ISCSI_PORT_STATISTICS, FIELD_RANGE(NodeRoles, PortalTag), FIELD(LastFailureType),
             FIELD(LastSessionFailureType), FIELD(LastFailureTargetAddress),
             TEXT_OF(LastSessionRemoteNodeName, ISCSI_NAME_LENGTH), TEXT_OF(LastFailureTargetName, ISCSI_NAME_LENGTH))
 SENT_FIELDS(_RM_NIC_CONFIG, FIELD(value), FIELD(IPAddress), FIELD(SubnetMask), FIELD(Gateway), FIELD(value2),
-            FIELD(VLANID), FIELDS_TO(VLANEnabled, value4))
+            FIELD(VLANID), FIELD_RANGE(VLANEnabled, value4))
 SENT_FIELDS(_RM_ROUTE_TABLE_ENTRY, FIELD(isIpv6), FIELD(IPAddress), FIELD(SubNetMask), FIELD(Gateway))
 
 SWAP_ISCSI_RECORDS(SWAP_RECORD)

@@ -47,7 +47,7 @@ uint32_t CtExchange::getReplyCapacity(uint32_t dataSize)
 }
 
 // Writes the fields that most payloads begin with: a parameter, the port and the host.
-void CtExchange::writeAddress(HBA_NAME host, HBA_NAME port, uint32_t parameter)
+void CtExchange::writePortAndHost(HBA_NAME host, HBA_NAME port, uint32_t parameter)
 {
     constexpr uint32_t PARAMETER = 4;  // offset in the payload; the port and the host follow
     ByteWriter& head = writePayloadFrom(PARAMETER);
@@ -110,7 +110,7 @@ RM_STATUS CtExchange::checkAccepted(RM_STATUS errorCode) const
 
 // Returns RM_STATUS_OK if the agent accepted the request, and otherwise the vendor byte of the reply. This byte is an
 // error code only if the reason in the header is CT_REASON_VENDOR.
-RM_STATUS CtExchange::checkVendorByte() const
+RM_STATUS CtExchange::getStatusFromVendorByte() const
 {
     const bool hasErrorCode = reason() == CT_REASON_VENDOR && vendorByte() != 0;
     return checkAccepted(hasErrorCode ? vendorByte() : RM_STATUS_ERROR);
@@ -118,7 +118,7 @@ RM_STATUS CtExchange::checkVendorByte() const
 
 // Returns RM_STATUS_OK if the agent accepted the request, and otherwise the status word of the reply. The reply has
 // this word only if the reason in the header is CT_REASON_VENDOR.
-RM_STATUS CtExchange::checkStatusWord() const
+RM_STATUS CtExchange::getStatusFromStatusWord() const
 {
     constexpr uint32_t STATUS_POSITION = 112;  // in bytes from the beginning of the reply
     // If the reply is too short for this word, u32be() returns 0, which is CT_NO_ERROR_CODE. So for each rejected

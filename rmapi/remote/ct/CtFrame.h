@@ -71,7 +71,7 @@ extern uint32_t gOOB_Timeout;  // time limit for the reply to most requests, in 
 // One request and its reply. Use this class if the class Request cannot describe your request:
 //
 //     CtExchange exchange(opcode, CT_REQUEST_SIZE, 112);  // sizes include the headers
-//     exchange.writeAddress(host, port);
+//     exchange.writePortAndHost(host, port);
 //     if (RM_STATUS status = exchange.issue(host, port))
 //         return status;                                  // no reply arrived
 //     if (RM_STATUS refusal = exchange.checkAccepted(exchange.explanation()))
@@ -97,7 +97,7 @@ public:
     // ---- Write the request. The constructor has already written the first word of the payload.
 
     // Writes the fields that most payloads begin with: a parameter word, the port and the host.
-    void writeAddress(HBA_NAME host, HBA_NAME port, uint32_t parameter = 0);
+    void writePortAndHost(HBA_NAME host, HBA_NAME port, uint32_t parameter = 0);
     // Returns a writer for the payload. The next field that is written begins at this offset, in bytes from the
     // beginning of the payload. If a field does not fit into the request, issue() will fail.
     ByteWriter& writePayloadFrom(uint32_t offset);
@@ -129,11 +129,11 @@ public:
     RM_STATUS checkAccepted(RM_STATUS errorCode) const;
     // For a rejected request, returns the vendor byte of the header. Returns RM_STATUS_ERROR if this byte is 0, or if
     // the reason in the header is not CT_REASON_VENDOR.
-    RM_STATUS checkVendorByte() const;
+    RM_STATUS getStatusFromVendorByte() const;
     // For a rejected request, returns the status word, which is at byte 112 of the reply. If the reason in the header
     // is not CT_REASON_VENDOR, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and
     // RM_STATUS_ERROR in all other cases.
-    RM_STATUS checkStatusWord() const;
+    RM_STATUS getStatusFromStatusWord() const;
 
     // Returns the whole length of the reply, even if the reply was too long for the buffer.
     uint32_t replyLength() const { return m_replyLength; }

@@ -50,7 +50,7 @@ struct SentFields;
 // fields are sent.
 #define FIELD_PART(member, fieldList) recordsAt<decltype(Record::member), fieldList>(offsetof(Record, member))
 // All members from `first` to `last`. They must have the same type, and no gaps between them.
-#define FIELDS_TO(first, last) \
+#define FIELD_RANGE(first, last) \
     fieldsAt<decltype(Record::first)>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
 // A text of which at most maxLength characters are sent.
 #define TEXT_OF(member, maxLength) textAt<decltype(Record::member)>(offsetof(Record, member), maxLength)

@@ -46,22 +46,23 @@ RM_STATUS getVendorByteOrNotSupported(const CtExchange& exchange)
 // RM_STATUS_ERROR if this byte contains no error code.
 RM_STATUS getVendorByteOrError(const CtExchange& exchange)
 {
-    return exchange.checkVendorByte();
+    return exchange.getStatusFromVendorByte();
 }
 
 // Returns RM_STATUS_OK for an accepted request. For a rejected one, returns the status word of the reply, or
 // RM_STATUS_ERROR if the reply has none.
 RM_STATUS getStatusWordOrError(const CtExchange& exchange)
 {
-    // checkStatusWord() alone would return RM_STATUS_ERROR_NOT_SUPPORTED for a command that the agent does not support.
-    return exchange.reason() == CT_REASON_VENDOR ? exchange.checkStatusWord() : checkAccepted(exchange);
+    // getStatusFromStatusWord() alone would return RM_STATUS_ERROR_NOT_SUPPORTED for a command that the agent does not
+    // support.
+    return exchange.reason() == CT_REASON_VENDOR ? exchange.getStatusFromStatusWord() : checkAccepted(exchange);
 }
 
 // Returns RM_STATUS_OK for an accepted request. For a rejected one, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent
 // does not support the command, and otherwise the status word of the reply, or RM_STATUS_ERROR if the reply has none.
 RM_STATUS getStatusWordOrNotSupported(const CtExchange& exchange)
 {
-    return exchange.checkStatusWord();
+    return exchange.getStatusFromStatusWord();
 }
 
 // Returns the status of a request whose reply must have a GS4 header. The status word of the reply contains the error
@@ -72,17 +73,17 @@ RM_STATUS getGs4StatusWord(const CtExchange& exchange)
     const CtPreamble preamble = exchange.replyPreamble();
     if (preamble.revision != CT_REVISION_GS4 || !(preamble.options & CT_OPTION_SECURITY))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    return exchange.checkStatusWord();
+    return exchange.getStatusFromStatusWord();
 }
 
 // Returns RM_STATUS_ERROR_REBOOT_REQUIRED if the agent accepted the request, but the remote host must be restarted. For
 // a rejected request, returns the status word of the reply.
-RM_STATUS getStatusWordOrReboot(const CtExchange& exchange)
+RM_STATUS getStatusWordOrRebootRequired(const CtExchange& exchange)
 {
     if (exchange.isAccepted() && exchange.reason() == CT_REASON_VENDOR &&
         exchange.vendorByte() == ADAPTER_REBOOT_NEEDED)
         return RM_STATUS_ERROR_REBOOT_REQUIRED;
-    return exchange.checkStatusWord();
+    return exchange.getStatusFromStatusWord();
 }
 
 }  // namespace rule

@@ -44,7 +44,7 @@ RM_STATUS getStatusWordOrNotSupported(const CtExchange& exchange);
 RM_STATUS getGs4StatusWord(const CtExchange& exchange);
 // Like getStatusWordOrNotSupported(), but returns RM_STATUS_ERROR_REBOOT_REQUIRED if the agent has accepted the request
 // and reports that the remote host must be restarted.
-RM_STATUS getStatusWordOrReboot(const CtExchange& exchange);
+RM_STATUS getStatusWordOrRebootRequired(const CtExchange& exchange);
 
 // Returns the vendor byte of the reply if the agent has accepted the request. For a rejected request, returns the
 // result of the rule in the template argument.

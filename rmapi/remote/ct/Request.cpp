@@ -97,7 +97,8 @@ RM_STATUS Request::evaluateReply() const
     if (status == RM_STATUS_OK)
         traceLine(lines.traceFlags, lines.succeeded);
     else  // some styles have a trace line of their own for commands that the agent does not support
-        traceLine(lines.traceFlags, lines.unknown && isUnknownCommand() ? lines.unknown : lines.failed, status);
+        traceLine(lines.traceFlags, lines.unknownCommand && isUnknownCommand() ? lines.unknownCommand : lines.failed,
+                  status);
     return status;
 }
 
@@ -110,7 +111,7 @@ RM_STATUS Request::send()
     return m_status;
 }
 
-RM_STATUS Request::sendAndCheckLength(uint32_t minLength, uint32_t maxLength)
+RM_STATUS Request::sendAndCheckReplyLength(uint32_t minLength, uint32_t maxLength)
 {
     if (send() == RM_STATUS_OK && (m_exchange.replyLength() < minLength || m_exchange.replyLength() > maxLength)) {
         const RequestTrace& lines = m_format.style.traceFormats;
@@ -137,7 +138,7 @@ ByteReader Request::readReplyPayloadFrom(uint32_t offset) const
     return m_exchange.readReplyFrom(m_exchange.headerSize() + offset);
 }
 
-const uint8_t* Request::fetchBytes(uint32_t offset, size_t size)
+const uint8_t* Request::sendAndFindReplyBytes(uint32_t offset, size_t size)
 {
     if (send() != RM_STATUS_OK)
         return nullptr;
@@ -149,7 +150,7 @@ const uint8_t* Request::fetchBytes(uint32_t offset, size_t size)
 RM_STATUS Request::readBytes(uint32_t offset, void* to, size_t size)
 {
     failUnless(to);
-    if (const uint8_t* wire = fetchBytes(offset, size))
+    if (const uint8_t* wire = sendAndFindReplyBytes(offset, size))
         memcpy(to, wire, size);
     return m_status;
 }
@@ -159,7 +160,7 @@ RM_STATUS Request::readWords(uint32_t offset, void* to, size_t count)
     // The limit prevents an overflow of the multiplication.
     const size_t size = std::min(count, SIZE_MAX / sizeof(uint32_t)) * sizeof(uint32_t);
     failUnless(to);
-    const uint8_t* wire = fetchBytes(offset, size);
+    const uint8_t* wire = sendAndFindReplyBytes(offset, size);
     // storeLe() copies each word in host order, because all supported hosts are little-endian.
     for (size_t at = 0; wire && at < size; at += sizeof(uint32_t))
         storeLe(static_cast<uint8_t*>(to) + at, loadBe<uint32_t>(wire + at));
@@ -197,10 +198,10 @@ const uint8_t* Request::sendAndFindList(const ListOffsets& offsets, size_t entry
     }
     // Check the count before the multiplication below, which could overflow.
     failUnless(replyCount <= m_exchange.receivedLength() / entrySize, RM_STATUS_ERROR_BAD_DATA);
-    // A reply without entries can end directly after the count. Then fetchBytes() would fail for the offset of the
-    // entries.
+    // A reply without entries can end directly after the count. Then sendAndFindReplyBytes() would fail for the offset
+    // of the entries.
     const uint32_t firstEntry = replyCount ? offsets.entries : offsets.count;
-    const uint8_t* wire = fetchBytes(firstEntry, replyCount * entrySize);
+    const uint8_t* wire = sendAndFindReplyBytes(firstEntry, replyCount * entrySize);
     if (wire)
         count = replyCount;
     return wire;

@@ -62,8 +62,8 @@ struct RequestTrace {
     // Written if the reply reports an error. Argument: status.
     const char* failed = nullptr;
     // Written in place of `failed` if the agent does not support the command. Argument: status.
-    const char* unknown = nullptr;
-    // Written if sendAndCheckLength() finds that the length of the reply is wrong. Argument: length of the reply.
+    const char* unknownCommand = nullptr;
+    // Written if sendAndCheckReplyLength() finds that the length of the reply is wrong. Argument: length of the reply.
     const char* badLength = nullptr;
     // Written if the agent accepted the request, with the trace flag TRACE_DETAIL. Argument: length of the reply.
     const char* accepted = nullptr;
@@ -226,7 +226,7 @@ public:
     RM_STATUS send();
     // Like send(), but returns RM_STATUS_ERROR_BAD_DATA if the reply is shorter than minLength or longer than
     // maxLength. Both lengths include the header.
-    RM_STATUS sendAndCheckLength(uint32_t minLength, uint32_t maxLength = UINT32_MAX);
+    RM_STATUS sendAndCheckReplyLength(uint32_t minLength, uint32_t maxLength = UINT32_MAX);
 
     // ---- Read the reply
     //
@@ -252,7 +252,7 @@ public:
     template <typename Record, typename Convert>
     RM_STATUS readRecord(uint32_t offset, Record* to, Convert convert, size_t wireSize = sizeof(Record))
     {
-        if (const uint8_t* wire = failUnless(to).fetchBytes(offset, wireSize)) {
+        if (const uint8_t* wire = failUnless(to).sendAndFindReplyBytes(offset, wireSize)) {
             Record received{};
             memcpy(static_cast<void*>(&received), wire, wireSize);
             convert(to, &received);
@@ -279,7 +279,7 @@ public:
 
     // Sends the request, and returns a pointer to the `size` bytes at this offset of the reply. Returns null if the
     // request has failed or the reply is too short.
-    const uint8_t* fetchBytes(uint32_t offset, size_t size);
+    const uint8_t* sendAndFindReplyBytes(uint32_t offset, size_t size);
     // Returns true if a reply arrived, even if the agent rejected the request.
     bool hasReply() const { return m_hasReply; }
     // Returns true if the agent rejected the request because it does not support the command.

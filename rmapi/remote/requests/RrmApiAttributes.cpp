@@ -103,7 +103,7 @@ static RM_STATUS readAttributeBlock(const BlockRequest& request, HBA_NAME host, 
 {
     CtExchange exchange(request.opcode, CT_REQUEST_SIZE, CtExchange::getReplyCapacity(*size), CT_GS3,
                         request.traceName);
-    exchange.writeAddress(host, port);
+    exchange.writePortAndHost(host, port);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return request.reportsWhyNoReplyArrived ? failed : RM_STATUS_ERROR;
     // Older agents support only the fallback request.

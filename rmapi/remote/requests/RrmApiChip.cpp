@@ -87,7 +87,8 @@ constexpr size_t FCF_HEAD_SIZE = 8, FCF_SIZE = 42;
 RM_STATUS RRM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
 {
     Request request(GET_ADDITIONAL, host, port);
-    if (const uint8_t* wire = request.failUnless(params).fetchBytes(RECEIVED_RECORD_OFFSET, ADDITIONAL_SIZE)) {
+    if (const uint8_t* wire =
+            request.failUnless(params).sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, ADDITIONAL_SIZE)) {
         UnpackAddlCeeParams(wire, params);
         params->version = byteSwap(params->version);  // agents send this number in the wrong byte order
     }
@@ -100,7 +101,7 @@ RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
     constexpr size_t MAY_BE_MISSING = 4;  // some agents leave out the last 4 bytes, which are always 0
     Request request(GET_ETS, host, port);
     if (const uint8_t* received =
-            request.failUnless(info).fetchBytes(RECEIVED_RECORD_OFFSET, ETS_INFO_SIZE - MAY_BE_MISSING)) {
+            request.failUnless(info).sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, ETS_INFO_SIZE - MAY_BE_MISSING)) {
         uint8_t wire[ETS_INFO_SIZE] = {};
         std::copy_n(received, std::min(sizeof wire, request.readReplyPayloadFrom(RECEIVED_RECORD_OFFSET).remaining()),
                     wire);
@@ -123,7 +124,7 @@ RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS*
     Request request(GET_FIP, host, port);
     // The packed fields are shorter than the struct. But agents send unused bytes after the fields, so that a complete
     // reply always has at least the size of the struct.
-    if (const uint8_t* wire = request.failUnless(params).fetchBytes(RECEIVED_RECORD_OFFSET, sizeof *params))
+    if (const uint8_t* wire = request.failUnless(params).sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, sizeof *params))
         UnpackFCoEFIPParams(wire, params);
     return request.status();
 }
@@ -154,7 +155,7 @@ RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
         list->count = count;
         return RM_STATUS_ERROR_MORE_DATA;
     }
-    if (const uint8_t* wire = request.fetchBytes(RECEIVED_RECORD_OFFSET, FCF_HEAD_SIZE + count * FCF_SIZE))
+    if (const uint8_t* wire = request.sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, FCF_HEAD_SIZE + count * FCF_SIZE))
         UnpackFcfList(wire, list);
     return request.status();
 }

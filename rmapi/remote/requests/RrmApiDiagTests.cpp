@@ -222,10 +222,10 @@ RM_STATUS RRM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle
 
 // ---- Results
 
-SENT_FIELDS(rm_diag_results, FIELDS_TO(DiagTest, TrunkLink))
-SENT_FIELDS(RM_DPortPhase, FIELDS_TO(PhaseResult, flags), FIELDS_TO(PhaseLatency, RemDetErrs))
-SENT_FIELDS(_RM_DIAG_RESULTS_DPORT, FIELD(results), FIELDS_TO(OverallTestResult, NumPhases),
-            FIELDS_TO(RoundTripLatency, LinkDistance), FIELDS_TO(FrameSize, BuffersRequired), FIELD(phases))
+SENT_FIELDS(rm_diag_results, FIELD_RANGE(DiagTest, TrunkLink))
+SENT_FIELDS(RM_DPortPhase, FIELD_RANGE(PhaseResult, flags), FIELD_RANGE(PhaseLatency, RemDetErrs))
+SENT_FIELDS(_RM_DIAG_RESULTS_DPORT, FIELD(results), FIELD_RANGE(OverallTestResult, NumPhases),
+            FIELD_RANGE(RoundTripLatency, LinkDistance), FIELD_RANGE(FrameSize, BuffersRequired), FIELD(phases))
 SENT_FIELDS(RM_TraceEntry, FIELD(port), FIELD(value))
 SENT_FIELDS(RM_TraceHop, FIELD(entries))
 
@@ -236,7 +236,7 @@ namespace {
 RM_STATUS checkResultsReply(const CtExchange& exchange)
 {
     return exchange.isRejected() && exchange.reason() == CT_REASON_BUSY ? RM_STATUS_ERROR_HBA_BUSY
-                                                                        : exchange.checkVendorByte();
+                                                                        : exchange.getStatusFromVendorByte();
 }
 
 struct ResultsRequest {

@@ -91,7 +91,7 @@ static RM_STATUS sendFilePart(CtExchange& exchange, const char* traceName, HBA_N
         .name = traceName, .flagsBefore = TRACE_DETAIL, .flagsAfter = TRACE_DETAIL, .blanksAfterName = 1};
     if (RM_STATUS status = sendWithTraces(exchange, traces, host, port, TIMEOUT_SECONDS))
         return status;
-    return exchange.checkVendorByte();
+    return exchange.getStatusFromVendorByte();
 }
 
 // Sends the first request of a file transfer. It contains the name that the file gets on the remote host.

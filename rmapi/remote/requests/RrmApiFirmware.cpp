@@ -62,7 +62,7 @@ RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resourc
                         CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
     if (flags & DOWNLOAD_WITH_OPTION)
         exchange.addOptions(PREAMBLE_OPTION);
-    exchange.writeAddress(host, port, flags);  // the flags are sent in the parameter word before the port
+    exchange.writePortAndHost(host, port, flags);  // the flags are sent in the parameter word before the port
     writeFileName(exchange.writePayloadFrom(NAME_BLOCK), name);
 
     constexpr ExchangeTrace TRACES = {
@@ -98,7 +98,7 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
     const size_t length = strlen(resource);
     CtExchange exchange(REQUEST_DOWNLOAD_AS_TEST, uint32_t(CT_GS3_HEADER_SIZE + NAME + length + ZEROS_AFTER_NAME),
                         CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
-    exchange.writeAddress(host, port);
+    exchange.writePortAndHost(host, port);
     ByteWriter& payload = exchange.writePayloadFrom(FLAGS);
     payload.u32be(flags);
     payload.u32be(uint32_t(length));
@@ -112,7 +112,7 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
         return status;
     }
     if (exchange.isRejected()) {
-        status = exchange.checkStatusWord();
+        status = exchange.getStatusFromStatusWord();
         logRejectedDiagDownload(exchange, status);
         return status;
     }

@@ -26,7 +26,7 @@ static RM_STATUS sendRequestToIpAddress(CtExchange& exchange, const char* name, 
         trace(TRACE_REMOTE, "\n%s: IssueMgmtCmd status error: rmStatus=%08x", name, status);
         return status;
     }
-    status = exchange.checkStatusWord();
+    status = exchange.getStatusFromStatusWord();
     if (status != RM_STATUS_OK)
         trace(TRACE_REMOTE, "\n%s failed. Status=%d\n", name, int(status));
     return status;

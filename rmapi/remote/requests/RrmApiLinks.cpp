@@ -118,7 +118,7 @@ RM_STATUS RRM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32
     if (const RM_STATUS failed =
             sendAndGetRecordLength(request.failUnless(data), size, TRANSCEIVER.replyCapacity, length))
         return failed;
-    if (const uint8_t* wire = request.fetchBytes(RECORD, length))
+    if (const uint8_t* wire = request.sendAndFindReplyBytes(RECORD, length))
         copyTransceiverData(wire, length, data);
     return request.readStatus(AGENT_STATUS);
 }
@@ -140,7 +140,7 @@ RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DAT
     const size_t lanes = std::min<size_t>(request.readReplyPayloadFrom(LANE_COUNT).u32le(), recordCount);
     if (offsetof(RM_TRUNKED_SFF_DATA, lanes) + lanes * RECORD_SIZE > *size)
         return RM_STATUS_ERROR;
-    const uint8_t* wire = request.fetchBytes(RECORDS, sizeOfRecords<RM_SFF_DATA>(lanes, recordLength));
+    const uint8_t* wire = request.sendAndFindReplyBytes(RECORDS, sizeOfRecords<RM_SFF_DATA>(lanes, recordLength));
     if (!wire)
         return request.status();
     data->laneCount = uint32_t(lanes);

@@ -49,7 +49,7 @@ RM_STATUS RRM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint
     const uint32_t replySize = RECORDS + std::min(*count, MAX_PARAMS) * uint32_t(sizeof(RM_FwParam));
     trace(TRACE_ENTRY, "RRM_GetFwParams:");
     CtExchange exchange(FW_PARAMS, CT_REQUEST_SIZE, replySize, CT_GS3, TRACED_BY_CALLER);
-    exchange.writeAddress(host, port);
+    exchange.writePortAndHost(host, port);
     trace(TRACE_REMOTE, "\nRRM_GetFwParams: Before call IssueMgmtCmd: rSize=%08x", replySize);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
@@ -112,7 +112,7 @@ static RM_STATUS readDriverParams(uint16_t opcode, const char* callerName, HBA_N
 {
     constexpr uint32_t REPLY_SIZE = 21236;  // sufficient for MAX_DRIVER_PARAMS parameters
     CtExchange exchange(opcode, CT_REQUEST_SIZE, REPLY_SIZE, CT_GS3, callerName);
-    exchange.writeAddress(host, port);
+    exchange.writePortAndHost(host, port);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     const RM_DriverParam* received = nullptr;

@@ -26,7 +26,7 @@ RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
 {
     constexpr uint8_t NO_SUCH_PORT = 16;  // value of the vendor byte if the remote host does not have the port
     CtExchange exchange(RESET, CT_REQUEST_SIZE, CT_REPLY_SIZE);
-    exchange.writeAddress(host, port, uint32_t(type));
+    exchange.writePortAndHost(host, port, uint32_t(type));
     if (const RM_STATUS failed = exchange.issue(host, port)) {
         LogMessage2(LogFp, "\nRRM_ResetHba: IssueMgmtCmd status error: rmStatus=%08x", failed);
         return failed;
@@ -51,7 +51,7 @@ RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
 {
     trace(TRACE_ENTRY, "\n\nRRM_QueryHBA:");
     CtExchange exchange(REQUEST_QUERY_ADAPTER, CT_REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
-    exchange.writeAddress(host, port);
+    exchange.writePortAndHost(host, port);
     constexpr uint32_t TIMEOUT_SECONDS = 2;
     constexpr ExchangeTrace TRACES = {.name = "RRM_QueryHBA", .flagsBefore = TRACE_DETAIL, .flagsAfter = TRACE_DETAIL};
     // After any reply, sendWithTraces() returns RM_STATUS_OK, even if the agent has rejected the request.
@@ -85,7 +85,7 @@ RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first,
     trace(TRACES, "\nRRM_getKdlLibraryVersion: Before call IssueMgmtCmd: rSize=%08x", REPLY_SIZE);
     if (exchange.issue(host, port) != RM_STATUS_OK)
         return RM_STATUS_ERROR;
-    if (const RM_STATUS failed = exchange.checkVendorByte())
+    if (const RM_STATUS failed = exchange.getStatusFromVendorByte())
         return failed;
     if (exchange.replyLength() != REPLY_SIZE) {
         trace(TRACES, "\nRRM_getKdlLibraryVersion: error: bad response size=%08x", exchange.replyLength());

@@ -31,7 +31,7 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
     // reason, return RM_STATUS_ERROR. If the agent has accepted the request, both functions below return RM_STATUS_OK.
     if (exchange.reason() != CT_REASON_VENDOR)
         return exchange.checkAccepted(RM_STATUS_ERROR);
-    const RM_STATUS status = exchange.checkStatusWord();
+    const RM_STATUS status = exchange.getStatusFromStatusWord();
     if (status)
         trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon failed. Status=%d\n", int(status));
     return status;

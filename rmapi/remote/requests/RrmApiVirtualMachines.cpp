@@ -98,9 +98,9 @@ constexpr uint32_t PAGE_MARK = 0xFFFF;
 static bool copyEntries(Request& request, RM_VM_ID* to, uint32_t count)
 {
     // The limit prevents an overflow of the multiplication. If `count` is larger, the reply is too short: then
-    // fetchBytes() returns null, and nothing is copied.
+    // sendAndFindReplyBytes() returns null, and nothing is copied.
     const size_t limitedCount = std::min<size_t>(count, CT_REPLY_SIZE);
-    const uint8_t* wire = request.fetchBytes(ENTRIES, limitedCount * sizeof *to);
+    const uint8_t* wire = request.sendAndFindReplyBytes(ENTRIES, limitedCount * sizeof *to);
     for (size_t i = 0; wire && i < count; ++i) {
         to[i] = loadLe<RM_VM_ID>(wire + i * sizeof *to);
         clearAfterText(to[i].text);

@@ -87,8 +87,8 @@ constexpr RequestFormat GET_READINESS    = {VPORTS, 0x1DE};
 // clang-format on
 
 // The byte order of all numbers is converted, except for driverValue2. Agents send this number without converting it.
-SENT_FIELDS(RM_VPORT_ATTRIBUTES, FIELDS_TO(version, wwnn), FIELD(name), FIELDS_TO(reserved1, fcId),
-            FIELDS_TO(state, driverByte2), FIELD(driverValue), FIELD(reserved2),
+SENT_FIELDS(RM_VPORT_ATTRIBUTES, FIELD_RANGE(version, wwnn), FIELD(name), FIELD_RANGE(reserved1, fcId),
+            FIELD_RANGE(state, driverByte2), FIELD(driverValue), FIELD(reserved2),
             fieldsAt<uint8_t>(offsetof(Record, driverValue2), offsetof(Record, readiness)), FIELD(readiness),
             FIELD(reserved3))
 
@@ -183,7 +183,7 @@ RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
     constexpr uint32_t REQUEST_SIZE = 156;
     const uint32_t capacity = list->count;
     CtExchange exchange(VIRTUAL_PORTS, REQUEST_SIZE, CT_REPLY_SIZE);
-    exchange.writeAddress(host, port);
+    exchange.writePortAndHost(host, port);
     exchange.writePayloadFrom(CAPACITY).u32be(capacity);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
@@ -226,7 +226,7 @@ static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
     constexpr uint32_t ENTRIES = 120, STATUS = 120;
     constexpr uint32_t MORE_FOLLOW = 1u << 31;  // a flag in the count of the reply
     CtExchange exchange(VIRTUAL_PORT_TARGETS, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, TRACED_BY_CALLER);
-    exchange.writeAddress(host, port);
+    exchange.writePortAndHost(host, port);
     exchange.writePayloadFrom(VIRTUAL_PORT).raw(virtualPort);
     exchange.writePayloadFrom(CAPACITY).u32be(capacity);
     exchange.writePayloadFrom(FIRST_INDEX).u32be(list->count);
@@ -289,11 +289,11 @@ RM_STATUS RRM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME function, RM_VF_LIS
     const size_t neededReplySize = FUNCTION_COUNT + sizeof list->count + list->count * sizeof list->entries[0];
     const auto replySize = uint32_t(std::min<size_t>(neededReplySize, CT_REPLY_SIZE));
     CtExchange exchange(VIRTUAL_FUNCTIONS, REQUEST_SIZE, replySize, CT_GS4);
-    exchange.writeAddress(host, function);
+    exchange.writePortAndHost(host, function);
     exchange.writePayloadFrom(CAPACITY).u32be(list->count);
     if (const RM_STATUS failed = exchange.issue(host, function))
         return failed;
-    const RM_STATUS status = exchange.checkStatusWord();
+    const RM_STATUS status = exchange.getStatusFromStatusWord();
     if (status == RM_STATUS_OK)
         return copyList(exchange, FUNCTION_COUNT, list, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     if (status == RM_STATUS_ERROR_NOT_SUPPORTED)

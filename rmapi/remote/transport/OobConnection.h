@@ -89,7 +89,7 @@ public:
     // could still arrive.
     bool isReusable();
     // Returns false in a forked child. The child has a copy of the socket, but only the parent may use the connection.
-    bool isOwnedByThisProcess() const { return m_process == getForkGeneration(); }
+    bool isOwnedByThisProcess() const { return m_process == getForkDepth(); }
 
     uint32_t handle = 0;  // OobTable::add() sets this member
 
@@ -144,7 +144,7 @@ private:
     void read(OobPoller& poller);
     void processReceivedBytes();
 
-    const unsigned m_process = getForkGeneration();
+    const unsigned m_process = getForkDepth();
 
     std::vector<uint8_t> m_unsentBytes;      // the rest of a frame that the socket did not accept completely
     size_t m_unsentOffset = 0;               // number of bytes of m_unsentBytes that have already been sent

@@ -177,7 +177,7 @@ void HBAINFO_GetPortAttributes(_FCPORT& port, _HOSTINFO& host)
 // The attribute PortWWN of an iSCSI or NIC function contains its MAC address.
 void updateMacAddress(Port& function, const AttributeValues& portAttributes)
 {
-    if (const auto address = portAttributes.findName(PortWWN))
+    if (const auto address = portAttributes.findHbaName(PortWWN))
         function.set(macAddress, formatNameAsMac(*address));
 }
 

@@ -18,7 +18,7 @@ TEST_F(ReportOfEncryption, StaysInWorkingDirectoryAndIsValidWithUnusualHostName)
     seal::State& library = seal::stateOfInstalled();
     library.parameters = "the parameters";
     library.policy = "the policy";
-    library.fillsFields = true;
+    library.returnsDamagedTexts = true;
     library.extraCount = 1000;
 
     // The reports are created in the working directory "work", and written to the folder above.

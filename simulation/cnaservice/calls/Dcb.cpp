@@ -83,14 +83,15 @@ const Setting group15Priorities(GROUPS, "PG15PriorityMembership", "0..0xff",
 const Action addApplicationAction(APPLICATIONS, "AddApplicationTLV",
                                   {"Selector", "Protocol", "Priorities", "[OUI=0..0xffffff]"},
                                   [](Node& setting, const Arguments& arguments) -> CallResult {
-                                      return addApplication(getPort(setting), parseNumberOrRefuse(arguments[0]),
-                                                            parseNumberOrRefuse(arguments[1]),
-                                                            parseNumberOrRefuse(arguments[2]));
+                                      return addApplicationPriority(getPort(setting), parseNumberOrRefuse(arguments[0]),
+                                                                    parseNumberOrRefuse(arguments[1]),
+                                                                    parseNumberOrRefuse(arguments[2]));
                                   });
 
 const Action removeApplicationAction(APPLICATIONS, "DeleteApplicationTLV", {"Index"},
                                      [](Node& setting, const Arguments& arguments) -> CallResult {
-                                         return removeApplication(getPort(setting), parseNumberOrRefuse(arguments[0]));
+                                         return removeApplicationPriority(getPort(setting),
+                                                                          parseNumberOrRefuse(arguments[0]));
                                      });
 
 }  // namespace

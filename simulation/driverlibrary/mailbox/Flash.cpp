@@ -78,7 +78,7 @@ Flash& getFlash(const Port& port)
     Flash& flash = port.record<Flash>("flash");
     // If the port has started since the last change of the flash, it runs the programs that were determined for this
     // start.
-    if (flash.changed && !getNextFirmwareStart(port).isPending)
+    if (flash.changed && !getFirmwareForNextStart(port).isPending)
         flash.running = flash.next;
     return flash;
 }
@@ -96,7 +96,7 @@ FlashChange::FlashChange(const Port& port) : flash(getFlash(port)), m_port(port)
     }
     // Until the next start, the flash and the running programs can differ. The destructor determines what this start
     // loads.
-    getNextFirmwareStart(port).isPending = true;
+    getFirmwareForNextStart(port).isPending = true;
 }
 
 // Runs after a change of the flash. Determines which programs the adapter loads at its next start, and which versions
@@ -104,7 +104,7 @@ FlashChange::FlashChange(const Port& port) : flash(getFlash(port)), m_port(port)
 FlashChange::~FlashChange()
 {
     constexpr ProgramType FIRMWARE = ProgramType::Firmware;
-    NextStart& start = getNextFirmwareStart(m_port);
+    NextStart& start = getFirmwareForNextStart(m_port);
     start.comesUp = listProgramsOfNextStart(m_port, flash, flash.next);
     copyText(start.firmwareVersion,
              getVersionAfterNextStart(findProgramId(flash.next, FIRMWARE), findProgramId(flash.running, FIRMWARE),

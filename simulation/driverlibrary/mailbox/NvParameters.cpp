@@ -20,7 +20,7 @@ constexpr size_t PARAMETERS = 20;  // byte offset in the mailbox
 // uses now.
 uint16_t readNvParameters(Port& port, Mailbox& mailbox)
 {
-    storeNvParameters(port, getNamesForNextLoad(port), mailbox.bytes + PARAMETERS);
+    storeNvParameters(port, getNamesForNextDriverLoad(port), mailbox.bytes + PARAMETERS);
     return MAILBOX_OK;
 }
 

@@ -102,16 +102,16 @@ TEST_F(FrontEndTest, RecordsCallsOfNativesInEveryThread)
 
 TEST_F(FrontEndTest, LetsEachCallOfANativeFail)
 {
-    // The native method readLastByte() makes two calls into Java. So runWithEachCallFailing() runs it three times:
-    // first with a failure of the first call, then with a failure of the second call, and at last without a failure.
-    // After each failure, it calls checkFailure(). It returns the result of the last run.
+    // The native method readLastByte() makes two calls into Java. So repeatWithEachJavaCallFailing() runs it three
+    // times: first with a failure of the first call, then with a failure of the second call, and at last without a
+    // failure. After each failure, it calls checkFailure(). It returns the result of the last run.
     std::vector<std::string> failedCalls;
     const auto checkFailure = [&](const std::string& failedCall, const Java& result) {
         failedCalls.push_back(failedCall);
         EXPECT_EQ(result, CALL_FAILED) << failedCall;
         EXPECT_EQ(holder["value"], 0) << "the native method must not have stored a value";
     };
-    EXPECT_EQ(runWithEachCallFailing([&] { return callReadLastByte(); }, checkFailure), SUCCESS);
+    EXPECT_EQ(repeatWithEachJavaCallFailing([&] { return callReadLastByte(); }, checkFailure), SUCCESS);
     EXPECT_THAT(failedCalls, ElementsAre("Wwn.getWwnByte", "GenericInt.setValue"));
 
     // A test can also name the call that fails. The call fails only once, so the second run succeeds.
@@ -129,12 +129,12 @@ TEST_F(FrontEndTest, HidesClassesAndMembersFromTheNextNative)
     // The class is visible again. But now the native method cannot find a method of this class.
     hideFromNextNative("Wwn.getWwnByte");
     EXPECT_EQ(callReadLastByte(), METHOD_NOT_FOUND);
-    EXPECT_FALSE(recordedJavaLookUps().back().found);
+    EXPECT_FALSE(getJavaLookUpsOfLastNative().back().found);
 
     // Without a hidden name, the native method finds the class Wwn and two methods.
     EXPECT_EQ(callReadLastByte(), SUCCESS);
-    ASSERT_EQ(recordedJavaLookUps().size(), 3u);
-    EXPECT_EQ(recordedJavaLookUps()[2].name, "GenericInt.setValue(I)V");
+    ASSERT_EQ(getJavaLookUpsOfLastNative().size(), 3u);
+    EXPECT_EQ(getJavaLookUpsOfLastNative()[2].name, "GenericInt.setValue(I)V");
 }
 
 TEST_F(FrontEndTest, ReportsWarningsOfTheJavaVm)

@@ -190,7 +190,7 @@ static RM_STATUS applyApplicationSettings(Node& port, const Request& request, si
                        priorities = request.number(entry + 12);
         if (protocol == 0)  // the end of the list
             break;
-        if (const auto code = service::addApplication(port, selector, protocol, priorities))
+        if (const auto code = service::addApplicationPriority(port, selector, protocol, priorities))
             return convertStatus(code);
     }
     return RM_STATUS_OK;

@@ -12,7 +12,7 @@ namespace agent {
 
 namespace {
 struct Adapters {
-    std::unique_ptr<service::Tree> tree = service::readHostTree();
+    std::unique_ptr<service::Tree> tree = service::readServiceTreeOfHost();
     std::vector<Function> functions;
 
     Adapters()

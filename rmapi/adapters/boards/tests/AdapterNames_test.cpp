@@ -155,12 +155,13 @@ TEST_F(AdapterNames, ChangesAndRestoresVolatileNames)
         sim::writeFlashNames(port, flash);
 
         // The port gets volatile names. Its names in flash and its hard address must not change.
-        // sim::getNamesForNextLoad() returns the names and the hard address that the port uses from its next start.
+        // sim::getNamesForNextDriverLoad() returns the names and the hard address that the port uses from its next
+        // start.
         EXPECT_EQ(ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, RIZ_WRITE_WWN_VOLATILE), RM_STATUS_OK);
         EXPECT_TRUE(isOnline(port));
         EXPECT_EQ(readNames(port, RIZ_READ_WWN_VOLATILE), NEW_NAMES);
         EXPECT_EQ(readNames(port, RIZ_READ_WWN_NON_VOLATILE), namesInFlash);
-        EXPECT_EQ(sim::getNamesForNextLoad(port).hardAlpa, HARD_ALPA);
+        EXPECT_EQ(sim::getNamesForNextDriverLoad(port).hardAlpa, HARD_ALPA);
 
         // With two zero names, the port uses the names in its flash again.
         EXPECT_EQ(ChangeAdapterWWN(port->board, ZERO_NAME, ZERO_NAME, RIZ_WRITE_WWN_VOLATILE), RM_STATUS_OK);

@@ -65,13 +65,13 @@ protected:
 
     static void setMarks(const sim::Port& port, uint8_t marks)
     {
-        HolderLock holder(unsigned(port->board), HolderLock::Clock::now());
-        EXPECT_EQ(holder.state(), HolderLock::State::Held);
-        holder.setPortMarks(marks);
+        SlotLock holder(unsigned(port->board), SlotLock::Clock::now());
+        EXPECT_EQ(holder.state(), SlotLock::State::Held);
+        holder.setRecoveryMarks(marks);
     }
     static std::optional<uint8_t> readMarks(const sim::Port& port)
     {
-        return HolderLock(unsigned(port->board), HolderLock::Clock::now()).readPortMarks();
+        return SlotLock(unsigned(port->board), SlotLock::Clock::now()).readRecoveryMarks();
     }
 
     // Starts a process that calls work() for the port, and kills the process during the given call to the adapter.
@@ -85,7 +85,8 @@ protected:
             work(wwpnOf(port));
             pause();
         });
-        EXPECT_TRUE(waitUntil([&] { return sim::isHoldingCall(heldCall); })) << "the process must make this call";
+        EXPECT_TRUE(waitUntil([&] { return sim::isCallBlockedByFault(heldCall); }))
+            << "the process must make this call";
         // The destructor of `killed` kills the process.
     }
 
@@ -302,8 +303,8 @@ TEST_F(KilledHolder, OfSemaphoreCausesNoRecoveryWhileAnotherProcessTestsTheLink)
     // This process tests the link, and therefore has the lock of the link test. Another process that acquires the port
     // must not end this test.
     {
-        const HolderLock linkTest(HolderLock::FIRST_LINK_TEST_SLOT + port->board, HolderLock::Clock::now());
-        ASSERT_EQ(linkTest.state(), HolderLock::State::Held);
+        const SlotLock linkTest(SlotLock::FIRST_LINK_TEST_SLOT + port->board, SlotLock::Clock::now());
+        ASSERT_EQ(linkTest.state(), SlotLock::State::Held);
         runNextHolder(port);
         EXPECT_EQ(sim::callCount(port->board), 0u);
     }

@@ -299,7 +299,7 @@ TEST_F(Encryption, WrongCountsAndLengthsOfTheLibraryAreLimited)
     // The library reports more entries than the buffer can contain, and fills its texts completely.
     state.luns["data"] = {};
     state.extraCount = 1000;
-    state.fillsFields = true;
+    state.returnsDamagedTexts = true;
 
     // The count is limited to the capacity. The last character of each text is replaced by the terminating zero.
     RM_EAdapter adapters[2];

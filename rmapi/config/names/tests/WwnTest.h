@@ -157,7 +157,7 @@ protected:
     static WwnPair getNamesAfterReboot(const sim::Port& port)
     {
         const std::lock_guard lock(port);
-        return convertNames(sim::getNamesForNextLoad(port));
+        return convertNames(sim::getNamesForNextDriverLoad(port));
     }
 
 private:

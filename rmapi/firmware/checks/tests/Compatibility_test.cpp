@@ -15,7 +15,7 @@ namespace {
 
 using enum sim::ProgramType;
 using sim::image::createAllFile, sim::image::createAwcImage, sim::image::createBwcImage, sim::image::joinImages,
-    sim::image::createFlatDwcImage, sim::image::createFwcImage;
+    sim::image::createDwcImageForFlashWithoutAreas, sim::image::createFwcImage;
 
 const std::string VERSION = "3.21a5";
 
@@ -198,15 +198,22 @@ TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
     // the firmware must fit. The last image contains only a test program, and no firmware.
     EXPECT_EQ(checkFile({0xF902}, "a.awc", createAwcImage(0x40, VERSION)), OK);
     EXPECT_EQ(checkFile({0xF902}, "a.awc", createAwcImage(0x20, VERSION)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x42, VERSION}})), OK);
-    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x63, VERSION}})), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{sim::ProgramType::Test, 0xF8, VERSION}})), UNREADABLE);
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createDwcImageForFlashWithoutAreas({{Firmware, 0x42, VERSION}})), OK);
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createDwcImageForFlashWithoutAreas({{Firmware, 0x63, VERSION}})),
+              WRONG_ADAPTER);
+    EXPECT_EQ(
+        checkFile({DRAXIL}, "a.dwc", createDwcImageForFlashWithoutAreas({{sim::ProgramType::Test, 0xF8, VERSION}})),
+        UNREADABLE);
 
     // These adapters write an image to the address that its header contains. The address 0x40000 is for another family,
     // and the address 0x30000 is for no family. The last image is cut short.
-    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, VERSION}}, 0x40000)), WRONG_ADAPTER);
-    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, VERSION}}, 0x30000)), WRONG_BASE);
-    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, VERSION}}).substr(0, 900)), TOO_SHORT);
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createDwcImageForFlashWithoutAreas({{Firmware, 0x41, VERSION}}, 0x40000)),
+              WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createDwcImageForFlashWithoutAreas({{Firmware, 0x41, VERSION}}, 0x30000)),
+              WRONG_BASE);
+    EXPECT_EQ(
+        checkFile({DRAXIL}, "a.dwc", createDwcImageForFlashWithoutAreas({{Firmware, 0x41, VERSION}}).substr(0, 900)),
+        TOO_SHORT);
 
     // ---- One family accepts only signed firmware, even if the program is in the list of the adapter. The last
     // argument of createPrgFile() is the number of the key that the signed program needs. Without this argument, the

@@ -54,7 +54,7 @@ TEST_F(CtRequest, IsSentInTheFormatThatAgentsExpect)
     constexpr uint32_t TEXT_OFFSET = 24, TEXT_WIDTH = 5;
     gTransactionId = TRANSACTION_ID;
     CtExchange exchange(READ_DRIVER_TYPE, HEADER_SIZE + TEXT_OFFSET + TEXT_WIDTH, REPLY_CAPACITY);
-    exchange.writeAddress(agent.host(), PORT, PARAMETER);
+    exchange.writePortAndHost(agent.host(), PORT, PARAMETER);
     exchange.writePayloadFrom(TEXT_OFFSET).text("end", TEXT_WIDTH);
     ASSERT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
 
@@ -195,8 +195,8 @@ TEST_F(CtRequest, ReportsWhyTheAgentRejectedTheRequest)
         CtExchange exchange(READ_DRIVER_TYPE, REQUEST_SIZE, REPLY_CAPACITY);
         ASSERT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
         EXPECT_EQ(exchange.checkAccepted(exchange.explanation()), byExplanation);
-        EXPECT_EQ(exchange.checkVendorByte(), byVendorByte);
-        EXPECT_EQ(exchange.checkStatusWord(), byStatusWord);
+        EXPECT_EQ(exchange.getStatusFromVendorByte(), byVendorByte);
+        EXPECT_EQ(exchange.getStatusFromStatusWord(), byStatusWord);
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.scenario);
@@ -271,7 +271,7 @@ TEST_F(CtRequest, ReadsTheListOfAHostWithManyPorts)
 
     // The last name is the name of a port: the agent accepts a query for this port.
     CtExchange query(QUERY_PORT, REQUEST_SIZE, CT_REPLY_SIZE);
-    query.writeAddress(agent.host(), last);
+    query.writePortAndHost(agent.host(), last);
     ASSERT_EQ(query.issue(agent.host(), last), RM_STATUS_OK);
     EXPECT_TRUE(query.isAccepted());
 }

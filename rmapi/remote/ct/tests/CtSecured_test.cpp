@@ -181,10 +181,10 @@ TEST_F(SecuredRequest, HasTheSameLengthInTheSecondAttempt)
     constexpr size_t VALUE_OFFSET = 32, REQUEST_SIZE = LOGIN_HEADER_SIZE + VALUE_OFFSET + sizeof(uint32_t);
     constexpr uint32_t REPLY_CAPACITY = 248;
     CtExchange exchange(parseOpcode(opcodes::SET_ADAPTER_ATTRIBUTE), REQUEST_SIZE, REPLY_CAPACITY, CT_GS4);
-    exchange.writeAddress(agent.host(), PORT);
+    exchange.writePortAndHost(agent.host(), PORT);
     exchange.writePayloadFrom(VALUE_OFFSET).u32be(0x01020304);
     ASSERT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
-    EXPECT_EQ(exchange.checkStatusWord(), RM_STATUS_ERROR_INVALID_ARG)
+    EXPECT_EQ(exchange.getStatusFromStatusWord(), RM_STATUS_ERROR_INVALID_ARG)
         << "the agent must accept the login, and reject the unknown attribute";
 
     // Each attempt consists of a request for a key and the command. Both commands must have the same size and content,

@@ -148,7 +148,9 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
         {"getStatusWordOrNotSupported",
          rule::getStatusWordOrNotSupported,
          {UNSUPPORTED, UNSUPPORTED, ERROR, ERROR, STATUS_WORD}},
-        {"getStatusWordOrReboot", rule::getStatusWordOrReboot, {UNSUPPORTED, UNSUPPORTED, ERROR, ERROR, STATUS_WORD}},
+        {"getStatusWordOrRebootRequired",
+         rule::getStatusWordOrRebootRequired,
+         {UNSUPPORTED, UNSUPPORTED, ERROR, ERROR, STATUS_WORD}},
         {"getGs4StatusWord", rule::getGs4StatusWord, {UNSUPPORTED, UNSUPPORTED, UNSUPPORTED, UNSUPPORTED, UNSUPPORTED}},
     };
     for (size_t i = 0; i < std::size(replies); ++i) {
@@ -161,7 +163,7 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
     // The agent accepts the request, and its reply says that the remote host must be restarted.
     const std::string accept = "03000000 0a102400 80024000", rebootNeeded = "00ff0018";
     agent.sendOrder(std::string("reply ") + TEST_COMMAND + " " + formatHex(parseHex(accept + rebootNeeded)));
-    EXPECT_EQ(makeRequest({{rule::getStatusWordOrReboot}, OPCODE}).send(), RM_STATUS_ERROR_REBOOT_REQUIRED);
+    EXPECT_EQ(makeRequest({{rule::getStatusWordOrRebootRequired}, OPCODE}).send(), RM_STATUS_ERROR_REBOOT_REQUIRED);
     EXPECT_EQ(makeRequest({{rule::getGs4StatusWord}, OPCODE}).send(), RM_STATUS_OK);
     EXPECT_EQ(makeRequest().send(), 0x18u) << "the rule of FORMAT returns the vendor byte of an accepted request";
 }
@@ -178,7 +180,7 @@ TEST_F(RequestObject, ReadsAReplyInStepsUpToItsEnd)
     // Several reads need only one request. The last read goes beyond the end of the reply, and changes nothing.
     Request steps = makeRequest();
     Pair pair{};
-    EXPECT_EQ(steps.sendAndCheckLength(REPLY_SIZE, REPLY_SIZE), RM_STATUS_OK);
+    EXPECT_EQ(steps.sendAndCheckReplyLength(REPLY_SIZE, REPLY_SIZE), RM_STATUS_OK);
     EXPECT_EQ(steps.readStatus(FIRST_STATUS), RM_STATUS_OK);
     EXPECT_EQ(steps.readRecord(RECORD, &pair, convertByFields), RM_STATUS_OK);
     EXPECT_EQ(steps.readRecord(RECORD + 1, &pair, convertByFields), RM_STATUS_ERROR_BAD_DATA);
@@ -190,7 +192,7 @@ TEST_F(RequestObject, ReadsAReplyInStepsUpToItsEnd)
     EXPECT_EQ(makeRequest().readStatus(SECOND_STATUS), RM_STATUS_ERROR_HBA_BUSY);
 
     // The reply is one byte shorter than required.
-    EXPECT_EQ(makeRequest().sendAndCheckLength(REPLY_SIZE + 1), RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(makeRequest().sendAndCheckReplyLength(REPLY_SIZE + 1), RM_STATUS_ERROR_BAD_DATA);
 
     // The reply buffer is one byte too small for the whole reply.
     EXPECT_EQ(makeRequest(FORMAT.withReplyCapacity(REPLY_SIZE - 1)).readRecord(RECORD, &pair, convertByWords),

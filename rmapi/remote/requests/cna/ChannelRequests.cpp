@@ -36,8 +36,8 @@ RM_STATUS RRM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANN
 
 // ---- The channels of a port
 
-SENT_FIELDS(RM_CHANNEL_ENTRY, FIELDS_TO(functionType, logicalLinkStatus), FIELD(mac), FIELDS_TO(lpvid, maxBandwidth),
-            FIELDS_TO(name, name), FIELD(innerVlanId))
+SENT_FIELDS(RM_CHANNEL_ENTRY, FIELD_RANGE(functionType, logicalLinkStatus), FIELD(mac),
+            FIELD_RANGE(lpvid, maxBandwidth), FIELD_RANGE(name, name), FIELD(innerVlanId))
 
 constexpr uint32_t CHANNELS_OFFSET = offsetof(RM_CHANNEL_PORT_INFO, channels);
 
@@ -60,8 +60,8 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
     const uint32_t count = limitChannelCount(head.count);
     // The reply may end before the field reserved3 of the last channel, which is the last field of the record.
     constexpr size_t MIN_SIZE_OF_LAST_CHANNEL = offsetof(RM_CHANNEL_ENTRY, reserved3);
-    const uint8_t* channels = request.fetchBytes(RECEIVED_RECORD_OFFSET + CHANNELS_OFFSET,
-                                                 sizeOfRecords<RM_CHANNEL_ENTRY>(count, MIN_SIZE_OF_LAST_CHANNEL));
+    const uint8_t* channels = request.sendAndFindReplyBytes(
+        RECEIVED_RECORD_OFFSET + CHANNELS_OFFSET, sizeOfRecords<RM_CHANNEL_ENTRY>(count, MIN_SIZE_OF_LAST_CHANNEL));
     if (!channels)
         return request.status();
     info->parameterMask = head.mask;

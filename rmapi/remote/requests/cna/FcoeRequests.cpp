@@ -23,7 +23,7 @@ constexpr RequestFormat GET_FORWARDERS   = {FCOE,             0x40F, 128};
 
 constexpr uint32_t RECORD = 4;  // offset of the record in the payload
 
-SENT_FIELDS(RM_FCOE_FIP_PARAMS, FIELDS_TO(version, VLanValid), FIELD(VLanId), FIELD(spare2))
+SENT_FIELDS(RM_FCOE_FIP_PARAMS, FIELD_RANGE(version, VLanValid), FIELD(VLanId), FIELD(spare2))
 
 // Reads the settings with which a port searches for FCoE forwarders.
 RM_STATUS RRM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_FIP_PARAMS* params)

@@ -275,7 +275,7 @@ static RM_STATUS readTargetPage(Request& request, uint32_t capacity, _RM_ISCSI_T
         return RM_STATUS_ERROR_MORE_DATA;
     }
     const uint32_t copied = std::min(page.count, capacity - list->num_entries);
-    const uint8_t* targets = request.fetchBytes(TARGETS, copied * sizeof(_RM_ISCSI_TARGET));
+    const uint8_t* targets = request.sendAndFindReplyBytes(TARGETS, copied * sizeof(_RM_ISCSI_TARGET));
     if (!targets)
         return request.status();
     appendTargets(reinterpret_cast<const _RM_ISCSI_TARGET*>(targets), copied, list);

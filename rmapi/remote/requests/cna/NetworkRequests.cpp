@@ -48,7 +48,7 @@ RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint
             request.failUnless(result).writeRecord(SENT_RECORD_OFFSET, address, swap_IpInfo).status())
         return failed;
     // Send the request. If the reply is too short to contain the result, request.status() becomes an error.
-    request.fetchBytes(RECEIVED_RECORD_OFFSET, sizeof(uint32_t));
+    request.sendAndFindReplyBytes(RECEIVED_RECORD_OFFSET, sizeof(uint32_t));
     // The reply contains the result even if the agent has rejected the request.
     *result = uint8_t(request.readReplyPayloadFrom(RECEIVED_RECORD_OFFSET).u32be());
     return request.status();

@@ -6,11 +6,12 @@
 constexpr RequestStyle NIC = {
     .rule = rule::getStatusWordOrNotSupported,
     .type = CT_GS4,
-    .traceFormats = {.failed = FAILED_LINE, .unknown = "%s: Got a reject - not supported on remote host"}};
+    .traceFormats = {.failed = FAILED_LINE, .unknownCommand = "%s: Got a reject - not supported on remote host"}};
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
 // the port and the host.
-constexpr RequestFormat SET_SPEED = {NIC.withRule(rule::getStatusWordOrReboot), 0x12D, 400, GS4_STATUS_REPLY_SIZE};
+constexpr RequestFormat SET_SPEED = {NIC.withRule(rule::getStatusWordOrRebootRequired), 0x12D, 400,
+                                     GS4_STATUS_REPLY_SIZE};
 constexpr RequestFormat GET_VIRTUAL_FUNCTION = {NIC, 0x502, 276, 296};
 constexpr RequestFormat GET_TARGET_STATISTICS = {{rule::getVendorByteAsStatus}, 0x106, 136, CT_REPLY_SIZE, {16, 24}};
 
@@ -27,7 +28,7 @@ RM_STATUS RRM_SetPhyPortSpeedSettings(HBA_NAME host, HBA_NAME port, const char* 
     return request.writeWord(MODE, uint32_t(mode)).writeWord(CABLE_LENGTH, uint32_t(cableLength)).send();
 }
 
-SENT_FIELDS(RM_VF_PROPERTIES, FIELD(version), FIELDS_TO(flags, linkStatus), FIELD(transmitRate))
+SENT_FIELDS(RM_VF_PROPERTIES, FIELD(version), FIELD_RANGE(flags, linkStatus), FIELD(transmitRate))
 
 RM_STATUS RRM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, HBA_NAME address, RM_VF_PROPERTIES* properties)
 {

@@ -47,9 +47,9 @@ static bool isOldVersion(const RM_ADAPTER_CONFIG_INFO& config)
 }
 
 namespace {
-FIELD_LIST(ConfigHead, RM_ADAPTER_CONFIG_INFO, FIELDS_TO(version, capabilities), FIELD(rebootRequired))
+FIELD_LIST(ConfigHead, RM_ADAPTER_CONFIG_INFO, FIELD_RANGE(version, capabilities), FIELD(rebootRequired))
 FIELD_LIST(ProfileHead, RM_PROFILE_CONFIG, FIELD(profileId), FIELD(flags), FIELD(PortList.count))
-FIELD_LIST(Function, RM_FUNCTION_CONFIG, FIELD(protocol), FIELD(functionNumber), FIELDS_TO(mac, reserved2))
+FIELD_LIST(Function, RM_FUNCTION_CONFIG, FIELD(protocol), FIELD(functionNumber), FIELD_RANGE(mac, reserved2))
 FIELD_LIST(Port, RM_PORT_CONFIG, FIELD(mcType), FIELD(functionCount), FIELD_PART(funcConfig.Function, Function),
            FIELD(portNumber))
 }  // namespace
@@ -174,7 +174,7 @@ RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECO
     const uint32_t count = std::min<uint32_t>(head.count, LINK_CONFIGS_OF_AN_ADAPTER);
     // The length is known only now, because readRecord() has sent the request.
     request.failUnless(request.exchange().replyLength() != LENGTH_OF_OTHER_FORMAT, RM_STATUS_ERROR_BAD_DATA);
-    const uint8_t* entries = request.fetchBytes(ENTRIES, count * sizeof(RM_LINK_CONFIG_ENTRY));
+    const uint8_t* entries = request.sendAndFindReplyBytes(ENTRIES, count * sizeof(RM_LINK_CONFIG_ENTRY));
     if (!entries)
         return request.status();
     info->activeId = head.active;
@@ -261,7 +261,7 @@ static RM_STATUS readPersonalities(HBA_NAME host, HBA_NAME port, RM_PersonalityI
         if (page.total <= received)
             break;
         const uint32_t copied = std::min(page.count, page.total - received);
-        const auto* names = reinterpret_cast<const char*>(request.fetchBytes(NAMES, copied * NAME_SIZE));
+        const auto* names = reinterpret_cast<const char*>(request.sendAndFindReplyBytes(NAMES, copied * NAME_SIZE));
         if (!names || copied == 0)
             return RM_STATUS_ERROR_BAD_DATA;
         for (const char* name = names; name < names + copied * NAME_SIZE; name += NAME_SIZE) {

@@ -68,8 +68,8 @@ RM_STATUS RRM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, u
 {
     constexpr uint32_t PATH = 4;  // offset in the payload
     Request request(GET_DIRECTORY, host, port);
-    // fetchBytes() sends the request, and fails if the reply does not contain the first byte of the path.
-    if (!request.failUnless(directory).fetchBytes(PATH, 1))
+    // sendAndFindReplyBytes() sends the request, and fails if the reply does not contain the first byte of the path.
+    if (!request.failUnless(directory).sendAndFindReplyBytes(PATH, 1))
         return request.status();
     ByteReader reply = request.readReplyPayloadFrom(PATH);
     const std::string path = reply.text(reply.remaining());
@@ -120,7 +120,7 @@ static RM_STATUS readNamePage(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST& l
     request.writeWord(FIRST_INDEX, received).readWord(COUNT_IN_PAGE, &count);
     request.failUnless(count > 0 && count <= list.count - received, RM_STATUS_ERROR_BAD_DATA);
     const size_t size = size_t{count} * RM_DUMP_NAME_SIZE;
-    if (const uint8_t* wire = request.fetchBytes(PAGE, size))
+    if (const uint8_t* wire = request.sendAndFindReplyBytes(PAGE, size))
         for (ByteReader names(wire, size); names.remaining() > 0;)
             copyText(list.names[received++], names.text(RM_DUMP_NAME_SIZE));
     return request.status();
@@ -190,7 +190,7 @@ static RM_STATUS copyRemoteFileInPieces(HBA_NAME host, HBA_NAME port, const char
             size = sizes[OF_FILE];
         const uint32_t length = sizes[OF_PIECE];
         request.failUnless(length <= size - received && (length > 0 || size == 0), RM_STATUS_ERROR_BAD_DATA);
-        const uint8_t* piece = request.fetchBytes(CONTENT, length);
+        const uint8_t* piece = request.sendAndFindReplyBytes(CONTENT, length);
         if (!piece)
             return request.status();
         if (!writeAll(copy.get(), {reinterpret_cast<const char*>(piece), length}))

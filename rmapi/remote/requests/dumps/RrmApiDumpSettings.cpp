@@ -8,9 +8,10 @@
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/remote/requests/dumps/RrmApiDumps.h"
 
-constexpr RequestStyle SETTING = {.rule = rule::getStatusWordOrReboot,
-                                  .type = CT_GS4,
-                                  .traceFormats = {.unknown = "%s: Got a reject - not supported on remote host"}};
+constexpr RequestStyle SETTING = {
+    .rule = rule::getStatusWordOrRebootRequired,
+    .type = CT_GS4,
+    .traceFormats = {.unknownCommand = "%s: Got a reject - not supported on remote host"}};
 constexpr RequestStyle LOGGING = {.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC};
 
 // Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of

@@ -70,13 +70,13 @@ public:
 
     // Sends the request. Returns RM_STATUS_ERROR_BAD_DATA if the length of the reply is outside the limits in
     // MultipathFormat.
-    RM_STATUS sendAndCheckLength() { return Request::sendAndCheckLength(m_minReplyLength, m_maxReplyLength); }
-    // A clearer name for sendAndCheckLength() if the reply has already arrived, because nothing is sent then.
-    RM_STATUS checkReplyLength() { return sendAndCheckLength(); }
-    // Like sendAndCheckLength(), but also returns the status of the driver if the reply contains one.
+    RM_STATUS sendAndCheckReplyLength() { return Request::sendAndCheckReplyLength(m_minReplyLength, m_maxReplyLength); }
+    // A clearer name for sendAndCheckReplyLength() if the reply has already arrived, because nothing is sent then.
+    RM_STATUS checkReplyLength() { return sendAndCheckReplyLength(); }
+    // Like sendAndCheckReplyLength(), but also returns the status of the driver if the reply contains one.
     RM_STATUS sendAndReadStatus()
     {
-        return sendAndCheckLength() || m_statusOffset == NO_OFFSET ? status() : readStatus(m_statusOffset);
+        return sendAndCheckReplyLength() || m_statusOffset == NO_OFFSET ? status() : readStatus(m_statusOffset);
     }
 
     // Calls sendAndReadStatus(). If the status is RM_STATUS_OK, copies `size` bytes from this offset of the reply.

@@ -7,8 +7,8 @@
 
 #include "rmapi/remote/ct/Request.h"
 
-SENT_FIELDS(_RM_DHCHAP_CONFIG, FIELD(localEntity), FIELD(remoteEntity), FIELD(timeout), FIELDS_TO(mode, groupPriority),
-            FIELD(reauthInterval))
+SENT_FIELDS(_RM_DHCHAP_CONFIG, FIELD(localEntity), FIELD(remoteEntity), FIELD(timeout),
+            FIELD_RANGE(mode, groupPriority), FIELD(reauthInterval))
 SENT_FIELDS(_RM_DHCHAP_SECRET, FIELD(length), FIELD(kind), FIELD(value))
 SENT_FIELDS(_RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(currentLocal), FIELD(currentRemote),
             FIELD(newLocal), FIELD(newRemote))
@@ -129,7 +129,7 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
         return request.readList(
             {.count = DATA, .entries = DATA + sizeof list->count, .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL},
             list->entities, &list->count, copyUnchanged);
-    const uint8_t* wire = request.fetchBytes(DATA, command.reply.size);
+    const uint8_t* wire = request.sendAndFindReplyBytes(DATA, command.reply.size);
     if (wire && command.opcode == GET_PASSWORD.opcode)
         failUnlessSecretsFit(request, wire);
     if (request.status() == RM_STATUS_OK)

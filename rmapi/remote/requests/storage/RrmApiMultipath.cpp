@@ -247,7 +247,7 @@ template <typename Value>
 static RM_STATUS readStatusAndValue(MultipathRequest& request, Value* value)
 {
     request.failUnless(value);
-    if (request.sendAndCheckLength() == RM_STATUS_OK)
+    if (request.sendAndCheckReplyLength() == RM_STATUS_OK)
         request.readWords(VALUE_AFTER_STATUS, value, sizeof *value / sizeof(uint32_t));
     return request.sendAndReadStatus();
 }
@@ -273,7 +273,7 @@ RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enable
     constexpr size_t VERSION_SIZE = 128;
     MultipathRequest request(DRIVER_KIND, host, port);
     request.failUnless(enabled && version);
-    if (const RM_STATUS failed = request.sendAndCheckLength())
+    if (const RM_STATUS failed = request.sendAndCheckReplyLength())
         return failed;
     // If the driver reports a failure here, readReply() below does nothing, and the version becomes an empty text.
     readStatusAndValue(request, enabled);
@@ -305,7 +305,7 @@ RM_STATUS RRM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device
     MultipathRequest request(UDEV_NAME, host, port);
     if (const RM_STATUS failed = request.writeRecordAsWords(DEVICE_LENGTH, &length)
                                      .writeRecordAsWords(DEVICE, field, sizeof field)
-                                     .sendAndCheckLength())
+                                     .sendAndCheckReplyLength())
         return failed;
 
     udevName[0] = 0;

@@ -229,7 +229,7 @@ static RM_STATUS readListInOneReply(const MultipathFormat& format, const HBA_NAM
     MultipathRequest request(format, host, port);
     // The header contains the capacity of the list. Agents expect an entry after the header.
     list.writeHeaderAndFirstEntry(request, LIST);
-    const RM_STATUS failed = request.sendAndCheckLength();
+    const RM_STATUS failed = request.sendAndCheckReplyLength();
     return failed ? failed : list.copyWholeList(request.readReplyPayloadFrom(LIST));
 }
 
@@ -289,7 +289,7 @@ RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONT
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: malloc.\n");
     if (const RM_STATUS failed = request.failUnless(types).writeWord(LIST, MPL_MAX_CONTROL_TYPES).status())
         return failed;
-    const RM_STATUS failed = request.sendAndCheckLength();
+    const RM_STATUS failed = request.sendAndCheckReplyLength();
     if (!request.hasReply()) {
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: bad response");
         return RM_STATUS_ERROR_BAD_DATA;
