@@ -78,8 +78,9 @@ int RIZ_IsPossibleIpAddress(const char* text)
         if (looksLikeNumber(part))
             ++numeric;
     }
-    // If there are four or more parts, it is sufficient that two of them look like numbers, because the user may have
-    // mistyped the others. If there are three parts, all of them must look like numbers.
+    // A text such as "10.1.2.3" has four parts, which are separated by points. If two of them look like numbers, the
+    // text counts as an IP address, because the user may have mistyped the other parts. If a text has only three parts,
+    // all of them must look like numbers.
     if (parts > 3)
         return numeric >= 2;
     return parts == 3 && numeric == 3;

@@ -148,7 +148,7 @@ public:
 
     // Starts or ends workers until there are `count` of them. Returns false if a thread cannot be started. The pool
     // then has fewer workers.
-    // Do not pass withoutRunThread, because it does not change what the workers do (see CRizThread::Create()).
+    // The parameter withoutRunThread has no effect. It exists only because the interface of this class is fixed.
     bool AdjustThreadCount(unsigned count, WorkerFunction function, void* userData, int withoutRunThread = 0);
     void EnableThreads();
     void DisableThreads();

@@ -3,6 +3,7 @@
 
 #include "common/Threads.h"
 
+// CRizTpThread is a worker thread of a thread pool ("Tp").
 CRizTpThread::~CRizTpThread()
 {
     // End the thread here, and not in the base class, because the thread uses members of this class.

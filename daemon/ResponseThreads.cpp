@@ -66,8 +66,8 @@ std::optional<uint32_t> ResponseThreadEntry::waitForPushReason()
                 return std::exchange(m_pendingReasons, std::nullopt);
         }
         LogMsg("ProcessRegisterRequest: Wait for signal: pRTE = %p", static_cast<void*>(this));
-        // If the last push has already reported the event of this signal, the entry contains no new event, and the loop
-        // waits again.
+        // A signal says that m_pendingReasons or m_terminated may have changed, so the loop checks them again. If the
+        // last push has already reported this change, there is nothing new, and the loop waits for the next signal.
         const sigset_t signals = getSignalsForResponseThreads();
         int signal = 0;
         if (const int status = sigwait(&signals, &signal))

@@ -77,9 +77,9 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
     }
 }
 
-// Reads a port again, and updates its entry in the main list. Returns true if the port has changed since the request. A
-// port that was removed after the request, and before this function could read it, counts as changed. If a port is
-// removed while the function reads it, the function returns false: the cycle that removes the port reports this change.
+// Reads a port again, and updates its entry in the main list. Returns whether the callback must receive a change:
+// - true if the new data differ from the entry, or if the main list no longer contains the port at the beginning.
+// - false if nothing has changed, or if a cycle removes the port during this call. The cycle then reports this change.
 bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock)
 {
     std::optional<CHbaEntry> port = m_mainList->CopyEntry(name);

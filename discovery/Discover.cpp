@@ -23,19 +23,19 @@ CHbaDiscover& gHbaDiscover()
 
 // ---- Access to the ports, also for forked children
 
-static std::mutex gRunLock;  // guards gRunOfThisOrParentProcess and CHbaDiscover::m_run
+static std::mutex gRunLock;  // guards gDiscoveryOfThisOrParentProcess and CHbaDiscover::m_run
 // The discovery run whose list of ports this process can read. A forked child uses the run of its parent until the
 // child itself starts or ends discovery. The child can only read the list, because it does not have the threads of the
 // run.
 //
 // This pointer is never destroyed, because threads can outlive main().
-static std::shared_ptr<DiscoveryRun>& gRunOfThisOrParentProcess = *new std::shared_ptr<DiscoveryRun>;
+static std::shared_ptr<DiscoveryRun>& gDiscoveryOfThisOrParentProcess = *new std::shared_ptr<DiscoveryRun>;
 
 // Returns null if discovery is not running, neither in this process nor in the parent from which it was forked.
-static std::shared_ptr<DiscoveryRun> getRunOfThisOrParentProcess()
+static std::shared_ptr<DiscoveryRun> getDiscoveryOfThisOrParentProcess()
 {
     std::lock_guard lock(gRunLock);
-    return gRunOfThisOrParentProcess;
+    return gDiscoveryOfThisOrParentProcess;
 }
 
 // Locks all lists of ports before a fork, so that the child does not inherit a list that another thread is changing.
@@ -44,8 +44,8 @@ static std::shared_ptr<DiscoveryRun> getRunOfThisOrParentProcess()
 static void lockListsForFork()
 {
     gRunLock.lock();
-    if (gRunOfThisOrParentProcess)
-        gRunOfThisOrParentProcess->GetMainList()->lock();
+    if (gDiscoveryOfThisOrParentProcess)
+        gDiscoveryOfThisOrParentProcess->GetMainList()->lock();
     for (std::mutex* lock : {&g_TargetLock, &g_VFListLock, &g_VPortLock, &g_VPTargetLock})
         lock->lock();
 }
@@ -54,8 +54,8 @@ static void unlockListsAfterFork()
 {
     for (std::mutex* lock : {&g_VPTargetLock, &g_VPortLock, &g_VFListLock, &g_TargetLock})
         lock->unlock();
-    if (gRunOfThisOrParentProcess)
-        gRunOfThisOrParentProcess->GetMainList()->unlock();
+    if (gDiscoveryOfThisOrParentProcess)
+        gDiscoveryOfThisOrParentProcess->GetMainList()->unlock();
     gRunLock.unlock();
 }
 
@@ -122,7 +122,7 @@ std::shared_ptr<DiscoveryRun> CHbaDiscover::GetCurrentRun() const
 std::shared_ptr<DiscoveryRun> CHbaDiscover::ReplaceRun(std::shared_ptr<DiscoveryRun> run)
 {
     std::lock_guard lock(gRunLock);
-    gRunOfThisOrParentProcess = run;  // a forked child reads the ports of this run
+    gDiscoveryOfThisOrParentProcess = run;  // a forked child reads the ports of this run
     return std::exchange(m_run, std::move(run));
 }
 
@@ -242,7 +242,7 @@ static void setLocalAgentAsProxy(CHbaList& ports, uint16_t agentPort)
 // only through the agent of this host.
 std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
 {
-    const auto run = getRunOfThisOrParentProcess();
+    const auto run = getDiscoveryOfThisOrParentProcess();
     if (!run)
         return nullptr;
     const std::shared_ptr<CHbaList> copies = run->GetMainList()->CopyList();
@@ -258,7 +258,7 @@ std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
 // its parent process had found.
 CSystemList CHbaDiscover::GetCurrentSystemList()
 {
-    const auto run = getRunOfThisOrParentProcess();
+    const auto run = getDiscoveryOfThisOrParentProcess();
     if (!run)
         return {};
     const auto mainList = run->GetMainList();
@@ -271,7 +271,7 @@ bool CHbaDiscover::GetiSCSINames(HBA_NAME name, discovery_iscsi_names* names)
     if (!names)
         return false;
     *names = {};
-    const auto run = getRunOfThisOrParentProcess();
+    const auto run = getDiscoveryOfThisOrParentProcess();
     const auto port = run ? run->GetMainList()->CopyEntry(name) : std::nullopt;
     if (!port || !(port->GetSpecialFeatures() & FUNCTION_ISCSI))
         return false;

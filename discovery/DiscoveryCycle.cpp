@@ -227,7 +227,9 @@ void DiscoveryRun::WaitForOutOfBandCycle()
     if (!m_oobDiscover || !(m_oobDiscover->GetDiscoveryState() & OOB_THREAD_RUNNING))
         return;
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: Waiting for OOB discovery to complete");
-    bool hasInBandChanges = m_hasUnreportedChanges;  // the changes of the in-band cycle, for the first report only
+    // Whether the in-band cycle has found changes that the loop below must still report. The first report contains
+    // them.
+    bool hasInBandChanges = m_hasUnreportedChanges;
     ProgressTimer progress(GetIntermediateCBInterval());
     while (!m_oobDiscover->WaitUntilIdle(CHECK_INTERVAL) && !m_cycles.IsStopRequested()) {
         if (!progress.RestartIfDue())

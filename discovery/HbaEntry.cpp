@@ -64,16 +64,16 @@ RM_NodeInfoEntry CTargetEntry::GetTargetEntry() const
     return record;
 }
 
-// Compares the fields of an iSCSI target whose changes discovery reports. The targets have the same name, because the
-// name is the key of a target.
+// Returns false if discovery must report a change of this iSCSI target. Only some fields count. `a` and `b` have the
+// same name, because the name is the key of a target.
 static bool haveSameReportedFields(const _RM_ISCSI_TARGET& a, const _RM_ISCSI_TARGET& b)
 {
     constexpr uint8_t STATE = ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED;
     return fieldText(a.alias) == fieldText(b.alias) && (a.flags & STATE) == (b.flags & STATE);
 }
 
-// Compares the fields of a Fibre Channel target whose changes discovery reports. If only the FC id or the LUID differs,
-// this is not reported.
+// Returns false if discovery must report a change of this Fibre Channel target. Changes of its FC id and of its LUID
+// are not reported.
 static bool haveSameReportedFields(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
 {
     return a.Type == b.Type && a.nodeState == b.nodeState && a.wwpn == b.wwpn && a.wwnn == b.wwnn &&
@@ -201,6 +201,7 @@ CTargetList CHbaEntry::CopyTargets() const
     return m_targets.Access([](const CTargetList& list) { return list; });
 }
 
+// Returns the number of targets that did not fit into the buffer.
 uint32_t CHbaEntry::GetTargets(RM_NodeInfoEntry* targets, uint32_t* count) const
 {
     return m_targets.Access([&](const CTargetList& list) { return copyTargetsAndCountLeftOut(list, targets, count); });

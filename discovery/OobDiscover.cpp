@@ -376,6 +376,8 @@ void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
     }
 }
 
+// Adds the ports that the cycle has found to the main list. Pass CYCLE_ENDED or CYCLE_RUNNING as `final`. After the end
+// of the cycle, the function also removes the ports that the cycle has not found.
 void COOBHbaDiscover::MergeFoundPorts(Cycle& cycle, bool final)
 {
     const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();

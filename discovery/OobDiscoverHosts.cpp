@@ -134,7 +134,8 @@ static uint32_t GetPortLinkStatus(const CHbaEntry& port, const CRizTpThread* wor
 
 static void logPort(const CHbaEntry& port)
 {
-    // The first line belongs to the subject DISC_LOG_IN_BAND, although the port was found out of band.
+    // The setting DISCO_LOG_MODE selects these lines separately. DISC_LOG_IN_BAND selects the first line, although the
+    // port was found out of band.
     disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "OOB: Got info for adapter on system '%s - %s': %s",
                  port.GetHostName().c_str(), FmtIpAddress(*port.GetProxyIpInfo()).c_str(),
                  DescribePort(port.GetHbaInfo()).c_str());

@@ -147,7 +147,7 @@ static void readFunctionType(const AttributeValues& block, CHbaEntry& port)
     disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: %s port", found->name);
 }
 
-static void readOptionalAttributes(const AttributeValues& block, CHbaEntry& port)
+static void readOptionalPortAttributes(const AttributeValues& block, CHbaEntry& port)
 {
     constexpr uint32_t EXTENDED_SUPPORT = 2;  // the value of ExtendedAttrSupport for ports with extended attributes
     HBA_info_v4& info = port.GetHbaInfo();
@@ -270,7 +270,7 @@ RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
 
     const AttributeValues values = block.values();
     RM_STATUS status = readRequiredAttributes(values, *port);
-    readOptionalAttributes(values, *port);
+    readOptionalPortAttributes(values, *port);
     if (info.functionFlags & (FUNCTION_ISCSI | FUNCTION_NIC)) {
         const RM_STATUS failed = readNetworkFunction(values, *port, worker);
         status = status ? status : failed;  // return the first failure

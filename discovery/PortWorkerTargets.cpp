@@ -144,7 +144,7 @@ uint32_t FcTargetReader::StoreTargets(const NodeList& nodes, bool acceptsUnready
             continue;  // for example an NVMe target
         const bool isAccepted = acceptsUnreadyTargets || target.nodeState & NODE_STATE_READY;
         if (isAccepted) {
-            target.nodeState |= NODE_STATE_READY;  // all targets in the entry count as ready
+            target.nodeState |= NODE_STATE_READY;  // m_port stores each accepted target as ready
             m_port.AddTarget(target);
         }
         LogTarget(i, target, isAccepted);

@@ -20,8 +20,8 @@ public:
     bool Terminate();
     void TerminateAndWait();  // waits for the thread and its workers
     void Pause(bool pause);   // pass BEGIN_PAUSE or END_PAUSE
-    // Changes the interval of slow discovery to 2.5 times `seconds`, the interval of normal cycles. 0 begins a pause,
-    // and any other value ends it.
+    // Call this function when the interval of the normal cycles changes. `seconds` is their new interval. The interval
+    // of slow discovery becomes 2.5 times as long. 0 begins a pause, and any other value ends it.
     void ChangeDiscoveryInterval(uint32_t seconds);
     void Reset();                                  // creates a new, empty slow list, and stops the running cycle
     std::shared_ptr<CHbaList> GetHbaList() const;  // returns the slow list, or null before Startup()

@@ -84,8 +84,9 @@ void CBoeFileName::ReleaseName()
     m_TableEntry.reservations.erase(this);
 }
 
-// The repositories can contain a different file of the same name if the table entry has changed since the last call.
-bool CBoeFileName::MustFileBeCopiedNow()
+// The table entry changes when a job reserves the name for a different file. This file may then have replaced the file
+// of this job in the repositories, so the job must copy its file again.
+bool CBoeFileName::TestAndClearMustCopyFile()
 {
     const std::lock_guard lock(gTable.mutex);
     const uint64_t formerChange = std::exchange(m_LastSeenChange, m_TableEntry.changes);

@@ -29,10 +29,11 @@ public:
     // another job is using.
     bool ReserveName();
     void ReleaseName();
-    // Returns true if the job must import its file, and copy it to all remote hosts. This is so at the first call, and
-    // whenever another job has reserved the name for a different file since the last call. The function assumes that
-    // the caller then copies the file. Call the function only while the name is reserved.
-    bool MustFileBeCopiedNow();
+    // Returns true if the job must import its file, and copy it to all remote hosts. A job with a local file must do
+    // this at the first call. Each job must do it if another job has reserved the name for a different file since the
+    // last call. The function assumes that the caller then copies the file, so the next call returns false. Call the
+    // function only while the name is reserved.
+    bool TestAndClearMustCopyFile();
 
     struct TableEntry;
 
@@ -40,6 +41,6 @@ private:
     const std::string m_Path;
     const bool m_HasLocalFile;
     TableEntry& m_TableEntry;
-    // The value of TableEntry::changes at the last call of MustFileBeCopiedNow().
+    // The value of TableEntry::changes at the last call of TestAndClearMustCopyFile().
     uint64_t m_LastSeenChange = 0;
 };

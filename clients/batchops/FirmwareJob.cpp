@@ -21,7 +21,7 @@ void CBOE_FwDl_Job::ReadOrImportFile(const char* fileName)
 // remote hosts again, so the function clears their copyStatus.
 void CBOE_FwDl_Job::ImportFileIfChanged()
 {
-    if (!m_NameReservation->MustFileBeCopiedNow())
+    if (!m_NameReservation->TestAndClearMustCopyFile())
         return;
     if (m_NameReservation->HasLocalFile())
         m_ImportStatus = RM_ImportHBAFileA(m_FileName.c_str());
@@ -129,14 +129,15 @@ void CBOE_FwDl_Job::DownloadLocalHost()
     });
 }
 
+// Writes the firmware from the repository of the host to this port, and reports the start and the result.
 void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
 {
     ReportFirmwareEvent(BOE_CB_FWDL_START, RM_STATUS_OK, host, port.hbaAddress);
     if (!CheckThreadExec())  // waits while the job is paused; returns false if it was cancelled
         return;
-    // m_ImportStatus is the result of the import on this host, and host.copyStatus the result of the copy to a remote
-    // host. If one of them has failed, do not start the download. The repository may contain an older file of the same
-    // name, which would then be written to the port.
+    // The file reaches the repository of the host in two steps: the job imports it on this host (m_ImportStatus), and
+    // copies it to the remote host (host.copyStatus). If one step has failed, do not write anything to the port,
+    // because the repository may contain an older file of the same name.
     const RM_STATUS copyStatus = m_ImportStatus ? m_ImportStatus : host.copyStatus.value_or(RM_STATUS_OK);
     const bool isFileMissing = copyStatus != RM_STATUS_OK && !BypassesRepository(port);
     const RM_STATUS status = isFileMissing ? copyStatus : DownloadFirmware(port);

@@ -189,11 +189,12 @@ void CBOE_Job::ForEachHost(size_t workers, const std::function<void(CBoeHost&)>&
     m_HostList.SelectFirstEntry();
     CreateJobThreads(workers);
     EnableThreads();
-    while (!WaitUntilIdle(ONE_MINUTE)) {  // WaitUntilIdle() cannot wait without a limit, so call it again
+    // Wait until the workers have processed all hosts. WaitUntilIdle() returns false after a minute, so repeat it.
+    while (!WaitUntilIdle(ONE_MINUTE)) {
     }
     TerminateThreads();
-    // Normally, the workers have processed all hosts, and this call does nothing. If the system could not create any
-    // worker, the call processes the hosts on this thread.
+    // If the system could not create any worker, process the hosts on this thread. Otherwise no host is left, and this
+    // call does nothing.
     JobThreadProc();
 }
 

@@ -117,8 +117,8 @@ CHbaListEntry* CHbaList::FindEntry(const hba_discovery_info_V3& record)
     return found == m_entries.end() ? nullptr : &found->second;
 }
 
-// Returns whether the record that the callback receives can describe this port. The records of older versions have no
-// fields for converged ports, and no field for the IPv6 address of a host.
+// Returns whether the callback can receive the port that `record` describes. A callback of an older version receives
+// shorter records, which have no fields for converged ports, and no field for the IPv6 address of a host.
 bool CHbaList::canCallbackReceivePort(const hba_discovery_info_V3& record) const
 {
     // If a port can be managed only through a remote host, the program must know the IP address of this host.

@@ -122,9 +122,11 @@ void DiscoveryClient::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, 
         return;
     }
     LogMsg("HBADisc_RegisterCallBack: Calling pthread_create with request = %x", DISC_REQ_REGISTER);
+    // The client thread owns its registration. At its end, it erases the registration from m_registrations.
     const auto registration = std::make_shared<Registration>(m_terminations);
     try {
-        // The new thread waits for m_lock before it uses m_registrations, so the registration can be added afterwards.
+        // This function holds m_lock until it returns, and the new thread waits for m_lock before it uses
+        // m_registrations. So the registration can be added after the start of the thread.
         std::thread([this, registration] { ClientThread(*registration); }).detach();
         m_registrations.push_back(registration.get());
     } catch (const std::system_error& error) {

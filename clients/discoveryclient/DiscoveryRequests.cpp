@@ -104,6 +104,7 @@ void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds)
     sendInterval(DISC_REQ_CHANGE_OOB_INTERVAL, "ChangeOOBDiscoveryInterval", seconds);
 }
 
+// Requests that the daemon reads this port again. `items` are HbaDiscUpdate flags, which say what the daemon must read.
 int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
 {
     constexpr char caller[] = "DirectedDiscoveryUpdate";
@@ -113,8 +114,9 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
     const Descriptor socket = logIfNotConnected(caller, ConnectToServer(DISC_REQ_DIRECTED_DISCOVERY));
     if (!socket)
         return 0;
-    // This process now waits for the end of the update. STATE_CALLBACKS also ends a pause (see
-    // HBADisc_PauseDiscovery()).
+    // From now on, the next push counts as the reply to this request (STATE_PENDING), and the callback receives it as
+    // the end of a directed update (STATE_DIRECTED). The request also ends a pause that HBADisc_PauseDiscovery() has
+    // begun (STATE_CALLBACKS).
     client.setStateBits(STATE_CALLBACKS | STATE_PENDING | STATE_DIRECTED);
     char itemsText[16];
     snprintf(itemsText, sizeof itemsText, " = %x", items);

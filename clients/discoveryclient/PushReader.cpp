@@ -20,7 +20,8 @@ static constexpr struct {
     {"ERROR: ", "virtual function info"},
 };
 
-// Reads one piece of a port (see transferPort()), and logs this. PIECE_TEXTS contains the texts for the log.
+// Reads the next record of a push from the socket, and logs this. The daemon sends several records for each port: first
+// the port itself, and then for example a record for each target. `piece` is the kind of the record.
 static bool readPushPiece(const Descriptor& socket, PushPiece piece, void* data, size_t size)
 {
     const auto& texts = PIECE_TEXTS[int(piece)];

@@ -248,8 +248,8 @@ SlotLock::State SlotLock::waitForSlot(Clock::time_point until)
             return State::Busy;
         const bool isInQueue = std::exchange(m_hasWaited, true);
         if (!isInQueue) {
-            // Enter the queue. Threads that arrive later find this lock with hasWaiterBetween(), and let this thread go
-            // first.
+            // Enter the queue: set a file lock at the place of this thread in the queue. Threads that arrive later find
+            // this file lock with hasWaiterBetween(), and let this thread go first.
             ++m_slot->waiters;
             setFileLock(m_file, F_RDLCK, computeQueueOffset(m_slotNumber, arrival));
         }
@@ -319,16 +319,17 @@ void SlotLock::setRecoveryMarks(uint8_t marks)
         m_slot->marks = marks;
 }
 
-// Returns a reference to the first number of an entry in the table of half-written adapters (see SemaphoresNotes.h).
-// The first numbers of all entries are stored after the slots of the holders' file.
+// The table of half-written adapters has two numbers for each adapter (see SemaphoresNotes.h). This function returns a
+// reference to the first number, which contains the half-written parts and the end of the port name. The table is in
+// the shared file that also contains the slots of the ports: after the slots come the first numbers of all adapters.
 std::atomic<uint32_t>& getPartsAndNameOfHalfWrittenAdapter(unsigned index)
 {
     std::lock_guard lock(gFile.mutex);
     return reinterpret_cast<FlashNote*>(gFile.slots + SlotLock::SLOT_COUNT)[index];
 }
 
-// Returns a reference to the second number of an entry: the PCI function of the adapter. The second numbers of all
-// entries are stored after the first numbers.
+// Returns a reference to the second number of an adapter: its PCI function. The second numbers of all adapters are
+// stored after the first numbers.
 std::atomic<uint32_t>& getPciFunctionOfHalfWrittenAdapter(unsigned index)
 {
     return getPartsAndNameOfHalfWrittenAdapter(SlotLock::PORT_COUNT + index);

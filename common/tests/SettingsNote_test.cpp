@@ -211,7 +211,8 @@ TEST_F(SettingsNote, SettingsChangedByRootTakeEffectAndRemain)
     valuesOfRoot[OPT_DIR_ROW] = valuesOfRoot.back();
     EXPECT_EQ(readProtectedSettings(), valuesOfRoot);
 
-    // The values of root remain when the groups lose their access.
+    // RemoveGroupPrivileges() ends the access of the management groups. The settings must keep the values that root has
+    // set.
     ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     EXPECT_EQ(readProtectedSettings(), valuesOfRoot);
 

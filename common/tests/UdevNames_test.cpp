@@ -36,7 +36,8 @@ protected:
     {
         ASSERT_TRUE(replaceFile(path.c_str(), "#!/bin/sh\n" + commands, 0755));
     }
-    // Returns "device=name", or an empty text if the name is not found. The first call in a process runs ALL_NAMES.
+    // Returns "device=name", or an empty text if the name is not found. The first call in a process runs the script
+    // ALL_NAMES to read the names.
     static std::string find(const char* device)
     {
         char text[256], name[256] = "";
@@ -155,7 +156,8 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
 
 TEST_F(UdevNames, ForkedChildKeepsTheTableAndDoesNotWaitForTheScript)
 {
-    // The parent has read a name.
+    // The parent reads the name "w". The parent keeps this name until the end of the test: when a process reads the
+    // names again, it only adds new devices.
     installScript(ALL_NAMES, "echo sdw:w\n");
     EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_OK);
 
@@ -166,8 +168,9 @@ TEST_F(UdevNames, ForkedChildKeepsTheTableAndDoesNotWaitForTheScript)
     while (access("/tmp/held", F_OK) != 0)
         usleep(1000);
 
-    // While this thread waits, a child finds the old name. The child can also run the script itself, because the
-    // directory exists now. After that, the child finds the new name.
+    // While this thread waits, a child finds the old name, which comes from its parent. The child can also run the
+    // script itself, because the directory exists now. The names that a child reads replace those of its parent, so the
+    // child then finds the new name.
     runChecksInChild([] {
         EXPECT_EQ(find("sdw"), "sdw=w");
         EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_OK);
@@ -181,7 +184,8 @@ TEST_F(UdevNames, ForkedChildKeepsTheTableAndDoesNotWaitForTheScript)
     rmdir("/tmp/held");
     EXPECT_EQ(statusOfParent.get(), RM_STATUS_OK);
 
-    // A child that reads invalid output keeps the names of its parent.
+    // Now the script prints invalid output. A child that reads it keeps the names of its parent, where "sdw" still has
+    // the name "w".
     installScript(ALL_NAMES, "echo not allowed\n");
     runChecksInChild([] {
         EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_ERROR);

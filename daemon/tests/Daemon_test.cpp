@@ -1,8 +1,9 @@
 // CTest runs this file on a simulated host.
 // ./test.sh tsan also runs this file, to find data races.
 //
-// These tests run without --clock-speed, because the daemon limits the time of a push. With --clock-speed, a push could
-// reach this limit on a busy machine, and the daemon would close the connection.
+// These tests run with a real clock, and not with the faster clock that other tests use (the option --clock-speed in
+// docs/testing.md). The daemon limits the time of a push. With a faster clock, a push could reach this limit on a busy
+// machine, and the daemon would close the connection.
 #include "daemon/Daemon.h"
 
 #include <gmock/gmock.h>

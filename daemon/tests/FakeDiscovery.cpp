@@ -215,8 +215,8 @@ int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info)
 int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info)
 {
     if (++gIterationPosition == ports.size()) {
-        // HBADisc_GetFirstHbaV3() has locked it. If the daemon did not iterate to the end of the list, the next
-        // iteration would wait forever, as in the real library.
+        // HBADisc_GetFirstHbaV3() has locked gIterationLock. If the daemon did not iterate to the end of the list, the
+        // next iteration would wait forever, as in the real library.
         gIterationLock.unlock();
         return 0;
     }

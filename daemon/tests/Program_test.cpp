@@ -175,9 +175,9 @@ TEST(ProgramStart, WorksIfLibraryStartsOnlyAtSecondAttempt)
 
 TEST(ProgramStart, ServesManagementGroupsIfSecureManagementIsEnabled)
 {
-    // While secure management is enabled, the daemon also accepts members of the management groups, such as vtmuser. It
-    // reads through the management library whether secure management is enabled. But the code that finds the group of a
-    // client is part of the daemon program itself. This test checks that both work together in the real program.
+    // While secure management is enabled, the daemon also accepts members of the management groups, such as vtmuser.
+    // For this, the management library reads the setting SecureManagement, and code of the daemon itself finds the
+    // group of a client. This test checks that the library and this code work together in the real program.
     addAccount("member", "-G vtmuser", "secret");
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
     RunningDaemon daemon(execDaemonInBackground);

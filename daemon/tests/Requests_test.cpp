@@ -1,8 +1,9 @@
 // CTest runs this file on a simulated host.
 // ./test.sh tsan also runs this file, to find data races.
 //
-// These tests run without --clock-speed, because the daemon limits the time of a push. With --clock-speed, a push could
-// reach this limit on a busy machine, and the daemon would close the connection.
+// These tests run with a real clock, and not with the faster clock that other tests use (the option --clock-speed in
+// docs/testing.md). The daemon limits the time of a push. With a faster clock, a push could reach this limit on a busy
+// machine, and the daemon would close the connection.
 #include "daemon/Requests.h"
 
 #include <gmock/gmock.h>
@@ -127,7 +128,7 @@ TEST_F(Requests, ListContainsAllDataOfThePorts)
 
     fakediscovery::ports = {fc, iscsi, withoutInitiatorName, nic};
     startDaemon();
-    const std::string received = receiveAll(Client(DISC_REQ_GET_LIST));
+    std::string received = receiveAll(Client(DISC_REQ_GET_LIST));
 
     // The daemon sends the number of targets that it has really read. The reason must be 0, because discovery has not
     // reported anything yet.
@@ -136,13 +137,24 @@ TEST_F(Requests, ListContainsAllDataOfThePorts)
 
     // After the reason and the number of ports, each port is followed by its lists. The third address of the NIC is 0.
     const uint32_t reason = 0, portCount = 4, addressCount = 2;
-    const std::string expected =
-        bytesOf(reason, portCount, fc.info, a, b, fc.vports[0].info, fc.vports[1].info, c, d) +
-        bytesOf(iscsi.info, iscsi.iscsiNames, withoutInitiatorName.info, discovery_iscsi_names{}) +
-        bytesOf(nic.info, addressCount, HBA_NAME{{1}}, HBA_NAME{{2}}, HBA_NAME{});
-    EXPECT_EQ(received.size(), expected.size());
-    EXPECT_TRUE(received == expected) << "the lists differ at byte "
-                                      << std::ranges::mismatch(received, expected).in1 - received.begin();
+    const std::pair<const char*, std::string> expectedParts[] = {
+        {"reason and number of ports", bytesOf(reason, portCount)},
+        {"Fibre Channel port", bytesOf(fc.info)},
+        {"targets of the Fibre Channel port", bytesOf(a, b)},
+        {"virtual ports", bytesOf(fc.vports[0].info, fc.vports[1].info)},
+        {"targets of the virtual ports", bytesOf(c, d)},
+        {"iSCSI port", bytesOf(iscsi.info)},
+        {"names of the iSCSI port", bytesOf(iscsi.iscsiNames)},
+        {"iSCSI port without an initiator name", bytesOf(withoutInitiatorName.info)},
+        {"empty names of this port", bytesOf(discovery_iscsi_names{})},
+        {"NIC", bytesOf(nic.info)},
+        {"addresses of its virtual functions", bytesOf(addressCount, HBA_NAME{{1}}, HBA_NAME{{2}}, HBA_NAME{})},
+    };
+    for (const auto& [title, bytes] : expectedParts) {
+        EXPECT_TRUE(received.starts_with(bytes)) << "this part of the list is wrong: " << title;
+        received.erase(0, bytes.size());
+    }
+    EXPECT_EQ(received.size(), 0u) << "the daemon has sent more than the list";
 }
 
 // Returns true if the daemon closes the connection within a minute, and has sent nothing before.

@@ -19,8 +19,9 @@ static uint32_t notifyAndGetReason(uint32_t mask, const DiscoveryNotification& n
 
 TEST(DiscoveryListener, MaskDecidesWhichNotificationsTheCallbackReceives)
 {
-    // Each row contains a notification. For each mask that a callback can have, the row also contains the reason that
-    // this callback must receive.
+    // Each row contains a notification, and the reason that a callback must receive for each mask. Normally, a callback
+    // receives only notifications that its mask contains. The exception is an intermediate update, which reaches each
+    // callback whose mask is not 0 (see DISC_REASON_INTERMEDIATE in hbadisc.h).
     constexpr uint32_t EVERY = DISC_REASON_EVERY, FORCED = DISC_REASON_FORCED, CHANGED = DISC_REASON_CHANGED,
                        DIRECTED = DISC_REASON_DIRECTED, INTERMEDIATE = DISC_REASON_INTERMEDIATE;
     constexpr uint32_t ALL = EVERY | FORCED | CHANGED | DIRECTED;
@@ -71,8 +72,7 @@ TEST(DiscoveryListener, MaskDecidesWhichNotificationsTheCallbackReceives)
          .directed = NO_CALLBACK,
          .everyAndDirected = EVERY | FORCED | CHANGED,
          .all = EVERY | FORCED | CHANGED},
-        // An intermediate update is only sent after a change, so its reason always contains CHANGED. It reaches each
-        // callback whose mask is not 0 (see DISC_REASON_INTERMEDIATE in hbadisc.h).
+        // An intermediate update is only sent after a change, so its reason always contains CHANGED.
         {.what = "an intermediate update",
          .notification = INTERMEDIATE_NOTIFICATION,
          .changed = false,

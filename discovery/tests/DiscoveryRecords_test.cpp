@@ -4,9 +4,12 @@
 
 TEST(DiscoveryRecords, ContainTheIdOfThePort)
 {
-    // The id consists of numbers if the port is a function of a converged adapter, or if the adapter has an id. The
-    // port number of a converged function is the number of its physical port. For other ports, it is the number in the
-    // vital product data, or 0 if the vital product data contain a text instead.
+    // The record contains an id of the port. This id consists either of four numbers or of a text. It consists of
+    // numbers if the port is a function of a converged adapter, or if its adapter has an id. The table contains such
+    // ports.
+    //
+    // One of the numbers is the port number. For a converged function, this is the number of its physical port. For
+    // other ports, it comes from the vital product data, and is 0 if they contain a text instead of a number.
     constexpr uint16_t PHYSICAL_PORT = 9, PCI_FUNCTION = 3, PCI_BUS = 0x81;
     constexpr uint16_t NO_ADAPTER_ID = 0xFFFF;
     const struct {
@@ -66,7 +69,7 @@ TEST(DiscoveryRecords, ContainTheIdOfThePort)
         EXPECT_EQ(numbers.subAdapterId, row.expectedAdapterId);
     }
 
-    // Without an adapter id, the id of a Fibre Channel port is the text from the vital product data.
+    // If the adapter has no id, the id of a Fibre Channel port is the text from the vital product data.
     *info.adapterId = 0;
     memcpy(info.vpdPortNumber, "12345678", 8);
     FillInHbaDiscoveryInfoV2(&record, CHbaEntry(info, LOCAL_PORT));

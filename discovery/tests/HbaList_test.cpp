@@ -95,7 +95,7 @@ struct Change {
 };
 constexpr bool EQUAL = true, DIFFERENT = false;
 
-TEST(HbaList, TargetComparisonIgnoresIdsAndUnusedData)
+TEST(HbaList, TargetComparisonIgnoresUnreportedData)
 {
     // Each row changes one property of a copy. DIFFERENT means that the copy must then differ from its original,
     // because discovery reports a change of this property. The first table is for Fibre Channel targets.

@@ -149,14 +149,18 @@ TEST_F(OobDiscovery, CycleWaitsWhileAnotherProgramRewritesTheHostList)
 
 TEST_F(OobDiscovery, FirstCycleListsPortsBeforeAllHostsHaveReplied)
 {
-    // Startup() begins the first cycle at once. This cycle adds the ports that it has found to the list 2 seconds
-    // before each report. Reports are due every 5 seconds, so this happens after 3 seconds. The second host replies
-    // only after 7 seconds, so the list must contain only the ports of the first host then.
+    // Startup() begins the first cycle at once:
+    // - after 3 seconds, the cycle adds the ports that it has found to the list. This is 2 seconds before the first
+    //   report, which is due after 5 seconds.
+    // - after 7 seconds, the second host replies.
+    // So for some seconds, the list must contain only the ports of the first host.
     second.delayReplies(opcodes::PORT_LIST, 7000);
     owner.intermediateInterval = 5;
     discoverer->Startup(ON_REQUEST);
-    while (countPorts() != PORTS_OF_FIRST_HOST || !discoverer->DiscoveryListChanged())
+    while (countPorts() != PORTS_OF_FIRST_HOST || !discoverer->DiscoveryListChanged()) {
+        ASSERT_NE(countPorts(), PORTS_OF_BOTH_HOSTS) << "the ports of the first host were not listed separately";
         std::this_thread::sleep_for(10ms);
+    }
     EXPECT_TRUE(discoverer->GetDiscoveryState() & OOB_IN_CYCLE) << "the cycle must still be running";
     EXPECT_TRUE(discoverer->ClearListChanged());
 

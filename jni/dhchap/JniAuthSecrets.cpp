@@ -91,16 +91,18 @@ void convertSecretForJava(const _RM_DHCHAP_SECRET& slot, JavaSecret& javaSecret)
     javaSecret.type = slot.kind;
 }
 
-class SecretsSetter {
+// Stores secrets in Java objects of the class AuthenticateEntry.
+class AuthenticateEntryWriter {
 public:
-    explicit SecretsSetter(const JavaClass& type) : m_set(type.method<Setter>("setAuthenticateEntrySecrets"))
+    explicit AuthenticateEntryWriter(const JavaClass& type) : m_set(type.method<Setter>("setAuthenticateEntrySecrets"))
     {
-        type.checkFrontEndVersionByConstructor();  // ends the native if the version of the front end is not supported
+        // If the version of the front end is not supported, throw a JavaFailure now, before any secret is read.
+        type.checkFrontEndVersionByConstructor();
     }
 
-    // Passes both secrets to a Java entry. If `status` is not RM_STATUS_OK, the entry receives no secrets.
-    void operator()(jobject entry, RM_STATUS status, const _RM_DHCHAP_SECRET& localSlot,
-                    const _RM_DHCHAP_SECRET& remoteSlot) const
+    // `status` says whether the two secrets could be read. If it is not RM_STATUS_OK, the entry receives no secrets.
+    void storeSecrets(jobject entry, RM_STATUS status, const _RM_DHCHAP_SECRET& localSlot,
+                      const _RM_DHCHAP_SECRET& remoteSlot) const
     {
         Wiped<JavaSecret> local, remote;
         local.type = remote.type = DHCHAP_SECRET_NONE;
@@ -125,7 +127,7 @@ jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
                                               jobject entries, jint index, jboolean driverFlag)
 {
     return runNative(env, [&](Java& java) {
-        const SecretsSetter setSecrets(java.lookUpClass(ENTRY_CLASS));
+        const AuthenticateEntryWriter writer(java.lookUpClass(ENTRY_CLASS));
         const EntityPairReader readEntities(java);
         const auto [host, port] = java.readAddress(hostArg, portArg);
         const jobject entry = getEntryOrEndNative(java.wrapList(entries), index);
@@ -135,7 +137,7 @@ jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         secrets.localEntity = local;
         secrets.remoteEntity = remote;
         const RM_STATUS status = RM_GetAuthenticationSecret(host, port, &secrets, driverFlag);
-        setSecrets(entry, status, secrets.localSecret, secrets.remoteSecret);  // after a failure: no secrets
+        writer.storeSecrets(entry, status, secrets.localSecret, secrets.remoteSecret);  // after a failure: no secrets
         return status;
     });
 }
@@ -199,7 +201,7 @@ jint Java_RmApiJni_JniGetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
                                         jobject entriesArg)
 {
     return runNative(env, [&](Java& java) {
-        const SecretsSetter setSecrets(java.lookUpClass(ENTRY_CLASS));
+        const AuthenticateEntryWriter writer(java.lookUpClass(ENTRY_CLASS));
         const JavaList entries = java.wrapList(entriesArg);
         const auto [host, port] = java.readAddress(hostArg, portArg);
 
@@ -207,7 +209,7 @@ jint Java_RmApiJni_JniGetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
         password.localEntity = port;
         password.remoteEntity = java.readWwnBytes(remote);
         const RM_STATUS status = RM_GetAuthenticationPassWord(host, port, &password);
-        setSecrets(entries.at(0), status, password.currentLocal, password.currentRemote);
+        writer.storeSecrets(entries.at(0), status, password.currentLocal, password.currentRemote);
         return status;
     });
 }

@@ -113,12 +113,13 @@ jint Java_RmApiJni_JniGetDumpFileNames(JNIEnv* env, jobject, jobject hostArg, jo
 // element of the list is invalid, nothing is downloaded.
 static std::vector<std::string> readFileNames(Java& java, jobject listArg, jint count)
 {
-    // An element that is not a String is an error: toString() then fails, and the native returns BRIDGE_NO_OBJECT.
+    // An element that is not a String is an error: toString() then fails.
     const auto toString = java.method<String()>("java/lang/String", "toString");
     const JavaList list = java.wrapList(listArg);
     std::vector<std::string> names;
     for (jint i = 0; i < count; ++i) {
         java.runInReferenceScope([&] {
+            // If one of these two steps fails, runStep() prints its message, and the native returns BRIDGE_NO_OBJECT.
             const jobject element =
                 java.runStep({" unable to get Object val ", BRIDGE_NO_OBJECT}, [&] { return list.at(i); });
             names.emplace_back(

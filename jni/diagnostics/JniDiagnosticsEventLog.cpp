@@ -53,7 +53,8 @@ RM_EVENTLOG_MODULE readLogSettingsOfModule(Java& java, jobject from)
 
 }  // namespace
 
-// Reads the settings of the event log. Each module of the firmware writes its events to up to four destinations.
+// Reads the settings of the event log of a converged adapter ("BC" in the names of this API). Each module of the
+// firmware writes its events to up to four destinations.
 jint Java_RmApiJni_JniGetBCEventLogInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
     using SetModule = void(String, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint);
@@ -73,6 +74,7 @@ jint Java_RmApiJni_JniGetBCEventLogInfo(JNIEnv* env, jobject, jobject hostArg, j
             .fill(getUsedEntries(config.modules, config.moduleCount), [&](const RM_EVENTLOG_MODULE& module) {
                 const size_t destinationCount = config.modeCount;
                 const auto [uart, ram, nvram, tftp] = sortDestinations(module, destinationCount);
+                // Java expects three settings of each destination, in the order UART, RAM, NVRAM, TFTP.
                 const jobject object = newModule();
                 setModule(object, module.ModuleString, config.destinations,         //
                           uart.PortMask, uart.PCIFunctionMask, uart.traceLevel,     //

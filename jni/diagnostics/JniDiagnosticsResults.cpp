@@ -107,9 +107,10 @@ constexpr jint DPORT_PASSED = 0, DPORT_FAILED = 1;
 
 using PhaseConstructor = Constructor<jint, jint, jint, jint, jint>;
 
-// Creates the Java object for a phase of a link test. If there were no errors, the Java object contains the latency.
-// Otherwise it contains the number of errors that the local port has detected, and the number that the remote port has
-// detected. The record then stores the errors of the local port in PhaseLatency.
+// Creates the Java object for a phase of a link test. Its last three values are the latency, the errors that the local
+// port has detected, and the errors that the remote port has detected. A phase without errors has only a latency, and a
+// phase with errors has no latency. So `phase` uses the field PhaseLatency for both: for the latency, or for the errors
+// of the local port.
 jobject createLinkTestPhase(const PhaseConstructor& make, const RM_DPortPhase& phase)
 {
     const jint number = phase.Phase, result = phase.PhaseResult;

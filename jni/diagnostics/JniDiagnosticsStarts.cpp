@@ -252,7 +252,7 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
             return failed;
         }
         const StartedTest started{host, port, handle};
-        // When this library is unloaded, it cancels the tests that would not end by themselves.
+        // An endless test on a remote host would continue when this library is unloaded. So the unload must cancel it.
         if (request.isEndless())
             cancelOnUnloadIfRemote(started);
         storeHandleOrCancelTest(members.setHandle, test, started);

@@ -32,8 +32,8 @@ jstring Java_RmApiJni_JniGetLocalHostName(JNIEnv* env, jobject)
 
 // ---- Any host
 
-// Finds the address with which other natives reach a host. The host does not have to be in the list in which discovery
-// searches.
+// Java passes the name or the IP address of a remote host, and receives a host address of 8 bytes. Other natives need
+// this host address as an argument. The host does not have to be in the host list of discovery.
 jint Java_RmApiJni_JniRemoteOOBHostAddr(JNIEnv* env, jobject, jstring name, jint tcpPort, jobject info)
 {
     return runNative(env, [&](Java& java) {

@@ -3,10 +3,11 @@
 
 namespace {
 
-// Passes a session to a Java IscsiSessionInfo, which has five setters for its parts.
-class SessionSetters {
+// Stores the properties of a session in a Java IscsiSessionInfo. This class has five setters, each for a group of
+// properties. The arguments of the setters have the order that the front end expects.
+class SessionInfoWriter {
 public:
-    explicit SessionSetters(const JavaClass& type)
+    explicit SessionInfoWriter(const JavaClass& type)
         : m_setLogin(type.method<SetLogin>("SetIscsiSessionNegotiatedLoginOptions")),
           m_setStatistics(type.method<SetStatistics>("SetIscsiSessionStatistics")),
           m_setConnection(type.method<SetConnection>("SetIscsiConnNegotiatedLoginOptions")),
@@ -15,13 +16,12 @@ public:
     {
     }
 
-    // Passes all properties of a session to a Java IscsiSessionInfo.
-    void operator()(jobject holder, const _RM_ISCSI_SESSION_INFO& session) const
+    void storeSession(jobject holder, const _RM_ISCSI_SESSION_INFO& session) const
     {
         setLogin(holder, session.login);
         setStatistics(holder, session.statistics);
         setConnection(holder, session.connection);
-        // The meaning of `value`, `value2` and `value3` is not known.
+        // The meaning of the numbers `value`, `value2` and `value3` is not known. They are only passed on to Java.
         m_setIdentity(holder, session.value, session.SessionISID, session.value2, jint(session.TSIH),
                       jint(session.iScsiBoot), jint(session.value3), session.SessionInitiatorName);
     }
@@ -103,7 +103,7 @@ jint Java_RmApiJni_JniIscsiGetSessionInfo(JNIEnv* env, jobject, jobject hostArg,
         const SessionReader readSession(java.lookUpClass("IscsiSessionListEntry"));
         const JavaClass type = java.lookUpClass("IscsiSessionInfo");
         const auto getTarget = type.method<String()>("getTargetName");
-        const SessionSetters setSession(type);
+        const SessionInfoWriter writer(type);
         const auto [host, port] = readHostAndMac(java, hostArg, portArg);
         const JavaText target = getTarget(holder).truncate(MAX_TARGET_NAME_LENGTH);
         const _RM_ISCSI_SESSION_ID session = readSession(entry);
@@ -111,7 +111,7 @@ jint Java_RmApiJni_JniIscsiGetSessionInfo(JNIEnv* env, jobject, jobject hostArg,
         _RM_ISCSI_SESSION_INFO info{};
         const RM_STATUS status = RM_iSCSI_GetSessionInfo(host, port, target.c_str(), &session, &info);
         if (status == RM_STATUS_OK)
-            setSession(holder, info);
+            writer.storeSession(holder, info);
         return status;
     });
 }

@@ -128,8 +128,8 @@ static RM_STATUS GetLunList(Java& java, const TargetPath& path, jobject list)
                     list);
 }
 
-// Lists the LUNs that a target offers to a virtual port. For compatibility with the front end, this list reports tape
-// changers as disks, too.
+// Lists the LUNs that a target offers to a virtual port. Unlike GetLunList(), this function reports tape changers as
+// disks, because the front end expects this.
 static RM_STATUS GetVpLunList(Java& java, const TargetPath& path, jobject list)
 {
     return listLuns(java, path, {{DEVICE_TAPE, LUN_TAPE}, {DEVICE_ARRAY_CONTROLLER, LUN_CONTROLLER}}, list);

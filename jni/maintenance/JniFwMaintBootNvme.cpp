@@ -42,8 +42,11 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
     });
 }
 
-// Reads the NVMe settings that the user has entered. If an NQN (the name of an NVMe subsystem) is too long, the native
-// ends with RM_STATUS_ERROR_PARAM_VALUE. Fields that the front end does not support are 0.
+// Reads the NVMe settings from a Java object. The object contains two values of each setting: the value that the front
+// end has read from the adapter, and the value that the user has entered. ENTERED_VALUE selects the second one.
+//
+// If an NQN (the name of an NVMe subsystem) is too long, the function throws a JavaFailure, and the native returns
+// RM_STATUS_ERROR_PARAM_VALUE. Fields that the front end does not support are 0.
 static EFI_NVME_STRUCT readNvmeBootParams(Java& java, jobject params)
 {
     const JavaClass type = java.lookUpClass("BootParams"), deviceType = java.lookUpClass("NvmeBootDeviceParams");

@@ -52,8 +52,8 @@ constexpr Setting SETTINGS[] = {
 static RM_BOOT_PARAM* findBootParam(BootRecord& record, size_t index)
 {
     const Setting& setting = SETTINGS[index];
-    // A row of SETTINGS points to the member of each record that contains the setting. The pointer is null if a kind
-    // does not have the setting.
+    // There are three kinds of boot records: for x86, EFI and OpenBoot. For each kind, a row of SETTINGS contains a
+    // pointer to the member with this setting. The pointer is null if records of this kind do not have the setting.
     const auto findMember = [](auto& settings, auto member) { return member ? &(settings.*member) : nullptr; };
     if (record.kind == BOOT_EFI)
         return findMember(record.efi, setting.efi);

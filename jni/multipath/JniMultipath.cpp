@@ -14,7 +14,7 @@ std::string readTextArgument(Java& java, jbyteArray bytes, jint length, jint lim
     return java.readText(bytes, length).c_str();  // copies the text up to its first NUL
 }
 
-void FailureAction::endNative(RM_STATUS status) const
+void FailureAction::throwJavaFailure(RM_STATUS status) const
 {
     if (message)
         jniPrint(message, status);
@@ -88,12 +88,14 @@ constexpr const char* NO_MESSAGE = nullptr;
 // The driver returns this status if the buffer is too small for a list of exported paths.
 constexpr RM_STATUS BUFFER_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
 
+// Returns a value of PlatformType, which says how the driver identifies paths. RM_IsHostRendlowEnabled() reports this
+// type together with the version of the driver.
 int32_t RendlowDriver::readPlatformType(const FailureAction& onFailure) const
 {
     int32_t type = 0;
     char version[256];  // RM_IsHostRendlowEnabled() fills this buffer, but no native needs the version
     if (const RM_STATUS failed = RM_IsHostRendlowEnabled(host(), port(), &type, version))
-        onFailure.endNative(failed);
+        onFailure.throwJavaFailure(failed);
     return type;
 }
 
@@ -103,9 +105,9 @@ static uint32_t readEntryCount(Callback<RM_STATUS(int32_t*)> countEntries, const
 {
     int32_t count = 0;
     const RM_STATUS failed = countEntries(&count);
-    // If only the number is invalid, `failed` is RM_STATUS_OK. endNative() then returns RM_STATUS_ERROR instead.
+    // If only the number is invalid, `failed` is RM_STATUS_OK. throwJavaFailure() then returns RM_STATUS_ERROR instead.
     if (failed || uint32_t(count) > MAX_DRIVER_ENTRIES)
-        onFailure.endNative(failed);
+        onFailure.throwJavaFailure(failed);
     return uint32_t(count);
 }
 
@@ -146,7 +148,7 @@ static PathsResult readPaths(const mplIdentifier& owner, uint32_t capacity, cons
 static Paths requireSuccessfulRead(PathsResult result, const FailureAction& onFailure)
 {
     if (result.status)
-        onFailure.endNative(result.status);
+        onFailure.throwJavaFailure(result.status);
     return std::move(result.paths);
 }
 
@@ -161,7 +163,7 @@ std::optional<Routes> RendlowDriver::readRoutes(const FailureAction& onCountFail
                                           onListFailure.noMemoryMessage,
                                           [&](mplRouteList* list) { return call(RM_mplGetRouteList, list); });
     if (read.status)
-        onListFailure.endNative(read.status);
+        onListFailure.throwJavaFailure(read.status);
     return Routes(read.entries.begin(), read.entries.end());
 }
 
@@ -170,7 +172,7 @@ Routes RendlowDriver::readRoutesOrFail(const FailureAction& onCountFailure, cons
 {
     std::optional<Routes> routes = readRoutes(onCountFailure, onListFailure);
     if (!routes)  // both calls have succeeded, but the driver has no routes
-        onNoRoutes.endNative();
+        onNoRoutes.throwJavaFailure();
     return std::move(*routes);
 }
 
@@ -185,7 +187,7 @@ Paths RendlowDriver::readValidPaths(const mplRouteEntry& route, const FailureAct
     Paths paths = requireSuccessfulRead(readRoutePaths(route, onFailure.noMemoryMessage), onFailure);
     mpFilterPathList(paths);  // removes invalid paths
     if (paths.empty())
-        onFailure.endNative();
+        onFailure.throwJavaFailure();
     return paths;
 }
 

@@ -115,8 +115,8 @@ struct FailureAction {
     // entries. The native then returns the noMemoryCode of its options instead of `code`.
     const char* noMemoryMessage = nullptr;
 
-    // Prints the message, and ends the native. `status` is the status of the failed call.
-    [[noreturn]] void endNative(RM_STATUS status = RM_STATUS_OK) const;
+    // Prints the message, and throws a JavaFailure, which ends the native. `status` is the status of the failed call.
+    [[noreturn]] void throwJavaFailure(RM_STATUS status = RM_STATUS_OK) const;
 };
 
 // These actions print nothing. The native returns RM_STATUS_ERROR, or the status of the failed call.

@@ -238,8 +238,9 @@ struct ExtendableRoute {
 
 }  // namespace
 
-// Returns the route of the selected device. Ends the native if there is no such route, or if it already has the largest
-// number of paths. A route leads to the device of its first path.
+// Finds the route that leads to the device which the user has selected in the front end. This is the device of its
+// first path. If there is no such route, or if it cannot get another path, the function throws a JavaFailure, and the
+// native returns RM_STATUS_ERROR.
 static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
 {
     for (const mplRouteEntry& route : driver.readRoutesOrFail()) {
@@ -248,7 +249,7 @@ static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
         if (paths.empty() || mpFormatDevId(paths[0].validationId) != driver.selectedDeviceText())
             continue;
         if (paths.size() == MPL_MAX_PATHS)
-            break;
+            break;  // the route is full
         return {route.routeId, paths[0].validationId, paths};
     }
     throw JavaFailure{RM_STATUS_ERROR};

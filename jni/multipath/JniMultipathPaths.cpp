@@ -158,6 +158,9 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
             mpFilterPathList(paths);  // removes invalid paths
             if (const mplPathEntry* path = findPath(paths, text)) {
                 const PathList list(route.routeId, {*path});
+                // Between the two steps, the path is neither part of a route nor exported, so the remote host cannot
+                // use it. So the process must not end before both steps are finished. If a step fails, the path may
+                // remain in this state, so try to export it again.
                 const PathMove delaysProcessEnd;
                 RM_STATUS status = driver.call(RM_mplRemovePathListFromRoute, list);
                 if (status == RM_STATUS_OK)

@@ -47,7 +47,7 @@ static mplRouteControl readRouteControl(const RendlowDriver& driver, const mplRo
 {
     mplRouteControl control{.set = {}};
     if (const RM_STATUS failed = driver.call(RM_mplGetRouteControl, &route.routeId, &control, uint32_t(sizeof control)))
-        onFailure.endNative(failed);
+        onFailure.throwJavaFailure(failed);
     return control;
 }
 
@@ -67,7 +67,7 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         driver.selectDeviceByText(deviceText);
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.selectedDeviceText());
         if (!route)
-            ON_ROUTE_FAILURE.endNative();
+            ON_ROUTE_FAILURE.throwJavaFailure();
         const mplRouteControl control = readRouteControl(driver, *route, ON_ROUTE_FAILURE);
         // The multipath driver defines what its six options mean. A set of paths has eight slots, but the Java method
         // only has arguments for the first three. They stand before the last option.

@@ -179,6 +179,8 @@ static std::optional<BindingState> getBindingState(const RM_NodeInfoEntry& bindi
     return BindingState{binding.Type, STATE_OF_BINDINGS};
 }
 
+// Lists the persistent bindings of a port. Java passes isNewThread if it calls this native on a new thread. The thread
+// must then be registered with the management API.
 jint Java_RmApiJni_JniGetPersistentBindings(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
                                             jboolean isNewThread)
 {

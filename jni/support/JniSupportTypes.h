@@ -139,7 +139,8 @@ struct JavaValue {
     enum Kind : uint8_t { READY, TEXT, BYTES, INTS, WWN, MAC };
 
     Kind kind = READY;
-    jvalue value{.j = 0};        // for READY: the Java value; for WWN and MAC: the 8 bytes of the name
+    // For READY: the Java value. For WWN: its 8 bytes. For MAC: the 6 bytes of the address, and two zero bytes.
+    jvalue value{.j = 0};
     const void* data = nullptr;  // for TEXT, BYTES and INTS
     size_t count = 0;
 };

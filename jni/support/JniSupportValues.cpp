@@ -86,6 +86,7 @@ size_t Java::length(jarray array)
     return size_t(m_env->GetArrayLength(array));
 }
 
+// The front end expects BRIDGE_NO_OBJECT for an array that is too short, as for a missing array.
 void Java::requireLength(jarray array, size_t count)
 {
     if (length(array) < count)
@@ -354,7 +355,8 @@ jint JavaList::size() const
 
 jobject JavaList::at(jint index) const
 {
-    const jobject element = Method<Element(jint)>(m_get)(m_object, index);
+    const Method<Element(jint)> get(m_get);  // the method get() of ArrayList
+    const jobject element = get(m_object, index);
     m_java->requireNotNull(element);
     return element;
 }

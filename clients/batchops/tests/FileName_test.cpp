@@ -150,8 +150,8 @@ TEST_F(FileNames, TwoHostNamesOfOneAgentReceiveTwoCompleteCopies)
 
 TEST_F(FileNames, CancelledOrClosedJobReleasesItsFileName)
 {
-    // In each row, the first job is ended in another way: it is cancelled or closed, by its callback or by the test.
-    // Then the second job must be able to use a different file of the same name.
+    // Each row shows one way to end the first job: the test or the callback of the job cancels or closes it. After
+    // that, the second job must be able to use a different file of the same name.
     const struct {
         const char* situation;
         BOE_RESULT (*endJob)(uint32_t);

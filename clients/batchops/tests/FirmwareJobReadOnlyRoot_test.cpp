@@ -6,11 +6,13 @@
 
 using ReadOnlyRootJob = BatchTest;
 
-TEST_F(ReadOnlyRootJob, RemoteHostWithoutACopyUsesItsOwnFileOfThisPath)
+TEST_F(ReadOnlyRootJob, RemoteHostWithoutRepositoryReadsItsOwnFile)
 {
-    // The job has a file with an older version on the local host. The remote host has a read-only root, and a file with
-    // the same path, which contains a newer version. The remote host runs the three commands below before its agent
-    // starts.
+    // A job normally copies its firmware file to the repository of each remote host. But a host with a read-only root
+    // has no repository. It reads its own file with the same path instead. In this test, the file on the local host
+    // contains an older version, and the file on the remote host a newer one.
+    //
+    // The remote host runs the three commands below before its agent starts.
     constexpr char LOCAL_VERSION[] = "13.0.0.1", REMOTE_VERSION[] = "14.2.1.7";
     const std::string path = folder.write("new firmware.grp", sim::image::createGrpImage(DIREZOV_G5, LOCAL_VERSION));
     const std::string createFolder = "mkdir -p " + folder.path("");
@@ -19,16 +21,15 @@ TEST_F(ReadOnlyRootJob, RemoteHostWithoutACopyUsesItsOwnFileOfThisPath)
     const sim::TestAgent agent("batch-read-only=10.74.0.2", createFolder + "\n" + createFile + "\n" + makeRootReadOnly,
                                "storage_2.scn");
 
-    // The agent refuses the copy of the file. BOE_PreExecuteBatchJob() must not report this failure. The order
-    // "opcodes" returns the requests that the agent has received.
+    // The job tries to send the copy, and the agent refuses it. BOE_PreExecuteBatchJob() must not report this as a
+    // failure. The order "opcodes" returns the requests that the agent has received.
     agent.refuse(opcodes::SEND_FILE, RM_STATUS_ERROR);
     Batch batch(BOE_JOB_FIRMWARE, path);
     batch.addPort("other", REMOTE_PORT, agent.host());
     ASSERT_EQ(BOE_PreExecuteBatchJob(batch.id, WAIT), BOE_RSLT_SUCCESS);
     ASSERT_THAT(agent.query("opcodes"), testing::HasSubstr(opcodes::SEND_FILE));
 
-    // A remote host with a read-only root needs no copy of the file. It reads its own file with the path that the job
-    // names. So the download succeeds, and writes the newer version.
+    // The download succeeds nevertheless, and writes the newer version from the file of the remote host.
     batch.runToEnd();
     EXPECT_THAT(batch.formatHostEvents("other"), testing::ElementsAre(FWDL_START, FWDL_SUCCESS));
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), REMOTE_VERSION);

@@ -96,7 +96,8 @@ static void measureCopies(benchmark::State& state)
     double maxMegabytes = oldMegabytes;
     for (auto _ : state) {
         BOE_PreExecuteBatchJob(batch.id, NO_WAIT);
-        while (!batch.count(BOE_CB_PREEXEC_DONE)) {  // the benchmark has only one iteration, so this event is new
+        // Wait for the end of the copies. The benchmark has only one iteration, so the count is 0 until then.
+        while (!batch.count(BOE_CB_PREEXEC_DONE)) {
             maxMegabytes = std::max(maxMegabytes, readHeapMegabytes());
             std::this_thread::sleep_for(5ms);
         }

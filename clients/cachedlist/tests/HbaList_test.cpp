@@ -203,7 +203,8 @@ TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
     runCycle(mainListener);
     mainListener.takeEvents();
 
-    // The host is stopped, but not removed from the host list. So its ports must stay in the list as undiscovered.
+    // The host is stopped, but not removed from the list of hosts. So its ports must remain in the list of ports,
+    // marked as undiscovered.
     agent.stop();
     EXPECT_EQ(runCyclesAndTakeEvents(REMOTE_PORTS), eventsOfAllRemotePorts(HBALIST_UNDISCOVERED));
 }

@@ -201,8 +201,8 @@ TEST_F(ClientThread, RegistersAgainAfterEndOfDaemon)
     daemon->push(CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {3}}}));
 
-    // Since then, the program has not requested another cycle. The first push of a third daemon must be reported as
-    // FORCED nevertheless.
+    // A third daemon starts. The client is not waiting for a cycle now, but it also reports the first push of this
+    // daemon as FORCED, as the comment at the beginning says.
     daemon.emplace(std::vector{portBytes(4)});
     ASSERT_TRUE(daemon->waitForRegistrations(1));
     daemon->push(CYCLE_WITHOUT_CHANGE);
@@ -254,9 +254,9 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
             request == DIRECTED_UPDATE ? DISC_REASON_FORCED | DISC_REASON_DIRECTED : DISC_REASON_FORCED;
         EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = expectedReason, .ports = {2}}}));
 
-        // The client may have missed the push at the end of its request, and there may be no further push. So it must
-        // have started a cycle after its registration. Without a request, the next thing that it sends is the end of
-        // its registration.
+        // The new daemon may have finished the request before the client was registered there. The client would then
+        // never learn of the end of its request. So if there was a request, the client must start a cycle right after
+        // its registration. If there was none, it must send nothing until HBADisc_Terminate() ends the registration.
         HBADisc_Terminate();
         EXPECT_EQ(takeRequestNames(*daemon, 2),
                   (std::vector<std::string>{"REGISTER", request == NO_REQUEST ? "UNREGISTER" : "START_CYCLE"}));
@@ -463,7 +463,8 @@ TEST_F(ClientThread, HasAtMost64Registrations)
         HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
 
     // The daemon accepts all 65 registrations, but the client closes the last one. So each push must cause 64
-    // callbacks. If the first push caused one more, takeCalls() would return it after the second push.
+    // callbacks. takeCalls() returns as soon as there are 64 calls, and so could miss a 65th call that comes a moment
+    // later. The second push shows such a call, because takeCalls() then returns it, too.
     ASSERT_TRUE(daemon.waitForRegistrations(MAX_REGISTRATIONS + 1));
     daemon.push(CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(MAX_REGISTRATIONS).size(), size_t(MAX_REGISTRATIONS));

@@ -297,8 +297,9 @@ TEST_F(Connection, WaitsForDaemonThatDoesNotListenYet)
 
 TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
 {
-    // Requests can contain passwords. So the client must not send them to a daemon of another user. At the end, the
-    // test itself sends REQUEST_OF_TEST to this daemon. This must be the first request that the daemon receives.
+    // Requests can contain passwords. So the client must not send them to a daemon of another user. The test starts
+    // such a daemon in a forked process, and lets the client try to send requests. At the end, the test itself sends
+    // REQUEST_OF_TEST to the daemon. This must be the first request that the daemon receives.
     constexpr int32_t REQUEST_OF_TEST = -1;
     constexpr int CIM_NOT_SENT = 2;
     unlink(DAEMON_SOCKET);
@@ -312,7 +313,7 @@ TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
         _exit(daemon.nextRequest() == bytesOf(REQUEST_OF_TEST) ? ONLY_REQUEST_OF_TEST : OTHER_REQUEST);
     }
 
-    // Wait until this daemon accepts connections.
+    // Wait until this daemon accepts connections. The test only needs this first connection for the wait.
     socklen_t length;
     const sockaddr_un address = getDaemonAddress(length);
     Descriptor testSocket(socket(AF_UNIX, SOCK_STREAM, 0));
@@ -328,13 +329,15 @@ TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
     EXPECT_EQ(HBADisc_AddCimHost(&credentials), CIM_NOT_SENT);
     EXPECT_FALSE(ConnectToRunningServer(DISC_REQ_GET_LIST));
 
-    // The request of the test ends the daemon. Its exit status says whether this was the first request.
+    // With a second connection, the test sends its own request, which ends the daemon. The exit status of the daemon
+    // says whether this was the first request.
     testSocket.reset(socket(AF_UNIX, SOCK_STREAM, 0));
     EXPECT_EQ(connect(testSocket.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
     writen(testSocket.get(), &REQUEST_OF_TEST, sizeof REQUEST_OF_TEST);
     int exitStatus = 0;
     ASSERT_EQ(waitpid(otherDaemon, &exitStatus, 0), otherDaemon);
-    EXPECT_EQ(exitStatus, 0) << "the daemon of the other user got a request from the client";
+    EXPECT_EQ(exitStatus, 0)
+        << "status 256: the daemon of the other user got a request from the client; 512: it could not change its user";
     unlink(DAEMON_SOCKET);
 }
 

@@ -139,7 +139,7 @@ void checkAddressesOfVirtualFunctions()
         EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(wwn(row.port), &addresses), row.expectedResult);
         EXPECT_EQ(addresses.count, row.expectedCount);
     }
-    // portsOfAllKinds() has given the virtual functions of NIC_PORT addresses that end with 31, 32 and 33.
+    // NIC_PORT has three virtual functions. Their addresses end with 31, 32 and 33 (see portsOfAllKinds()).
     addresses.count = CAPACITY;
     HBADisc_GetVirtualFunctionAddrs(wwn(NIC_PORT), &addresses);
     EXPECT_EQ(addresses.addresses[2], wwn(33));
@@ -209,7 +209,7 @@ TEST_F(DiscoveryLists, IterationKeepsItsListAfterPushAndEndOfClient)
         std::this_thread::yield();
     checkDetailsOfAllPorts();
 
-    // Even after the end of the client, the iteration continues with its second port.
+    // HBADisc_Terminate() ends the client. The iteration must still continue, and return the second port of its list.
     HBADisc_Terminate();
     checkDetailsOfAllPorts();
     EXPECT_EQ(HBADisc_GetNextHbaV3(&info), NEXT_PORT_FOUND);
@@ -255,7 +255,8 @@ TEST_F(DiscoveryLists, ContainHostAddressesOfThisProcess)
                                  portOnHost(3, sharedAddress, nullptr), portOnHost(4, ipv4Host, nullptr)});
     ASSERT_TRUE(HBADisc_Startup(UNUSED_INTERVAL));
 
-    // Ports 1 and 2: the records contain the address by which this process refers to IP address 2.
+    // For ports 1 and 2, the client must replace the host address from the daemon by the address that refers to IP
+    // address 2 in the table of this process.
     hba_discovery_info info;
     hba_discovery_info_V3 longInfo;
     HBA_NAME expectedAddress;

@@ -27,7 +27,7 @@ static RM_STATUS setKey(const std::string& file, const char* value)
     return replaceKeyValues(file.c_str(), ':', values);
 }
 
-TEST(RootLocks, OnlyOneThreadOfRootCanHoldALock)
+TEST(RootLocks, OnlyRootCanHoldALockAndOnlyInOneThread)
 {
     // While this thread holds the lock, another process and another thread cannot get it. A lock with another name is
     // free.

@@ -38,7 +38,7 @@ TEST_F(Semaphores, AcquiresAPortByBoardNumberOrName)
         EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
     }
 
-    // Acquire a port by its name, and release it by its board number.
+    // A port that was acquired by its name can also be released by its board number.
     EXPECT_EQ(acquireHbaSemaphore(PORT_1.name), RM_STATUS_OK);
     EXPECT_EQ(readSemaphoreCounts(), PORT_1_TAKEN);
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumberLong(PORT_1.board), RM_STATUS_OK);
@@ -258,7 +258,6 @@ TEST_F(Semaphores, AreNotAcquiredAfterTheProcessHasGivenUpRootForGood)
     EXPECT_EQ(readSemaphoreCounts(), PORT_0_TAKEN);
 }
 
-// Runs a function in another thread, and returns its result.
 static bool runInThread(bool (*work)())
 {
     return std::async(std::launch::async, work).get();

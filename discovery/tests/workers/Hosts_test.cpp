@@ -45,7 +45,8 @@ protected:
     COOBHbaDiscover discoverer{&owner};
 };
 
-// AddOOBHost() begins each new line with the address, and with blanks up to the column of the host name.
+// Returns the beginning of a line that AddOOBHost() adds to the host list: the address, and blanks up to the column of
+// the host name.
 std::string padToNameColumn(std::string address)
 {
     constexpr size_t NAME_COLUMN = 48;
@@ -53,7 +54,7 @@ std::string padToNameColumn(std::string address)
     return address;
 }
 
-// Returns a line as AddOOBHost() writes it.
+// Returns a line of the host list as AddOOBHost() writes it.
 std::string formatLine(const std::string& address, const std::string& name)
 {
     return padToNameColumn(address) + "# " + name + "\n";

@@ -499,12 +499,14 @@ TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
 
 TEST_F(PortInfo, WorkersReadPortsThatALiteCycleHasCollected)
 {
+    // A lite cycle is a short cycle that only looks for changes, and collects the ports whose details must be read.
+    // Workers, which are threads, then read the details of these ports, such as their targets.
+    //
     // The host has two ports: the fixture has added the first one, and the test adds the second one. No worker has read
-    // them yet. A lite cycle collects them, and workers then read the only target of each port. NO_CHANGE means that no
-    // full cycle must follow: a new port does not need one.
+    // them yet, so the lite cycle must collect both. Each port has one target.
     addLocalPort(1, SECOND_PORT);
     api.nodes = {createTarget(wwn(9))};
-    EXPECT_EQ(runLiteCycle(), NO_CHANGE);
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE) << "a new port must not cause a full cycle";
     letWorkersRead(mainList);
     for (const auto& [name, port] : *mainList)
         EXPECT_EQ(port.GetTargetCount(), 1u) << "port " << int(name.wwn[7]);

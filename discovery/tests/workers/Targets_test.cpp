@@ -5,7 +5,7 @@
 
 namespace {
 
-// Returns a target as the host reports it.
+// Returns a target for the list that the simulated host reports.
 RM_NodeInfoEntry createTarget(uint8_t number, uint32_t state = NODE_STATE_FCP | NODE_STATE_READY)
 {
     RM_NodeInfoEntry target = fcTarget(wwn(number, 0x50));

@@ -36,7 +36,8 @@ TEST_F(VirtualPorts, AreReadWithTheirTargets)
     // ports of the host. Each of them has three targets.
     port.AddVPort(CVPortEntry(wwn(99)));
 
-    // Only the third target has a SCSI address and a device name.
+    // api.vportTargets is the list of three targets that the host reports for each of the two virtual ports. Only the
+    // third target has a SCSI address and a device name.
     api.vportTargets[2].ScsiTargetNumber = 4;
     api.vportTargets[2].FcpLun = 0x0102;
     copyText(api.vportTargets[2].OSDeviceName, "/dev/sdx");
@@ -47,7 +48,8 @@ TEST_F(VirtualPorts, AreReadWithTheirTargets)
     EXPECT_EQ(listVPorts()[1].wwnn, SECOND_NODE);
     EXPECT_EQ(listVPorts()[1].targetCount, 3u);
     EXPECT_EQ(api.capacities, (std::vector<uint32_t>{1, 2, 64, 64}))
-        << "the list of virtual ports is read with capacities 1 and 2, and each of the two lists of targets with 64";
+        << "the first list of virtual ports has capacity 1, which is too small, so the second has capacity 2; "
+           "then the targets of both virtual ports are read, each time with capacity 64";
 
     // The third target of the second virtual port must contain the data that were set above.
     RM_NodeInfoEntry targets[3];

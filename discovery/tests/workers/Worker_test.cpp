@@ -167,7 +167,8 @@ TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
          .isKnown = true,
          .callStatuses = {},
          .callsPerPort = 8},
-        // The same calls, but also GetHBAAttributes, and GetAllNodeInfo 5 times
+        // GetDiscoveryAttributes, GetHBAAttributes, GetDriverType, GetBindingSupport, 5 GetAllNodeInfo, 2 VPList,
+        // 2 VPListTargets
         {.port = "busy port of an older host, with repeated calls",
          .functionType = FUNCTION_TYPE_FC,
          .isKnown = false,

@@ -123,8 +123,10 @@ protected:
 
 TEST_F(Dcb, ReadsDcbSettingsOfRocePort)
 {
-    // The files converged.tree and converged_kinds.tree define the settings of this port, with which the test compares
-    // what Java receives. LLDP is the protocol by which the port describes itself to the switch.
+    // The simulated port has fixed settings, and Java must receive exactly these. (They are defined in converged.tree
+    // and converged_kinds.tree, in the folder simulation/scenarios.)
+    //
+    // LLDP is the protocol by which the port describes itself to the switch.
     const Java info = readSettings();
     const Java lldp = info["lldpObj"];
     EXPECT_EQ(lldp["transmitEnabled"], true);
@@ -328,7 +330,8 @@ TEST_F(Dcb, WritesOnlyModifiedPart)
         parts[part].set("modified", false);
     }
 
-    // Now the port has all changes. All values that the test has not changed are those of converged_kinds.tree.
+    // Now the port has all changes. The settings that the test has not changed still have their first values, which are
+    // defined in simulation/scenarios/converged_kinds.tree.
     // FieldsAre() compares all fields of a record. The last field is reserved.
     const RM_CEE_PARAMS stored = readStoredParams();
     const auto reserved = testing::_;

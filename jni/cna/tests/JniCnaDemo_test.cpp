@@ -146,7 +146,7 @@ TEST_F(Demo, PassesSettingsOfEachDemoAdapterToJava)
         const ExpectedAdapter& expected = EXPECTED_ADAPTERS[index];
         selectAdapter(index);
 
-        // Compare what the adapter supports.
+        // Check which functions, capabilities and profiles Java receives for this adapter.
         const Java info = readConfig(), active = info["activeConfig"], configured = info["rebootConfig"];
         const int ports = active["portConfigs"].size(), functionsOfPort = getFunctions(active, 0).size();
         JavaList limits(expected.limits.begin(), expected.limits.end());

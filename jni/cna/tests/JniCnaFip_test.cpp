@@ -24,7 +24,8 @@ protected:
 
     Fip() : CnaTest("jni-fip=10.87.0.2") {}
 
-    // Returns new FIP settings, in which the parameters and the entry of the connect list are marked as changed.
+    // Returns new FIP settings. They have two parts: the parameters of FIP (cin), and an entry of the connect list,
+    // which names the switches that the port may use (cee). Both parts are marked as changed, so natives write both.
     static Java createChangedSettings()
     {
         return createObject("JxFcoeFipInfo")

@@ -704,7 +704,7 @@ TEST_F(Dhchap, FirstVersionOfNativesReportsNotOfferedIfArgumentsAreValid)
     EXPECT_EQ(changePassword(TEXT_SECRET, TYPE_WITH_17_BITS, LOCAL_SIDE), BAD_SECRET);
 }
 
-// ---- The login
+// ---- The login of users to the front end. It does not use DH-CHAP, but its native is in the same folder.
 
 TEST_F(Dhchap, LoginReportsGroupOfUser)
 {

@@ -66,7 +66,8 @@ TEST_F(HostRequests, ScanCanBeStoppedAndPreventsSecondScan)
     EXPECT_TRUE(waitUntil([] {
         const Java statistics = readStatistics();
         return statistics[ADDRESSES] == 256 * 256 * 256 && statistics[TRIED_ADDRESSES].number() > 20;
-    }));
+    })) << "the statistics of the scan are "
+        << readStatistics();
 
     // While this scan is running, a second scan cannot start. This is even true if the front end changes the status of
     // the scan.

@@ -382,7 +382,7 @@ TEST_F(Attributes, PassesLowHalfOfWidePortCounters)
     EXPECT_EQ(second["cnaPortStat838"], 7);
 }
 
-TEST_F(Attributes, ReadsLocalPortsOfEachAdapterFamily)
+TEST_F(Attributes, ReadsLocalPortsAndReportsRefusalOfRemotePort)
 {
     for (const uint16_t family : {PELLIX, CASKEL, TAMREL, DIREZOV_G5, DIREZOV_G6, ZEVUDE, ZEVUDE_PLUS, BRONDEL_FCOE}) {
         SCOPED_TRACE(testing::Message() << "PCI device 0x" << std::hex << family);
@@ -395,12 +395,13 @@ TEST_F(Attributes, ReadsLocalPortsOfEachAdapterFamily)
         const auto model = AttributeValues(block, size).findText(Model).value_or("Unknown");
         EXPECT_EQ(read(ADAPTER, LOCAL_HOST, local)["model"], std::string(model));
         EXPECT_EQ(read(PORT, LOCAL_HOST, local)["portWWN"], local);
-        constexpr int COUNTERS = 34 + 15;  // 15 of the counters are only for target mode
-        EXPECT_EQ(read(STATISTICS, LOCAL_HOST, local).lastArguments(STATISTICS.setter).size(), COUNTERS);
+        constexpr int NORMAL_COUNTERS = 34, TARGET_MODE_COUNTERS = 15;
+        EXPECT_EQ(read(STATISTICS, LOCAL_HOST, local).lastArguments(STATISTICS.setter).size(),
+                  NORMAL_COUNTERS + TARGET_MODE_COUNTERS);
     }
 
-    // The remote host refuses the request. Java receives nothing. The refusal consists of a reason, an explanation and
-    // a status. The reason 0xFF says that the status is valid: 0x40 is RM_STATUS_ERROR_HBA_BUSY.
+    // If the remote host refuses the request, Java must receive nothing. The refusal has three hexadecimal numbers: the
+    // reason ff, which says that the status is valid, the explanation 40, and the status 40 (RM_STATUS_ERROR_HBA_BUSY).
     constexpr char REASON_EXPLANATION_AND_STATUS[] = " ff 40 40";
     agent().sendOrder(std::string("refuse ") + opcodes::ADAPTER_ATTRIBUTES + REASON_EXPLANATION_AND_STATUS);
     const Java untouched = read(ADAPTER, agent().host(), REMOTE_PORT, RM_STATUS_ERROR_HBA_BUSY);

@@ -608,7 +608,7 @@ TEST_F(IscsiPort, ReadsDefaultLoginOptions)
     EXPECT_EQ(options.lastArguments("SetIscsiInitiatorDefaultLoginOptions"),
               (JavaList{4, 3,                 // largest numbers of connections and of outstanding R2Ts
                         8192, 262144, 65536,  // first burst, largest burst, largest segment
-                        5, 20,                // times to wait and to retain
+                        5, 20,                // DefaultTime2Wait, DefaultTime2Retain (in seconds)
                         2,                    // level of error recovery
                         1, 0,                 // data PDUs and sequences in order
                         true, false,          // InitialR2T, ImmediateData

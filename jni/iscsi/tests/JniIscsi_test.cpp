@@ -79,16 +79,18 @@ protected:
 
 TEST_F(IscsiChanges, WritesNothingAfterJavaException)
 {
-    // Each call from a native into Java throws an exception in turn. Only the last run has no exception.
+    // repeatWithEachJavaCallFailing() runs a native several times. In the first run, its first call into Java throws an
+    // exception, in the second run its second call, and so on. Only the last run has no exception.
     for (const NativeCall& native : listChangingNatives()) {
         SCOPED_TRACE(native.name);
         agent.sendOrder("deliver");  // restores the remote adapters
         forgetReceivedRequests();
-        // A write is a request that changes something. A run with an exception sends none, and the last run sends one.
+        // A write is a request that changes something. All runs together must send only one write, in the last run.
         long expectedWrites = 1;
         const auto check = [&](const std::string& failedCall, const Java& result) {
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
-            // This setter receives the result, so the change has already been made.
+            // Exception: the native calls this Java method only after it has made its change, to store the result. So
+            // the run in which this method fails also sends a write.
             if (failedCall == "PortState.setDynamicProperty")
                 ++expectedWrites;
         };

@@ -148,7 +148,7 @@ TEST_F(Luns, FailsForLocalLunWithoutInquiryData)
     EXPECT_EQ(readLunAttributes(lun), RM_STATUS_ERROR);
 }
 
-TEST_F(Luns, SomeRefusedRequestsPreventLunList)
+TEST_F(Luns, ListsLunsWithoutPrioritiesButNotWithoutPortSettings)
 {
     constexpr int OFF = 0, UNKNOWN = 2;  // OAS states of a LUN
     constexpr size_t LUNS_OF_TARGET = 6;
@@ -158,8 +158,8 @@ TEST_F(Luns, SomeRefusedRequestsPreventLunList)
     // agent refuses one of these requests. The native can list the LUNs without their priorities, and also without
     // their masks if the agent gives no special reason. After any other refusal, it must return `status` and no LUNs.
     //
-    // A refusal contains two numbers: a vendor code and an explanation. The library uses the explanation only for the
-    // attributes of the adapter.
+    // A refusal contains two numbers: a vendor code, which is the status of the refusal, and an explanation. The
+    // library uses the explanation only for the attributes of the adapter.
     const struct {
         const char* title;
         const char* opcode;
@@ -200,6 +200,7 @@ TEST_F(Luns, SomeRefusedRequestsPreventLunList)
         agent->replyNormally();
         agent->sendOrder(order.str());
         const size_t lunCount = row.status == RM_STATUS_OK ? LUNS_OF_TARGET : 0;
-        EXPECT_EQ(collectNumbers(readLunList(target, row.status), "oasStatus"), Numbers(lunCount, row.oasState));
+        EXPECT_EQ(collectNumbers(readLunList(target, row.status), "oasStatus"), Numbers(lunCount, row.oasState))
+            << "the list must contain the OAS state of " << lunCount << " LUNs";
     }
 }

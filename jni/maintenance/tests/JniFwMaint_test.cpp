@@ -118,9 +118,10 @@ TEST_F(Downloads, FailedDownloadIsReportedAndCanBeRepeated)
 
 TEST_F(Downloads, SignalDoesNotInterruptDownload)
 {
-    // The signal arrives during a command that writes a part of the firmware. The process must end only after the
-    // download. The command takes so long that the signal cannot arrive too late. (The simulated clock runs 20 times
-    // faster than a real clock. So the test waits for only one second.)
+    // expectCleanExitOnSigterm() downloads the firmware in a new process, and sends SIGTERM to this process during a
+    // command that writes a part of the firmware. The new process must end only after the download. The command takes
+    // so long that the signal cannot arrive too late. (The simulated clock runs 20 times faster than a real clock. So
+    // the test waits for only one second.)
     constexpr int WRITE_OBJECT = 0x01AC;
     constexpr uint32_t COMMAND_MILLISECONDS = 20'000;
     const std::string path = importImage(DIREZOV_G5);

@@ -394,8 +394,9 @@ TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
 
 TEST_F(Changes, InvalidPathsDoNotChange)
 {
-    // The driver can mark a path as invalid. Then natives must refuse to move the path. The test marks path 0, which
-    // belongs to a route, and path 1, which is exported.
+    // The driver can mark a path as invalid. Then the JNI functions must refuse to move the path. The test marks path
+    // 0, which belongs to a route, and path 1, which is exported. Path 2 remains valid. The test uses it to select the
+    // disk to which all three paths lead.
     prepareHost();
     createRoute({.name = "payroll", .paths = {0}, .primaryPath = 0});
     exportPaths({1, 2});
@@ -459,7 +460,7 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
 {
     // The control record of a route says how the route uses its paths. It contains either one primary path, or a set of
     // eight slots. A slot can contain a path. In this test, setControl() changes the control type, which says what the
-    // record contains.
+    // record contains: first from a primary path to a set, then to a type with neither, and at last to a primary path.
 
     // createPayrollRoute() creates a route with the paths 0, 1 and 2, and exports the paths 3 and 4. The old record has
     // a primary path. It also contains some bytes at places that a set of paths does not use.
@@ -479,7 +480,8 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     mplPathSet expectedSet{.pathCount = 2};
     expectedSet.slots[0] = {.slotInUse = 1, .pathId = allPaths[1].pathId, .validationId = sharedDisk};
     expectedSet.slots[1] = {.slotInUse = 1, .pathId = allPaths[2].pathId, .validationId = sharedDisk};
-    EXPECT_EQ(bytesOf(readControlOfLastRoute().set), bytesOf(expectedSet));
+    EXPECT_EQ(bytesOf(readControlOfLastRoute().set), bytesOf(expectedSet))
+        << "mplPathSet defines the order of the bytes";
 
     // Java receives the name of the route, the control type, options 1 to 5, the first three of the eight slots, and
     // option 6.
@@ -651,13 +653,15 @@ TEST_F(Changes, HeartbeatIntervalsCanBeChangedAndRead)
     // Java must receive the interval and the number of failures.
     const Java view = createObject("RendlowTemplate");
     EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_OK);
+    EXPECT_EQ(view.lastArguments("SetMpHeartbeatIntervals"), (JavaList{INTERVAL, FAILURES}));
 
     // The agent reports only one of the two parameters. The native must fail, and not call Java a second time.
     const int success = RM_STATUS_OK, parameterCount = 1;
     setReply(opcodes::MULTIPATH_PARAMETERS,
              bytesOf(success, parameterCount, mplCfgParamEntry{.name = "hbeat-interval", .value = 5}));
     EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_ERROR);
-    EXPECT_EQ(view.recordedCalls("SetMpHeartbeatIntervals"), JavaList(1, JavaList{INTERVAL, FAILURES}));
+    EXPECT_EQ(view.recordedCalls("SetMpHeartbeatIntervals"), JavaList(1, JavaList{INTERVAL, FAILURES}))
+        << "there must be only the call from above";
 }
 
 TEST_F(Changes, NoPathIsLostIfRequestFails)

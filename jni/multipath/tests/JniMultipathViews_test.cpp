@@ -421,8 +421,8 @@ TEST_F(Views, NativeKeepsItsHostAndDeviceIfAnotherThreadSelectsOthers)
     prepareHost();
     createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
 
-    // A second thread shows the first disk, to which paths 12 and 26 lead. The agent delays one reply to this thread:
-    // the number of routes.
+    // A second thread calls a native that reads the first disk, to which paths 12 and 26 lead. The agent delays one
+    // reply to this thread: the number of routes.
     constexpr int DELAY_MS = 500;
     agent->replyNormally();
     agent->delayReplies(opcodes::ROUTE_COUNT, DELAY_MS);
@@ -434,7 +434,7 @@ TEST_F(Views, NativeKeepsItsHostAndDeviceIfAnotherThreadSelectsOthers)
         std::this_thread::yield();
 
     // While the second thread waits for this reply, the first thread selects another disk, and then another host. The
-    // second thread must still show the first disk.
+    // native of the second thread must still return the paths of the first disk.
     callNative("JniMpGetRouteCntrl", {PORT, "shared disk", createObject("RendlowTemplate")});
     callNative("JniGetMpHostEnabled", {LOCAL_HOST, wwpnOf(port(DIREZOV_G5))});
 }

@@ -95,6 +95,8 @@ TEST_F(FrontEndSettings, MissingOrEmptyFileOfOptionsIsFilledWithDefaults)
 {
     constexpr int UNKNOWN = -1;  // the front end has not stored the position and the size of its window yet
     constexpr mode_t ACCESS_RIGHTS = 0777;
+    // readOptions() returns five switches, the position and the size of the window, and the position of its splitter.
+    // By default, only the first switch is on: ports are grouped by host.
     const Java defaults = JavaList{true, false, false, false, false, UNKNOWN, UNKNOWN, UNKNOWN, UNKNOWN, 0.0};
 
     // The first read creates the file. Only root and a group can access the file.
@@ -124,8 +126,8 @@ TEST_F(FrontEndSettings, MissingOrEmptyFileOfOptionsIsFilledWithDefaults)
     EXPECT_EQ(readOptions(),
               Java(JavaList{false, false, false, false, false, UNKNOWN, UNKNOWN, UNKNOWN, UNKNOWN, 0.0}));
 
-    // A change replaces the whole file: "Other" disappears. testChangeWithJavaExceptions() makes the change in its last
-    // call, in which Java throws no exception.
+    // JniSetRMOptions() must replace the whole file, so "Other" disappears. testChangeWithJavaExceptions() first checks
+    // that the file remains unchanged if Java throws an exception. At last, it calls the native without an exception.
     testChangeWithJavaExceptions("JniSetRMOptions", createOptions(), {OPTIONS_SETTINGS_FILE});
     EXPECT_EQ(readContent(OPTIONS_SETTINGS_FILE),
               "GroupByHost:false\nGroupByFabric:true\nLocalHBAsOnly:false\nAdvancedMode:true\nToolTips:true\n"
