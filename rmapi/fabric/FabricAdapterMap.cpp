@@ -20,9 +20,8 @@ struct RemotePorts {
 };
 }  // namespace
 
-// A forked child starts with an empty map. The map cannot be copied safely, because a thread of the parent may be
-// changing it. fork() does not wait for this thread, because it can take long to find a local port that reaches a
-// remote port.
+// After fork(), the child process starts with an empty map. It cannot use a copy of its parent's map, because another
+// thread of the parent may have been changing the map during fork().
 static ProcessWide<RemotePorts, AfterFork::Recreate> gRemotePorts;
 
 enum class IfMissing { Add, ReturnNull };

@@ -137,15 +137,15 @@ try {
     if (!path || stat(path, &fileStatus) != 0)
         return logAndReturnOpenError();
     length = uint32_t(fileStatus.st_size);
-    // Check this first: a file with a wrong length has this error code, even if it is also too large or no regular
-    // file.
+    // If a file has several faults, the first of these checks decides which error the caller receives.
     if (length % WORD_SIZE != 0)
         return logAndReturnFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_1);
     if (fileStatus.st_size > MAX_FILE_SIZE)
         return RM_STATUS_ERROR_MEMORY;
     if (!S_ISREG(fileStatus.st_mode) || !readWholeFile(path, file.bytes, MAX_FILE_SIZE))
         return logAndReturnOpenError();
-    if (file.bytes.size() % WORD_SIZE != 0)  // check again, because the file can have changed since stat()
+    // Another process can have changed the file since stat(). So check the length of the content, too.
+    if (file.bytes.size() % WORD_SIZE != 0)
         return logAndReturnFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_1);
     return checkFileContent(file);
 } catch (const std::bad_alloc&) {

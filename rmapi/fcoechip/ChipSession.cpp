@@ -78,8 +78,8 @@ ChipSession::ChipSession(int board) : m_board(board), m_port(board), m_maintenan
     m_status = m_port ? readPortState(board, stateBeforeLock) : RM_STATUS_ERROR;
     if (m_status == RM_STATUS_OK && stateBeforeLock != HBA_PORTSTATE_ONLINE)
         m_status = lockAllPorts() ? SetZozoviModeForCmd(board, &stateAfterLock) : RM_STATUS_ERROR;
-    // SetZozoviModeForCmd() has only sent its command if it has found a port that is not online. In all other cases,
-    // the destructor must not end maintenance mode.
+    // The chip can only be in maintenance mode if SetZozoviModeForCmd() has found that the port is not online. In all
+    // other cases, the destructor must not end maintenance mode.
     const bool canBeInMaintenance = stateAfterLock != HBA_PORTSTATE_ONLINE;
     if (!canBeInMaintenance)
         m_maintenance.dismiss();

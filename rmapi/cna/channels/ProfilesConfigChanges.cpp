@@ -38,7 +38,8 @@ static RM_STATUS writeProfileId(const MalNode& profile, int32_t id)
 {
     if (profile.status() || id == KEEP_VALUE)
         return profile.status();
-    // Some adapters refuse to write an id that the profile already has. writeProperty() accepts this.
+    // If the adapter refuses the write, writeProperty() calls this lambda. The refusal is no failure if the profile
+    // already has the id.
     const auto hasNewId = [&] {
         int32_t present = 0;
         return readNumberProperty(profile, "ProfileID", present) == RM_STATUS_OK && present == id;
@@ -48,7 +49,8 @@ static RM_STATUS writeProfileId(const MalNode& profile, int32_t id)
 
 static RM_STATUS writeProtocol(const MalNode& function, int32_t protocol)
 {
-    // Some adapters refuse to write a protocol that the function already has. writeProperty() accepts this.
+    // If the adapter refuses the write, writeProperty() calls this lambda. The refusal is no failure if the PCI
+    // function already has the protocol.
     const auto hasNewProtocol = [&] {
         std::string name;
         bool isDisabled = false;

@@ -119,9 +119,9 @@ RM_STATUS MALTST_SetPGProp(int32_t tag, const char* name, const char* value)
     return status ? status : MAL_SetPGProperties(tag, &groups);
 }
 
-// Writes one member of one group. All other settings keep their values.
-static RM_STATUS setGroupMember(decltype(MAL_SetPGPriorities) write, int32_t tag, uint32_t group,
-                                int32_t MalPgEntry::*member, const char* value)
+// Writes the priorities or the bandwidth of one priority group. All other settings keep their values.
+static RM_STATUS setFieldOfPriorityGroup(decltype(MAL_SetPGPriorities) write, int32_t tag, uint32_t group,
+                                         int32_t MalPgEntry::*member, const char* value)
 {
     if (group >= MAL_PRIORITY_GROUPS)
         return RM_STATUS_ERROR_ILLEGAL_INDEX;
@@ -132,12 +132,12 @@ static RM_STATUS setGroupMember(decltype(MAL_SetPGPriorities) write, int32_t tag
 
 RM_STATUS MALTST_SetPGPriorities(int32_t tag, uint32_t group, const char* value)
 {
-    return setGroupMember(MAL_SetPGPriorities, tag, group, &MalPgEntry::PriorityMembership, value);
+    return setFieldOfPriorityGroup(MAL_SetPGPriorities, tag, group, &MalPgEntry::PriorityMembership, value);
 }
 
 RM_STATUS MALTST_SetPGBandwidths(int32_t tag, uint32_t group, const char* value)
 {
-    return setGroupMember(MAL_SetPGBandwidths, tag, group, &MalPgEntry::Bandwidth, value);
+    return setFieldOfPriorityGroup(MAL_SetPGBandwidths, tag, group, &MalPgEntry::Bandwidth, value);
 }
 
 // ---- Applications

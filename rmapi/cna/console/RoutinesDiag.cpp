@@ -52,7 +52,7 @@ struct NamedNumber {
 struct ColumnWidths {
     int label, value;
 };
-constexpr ColumnWidths BITS = {27, 5}, ATTRIBUTES = {22, 10}, RESULTS = {25, 10};
+constexpr ColumnWidths BIT_COLUMNS = {27, 5}, ATTRIBUTE_COLUMNS = {22, 10}, RESULT_COLUMNS = {25, 10};
 }  // namespace
 
 static RM_STATUS printNumbers(const char* heading, ColumnWidths widths, std::initializer_list<NamedNumber> numbers)
@@ -70,15 +70,15 @@ RM_STATUS MALTST_10GBaseT_GetAttributes(int32_t tag)
     if (const RM_STATUS failed = MAL_10GBaseT_GetAttributes(tag, &data))
         return failed;
     rm_printf(" Status:                 %10d\n", std::bit_cast<int32_t>(data.status));
-    printNumbers("", BITS,
+    printNumbers("", BIT_COLUMNS,
                  {MEMBERS(&data.status, EstimatedLength, reserved1, LinkSpeed1, LinkSpeed2, LinkSpeed3, Advert10GBaseT,
                           Advert1000BaseT, Advert100BaseT, reserved2, MasterSlave1, MasterSlave2, MasterSlave3,
                           reserved3, XAUILinkState, AutoNegStatus, RemoteFaultDetected, AutoNegAbility, LinkState,
                           reserved4, LinkPartnerAutoNegAbility)});
-    printNumbers(" Error Rates:\n", ATTRIBUTES,
+    printNumbers(" Error Rates:\n", ATTRIBUTE_COLUMNS,
                  {MEMBERS(&data, TimeSinceLinkHigh, TimeSinceLinkLow, AverageMSEPairA, AverageMSEPairB, AverageMSEPairC,
                           AverageMSEPairD, LDPCFrameHigh, LDPCFrameLow, PHYCRC8High, PHYCRC8Low)});
-    return printNumbers(" Attributes:\n", ATTRIBUTES,
+    return printNumbers(" Attributes:\n", ATTRIBUTE_COLUMNS,
                         {MEMBERS(&data, Temperature, PairASNR, PairBSNR, PairCSNR, PairDSNR),
                          {"CableNVP", data.NVPValue},
                          {"LinkDownReason", data.PhyLinkDownReason}});
@@ -90,7 +90,7 @@ RM_STATUS MALTST_10GBaseT_GetStatistics(int32_t tag)
     Mal10GBaseTStatistics data{};
     if (const RM_STATUS failed = MAL_10GBaseT_GetStatistics(tag, &data))
         return failed;
-    return printNumbers(" Statistics:\n", RESULTS,
+    return printNumbers(" Statistics:\n", RESULT_COLUMNS,
                         {MEMBERS(&data, MDIPLLEventCounter, MDI10GLinkupTimeCounter, EMI10GEventCounter,
                                  PHYFrameCounter, MDICRC8Counter)});
 }
@@ -105,13 +105,14 @@ RM_STATUS MALTST_10GBaseT_GetSelfTestResult(int32_t tag)
     return RM_STATUS_OK;
 }
 
-// Prints the result of the last cable test of a twisted-pair port.
+// Prints the result of the last cable test (TDR, time-domain reflectometry) of a twisted-pair port. Each of the members
+// below gets its own line, with its name and its value.
 RM_STATUS MALTST_10GBaseT_GetTDRTestResult(int32_t tag)
 {
     Mal10GBaseTTdrResult result{};
     if (const RM_STATUS failed = MAL_10GBaseT_GetTDRResult(tag, &result))
         return failed;
-    return printNumbers(" Results:\n", RESULTS,
+    return printNumbers(" Results:\n", RESULT_COLUMNS,
                         {MEMBERS(&result, PairAResult, PairBResult, PairCResult, PairDResult, PairALengthEstimation,
                                  PairBLengthEstimation, PairCLengthEstimation, PairDLengthEstimation, NVPUsed)});
 }

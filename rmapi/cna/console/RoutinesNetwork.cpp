@@ -74,7 +74,8 @@ static void printAddress(const char* label, const uint8_t (&address)[N])
     rm_printf("\n");
 }
 
-// Reads a table, and calls `printEntry` for each selected entry.
+// Reads a table, and prints its entries with `printEntry`. `selector` is the index of the only entry to print, or -1
+// for all entries.
 template <typename Entry, typename PrintEntry>
 static RM_STATUS printTable(const char* title, RM_STATUS (*read)(int32_t, uint32_t*, Entry*), int32_t tag,
                             int32_t selector, PrintEntry printEntry)
@@ -149,6 +150,8 @@ RM_STATUS MALTST_GetiSNSProperties(int32_t tag)
     return RM_STATUS_OK;
 }
 
+// Carries out the console command that adds an iSNS server to an iSCSI initiator. All routines for console commands
+// begin with "MALTST".
 RM_STATUS MALTST_AddiSNSServer(int32_t tag, const char* address, const char* port)
 {
     MAL_IsnsServer server{.PortNumber = parseDecimal(port)};

@@ -6,8 +6,8 @@
 // The recommended priority of each protocol, as a bitmap with one bit for each of the eight priorities.
 static constexpr uint32_t FCOE = 0x08, ISCSI = 0x10, ROCE = 0x20, ALL_PRIORITIES = 0xFF;
 
-// The recommended priority groups. A row applies if the port uses all its `protocols`. If several rows apply, the first
-// one is used.
+// The recommended priority groups. Each row is for ports that use at least the protocols in its member `protocols`. If
+// several rows fit a port, the first one is used.
 static constexpr struct {
     uint32_t protocols;
     uint32_t bandwidths[3];      // the bandwidths of the groups 0 to 2, in percent

@@ -39,7 +39,8 @@ static void copyFieldOfEachGroup(uint32_t* values, GroupField field, std::span<c
 }
 
 namespace {
-// The groups that a port has now. The constructor reads them, and writes them to the log.
+// The priority groups that a port has now. The constructor reads them from the management service, and writes them to
+// the log.
 struct PresentGroups : MalPgProps {
     // `callersBuffer` is only checked: if it is null, `status` is RM_STATUS_ERROR_NULL_BUFFER, and nothing is read.
     PresentGroups(HBA_NAME port, const void* callersBuffer, const char* title) : MalPgProps{}
@@ -181,7 +182,7 @@ static constexpr char READ_BEFORE_WRITE_TITLE[] = "Get PGBandwidth";
 
 // Returns the priorities that must be written for group 15, the group without a bandwidth limit. Returns MAL_UNCHANGED
 // if the port does not have this group.
-static int32_t chooseGroup15Priorities(HBA_NAME port, uint32_t wanted)
+static int32_t choosePrioritiesOfUnlimitedGroup(HBA_NAME port, uint32_t wanted)
 {
     return hasFeature(port, FEATURE_UNLIMITED_GROUP) ? int32_t(wanted) : MAL_UNCHANGED;
 }
@@ -208,7 +209,7 @@ static RM_STATUS writeGroupPriorities(HBA_NAME port, const uint32_t* bitmaps, bo
     setFieldOfEachGroup(wanted, PRIORITIES, bitmaps);
     setFieldOfAllGroups(wanted, BANDWIDTH, MAL_UNCHANGED);
     if (setsGroup15)
-        wanted.PG15PriorityMembership = chooseGroup15Priorities(port, bitmaps[MAL_PRIORITY_GROUPS]);
+        wanted.PG15PriorityMembership = choosePrioritiesOfUnlimitedGroup(port, bitmaps[MAL_PRIORITY_GROUPS]);
     printMALSetProp("Before Set PGPriority", clearStatus, &wanted);
     const RM_STATUS status = MAL_SetPGPriorities(present.tag, &wanted);
     printMALSetProp("After Set PGPriority", status, &wanted);
@@ -254,7 +255,7 @@ RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
     int32_t tag = 0;
     if (const RM_STATUS failed = checkRecordAndFindPortTag(port, groups, tag))
         return failed;
-    const int32_t group15Priorities = chooseGroup15Priorities(port, groups->PG15PriorityMembership);
+    const int32_t group15Priorities = choosePrioritiesOfUnlimitedGroup(port, groups->PG15PriorityMembership);
     // MAL_SetPGPriorities() writes the priorities and the bandwidths of all groups, one group after the other. First
     // clear both. Otherwise the service could refuse a group, because another group still has its priorities or its
     // bandwidth. A failure of this step is only logged.

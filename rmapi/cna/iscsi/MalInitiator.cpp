@@ -40,8 +40,11 @@ RM_STATUS MAL_GetiSCSIPhysicalProperties(int32_t physical, MAL_IscsiPhysicalProp
     return MAL_Dump_PciConfigRegion(physical, "DumpiSCSIPCIConfigRegion", properties->pciConfig);
 }
 
+// Enables or disables the iSCSI boot BIOS of a physical iSCSI function. In spite of its name, this call changes no
+// other property.
 RM_STATUS MAL_SetiSCSIPhysicalProperties(int32_t physical, const int32_t* enableBios)
 {
+    // With MAL_ALWAYS_WRITE, only 0 and 1 are valid. There is no value that means "do not change the flag".
     return writeFlags(MalNode(physical), MAL_YES_NO, {{"iSCSIBIOSEnable", *enableBios}}, MAL_ALWAYS_WRITE);
 }
 

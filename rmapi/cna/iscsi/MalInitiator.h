@@ -106,7 +106,7 @@ struct MAL_IscsiLogicalProperties {
 
 // ---- The physical function
 
-// Reads only the members from DefaultETO to iSCSIBIOSEnable.
+// Reads only the time-outs DefaultETO and LDTO, and the members MaxCDBLength, PortNumber and iSCSIBIOSEnable.
 RM_API RM_STATUS MAL_GetGroup_iSCSIPhysicalHBA(int32_t physical, MAL_IscsiPhysicalProperties* properties);
 RM_API RM_STATUS MAL_GetiSCSIPhysicalProperties(int32_t physical, MAL_IscsiPhysicalProperties* properties);
 // Enables the iSCSI boot BIOS if `*enableBios` is 1, or disables it if `*enableBios` is 0. Returns

@@ -59,7 +59,8 @@ struct MAL_TargetProperties {
     MAL_AuthOptions auth;
     char TargetISCSIName[256];
     char TargetAlias[256];
-    int32_t ETO;  // the extended time-out of the target
+    // The extended time-out: how long the port waits for a target that does not respond. The firmware defines the unit.
+    int32_t ETO;
 };
 
 struct MAL_AddTargetRequest {

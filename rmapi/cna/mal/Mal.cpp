@@ -109,9 +109,10 @@ public:
         return add("%s", isSecret ? std::string(length, '*').c_str() : std::string(text, length).c_str());
     }
 
+    // Adds the parameters of an action. Parameters that are secrets appear as asterisks.
     Trace& addParameters(int32_t action, const MAL_ActionParams& params)
     {
-        // Bit i of the mask is set if parameter i is a secret.
+        // Bit i of the mask is set if parameter i is a secret, for example a password.
         const uint32_t hiddenPartsMask = secretTags.getHiddenPartsMask(action);
         for (int i = 0; i < PARAMETERS_SHOWN; ++i)
             if (params.texts[i][0])
@@ -168,8 +169,9 @@ RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status)
 
 // Converts the status of a search for nodes. Returns RM_STATUS_ERROR_MAL for every failure, even if the adapter is
 // busy. After a failure, also writes the service's last code and text to the trace.
-static RM_STATUS traceFailureDetailsAndConvertLookup(uint32_t status)
+static RM_STATUS traceFailureDetailsAndConvertSearchStatus(uint32_t status)
 {
+    // MAL_ProcessDIZAStatus() writes the trace, and returns `status` unchanged.
     return MAL_ProcessDIZAStatus(status) == MAL_SUCCESS ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
 }
 
@@ -199,7 +201,7 @@ RM_STATUS MAL_get_node_tag(int32_t parent, const char* name, int32_t* tag, int k
         trace.add("tag=%d\n", *tag);
     }
     trace.finish(status);
-    return traceFailureDetailsAndConvertLookup(status);
+    return traceFailureDetailsAndConvertSearchStatus(status);
 }
 
 // Lists the numbers of the child nodes that exist. For example, 0 and 4 are the valid instances of the type "LUN" if
@@ -212,7 +214,7 @@ RM_STATUS MAL_get_valid_instances(int32_t parent, const char* type, uint32_t* in
     if (status == MAL_SUCCESS)
         trace.add("count=%d\n", int(*count));
     trace.finish(status);
-    return traceFailureDetailsAndConvertLookup(status);
+    return traceFailureDetailsAndConvertSearchStatus(status);
 }
 
 RM_STATUS MAL_get_property_val(int32_t parent, int32_t property, char* value, uint32_t size)

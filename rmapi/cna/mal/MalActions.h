@@ -55,8 +55,8 @@ struct MalFailureRule {
     RM_STATUS convertStatus(RM_STATUS status) const;
 };
 
-// This rule trusts the code that the service has recorded for a failed action more than the status: the action counts
-// as a success if the code is MAL_SUCCESS. All other failures become RM_STATUS_ERROR_MAL.
+// With this rule, a failed action still counts as a success if the service has recorded the code MAL_SUCCESS for it.
+// All other failures become RM_STATUS_ERROR_MAL.
 extern const MalFailureRule MAL_TRUST_RECORDED_CODE;
 
 // The code and the text that the service has recorded for the last call of this thread.

@@ -87,8 +87,8 @@ RM_API RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim);
 RM_API RM_STATUS MAL_GetGroup_NicPhysicalHBA(int32_t nic, MAL_NicPhysicalProperties* properties);
 // Reads all properties. Always returns RM_STATUS_OK.
 RM_API RM_STATUS MAL_GetNicPhysicalProperties(int32_t nic, MAL_NicPhysicalProperties* properties);
-// Like MAL_GetGroup_NicPhysicalHBA(), but also reads `properties->pci`. Returns a failure if `properties->pci` cannot
-// be read.
+// Reads only what discovery needs: the properties of the node `nic` itself, and the PCI properties (`properties->pci`).
+// Returns a failure only if the PCI properties cannot be read.
 RM_API RM_STATUS MAL_GetNicPhysicalPropertiesForDiscovery(int32_t nic, MAL_NicPhysicalProperties* properties);
 
 RM_API RM_STATUS MAL_SetNicPhysicalProperties(int32_t nic, const MAL_NicPhysicalSettings* settings);

@@ -143,7 +143,7 @@ private:
     void CopyNicConfig(const MAL_NicConfigGroup& config);
 };
 
-// A function that carries FCoE. The same port is also an HbaPort of the inventory.
+// A PCI function that carries FCoE. The inventory also contains an HbaPort object for this function.
 class FCoE : public CnaFunction {
 public:
     FCoE(HBA_NAME wwpn, HBAFeatureLogFile* log);

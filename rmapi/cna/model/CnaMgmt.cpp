@@ -166,7 +166,8 @@ CnaAdapter* CRizCNAMgmt::GetCnaAdapter(HBA_NAME function)
 
 CnaAdapter* CRizCNAMgmt::GetCnaAdapter(int board)
 {
-    return getAdapter(GetCnaFunction(unsigned(board)));  // the overload for board numbers
+    const CnaFunction* functionWithBoardNumber = GetCnaFunction(unsigned(board));
+    return getAdapter(functionWithBoardNumber);
 }
 
 CnaPort* CRizCNAMgmt::GetCnaPort(HBA_NAME function)

@@ -40,7 +40,6 @@ bool CRizCNAMgmt::DecideRefreshAndClearRequest(const CnaFunction& function)
     return std::exchange(m_bRefreshAttrs, false) || !isFresh(function.m_LastRefreshTime);
 }
 
-// Reads all attributes of the function, its port and its adapter.
 static RM_STATUS refreshFunctionPortAndAdapter(CnaFunction& function)
 {
     if (function.m_bNoRefresh)

@@ -63,11 +63,11 @@ RM_STATUS writeDefaultSettings(int board, const DefaultRegion& defaults, uint8_t
     return defaults.write(board, image);
 }
 
-// Resets the loop address and the D_ID (the address in the fabric) in region 0. Their default is the option FILLBYTE in
-// the file rm.conf, which is usually 0. The port names in this region do not change. If the region contains no names,
-// the function writes the factory names. It never writes the names that the port is using now, because these can be
+// Resets the loop address and the fabric address (D_ID) in region 0. Their default is the option FILLBYTE in the file
+// rm.conf, which is usually 0. The port names in this region do not change. If the region contains no names, the
+// function writes the factory names. It never writes the names that the port is using now, because these can be
 // temporary.
-RM_STATUS resetLoopAddressAndDid(int board)
+RM_STATUS resetLoopAndFabricAddress(int board)
 {
     const uint8_t defaultByte = Options.fillByte;
     NvParams image;
@@ -86,22 +86,22 @@ RM_STATUS resetLoopAddressAndDid(int board)
 
 }  // namespace
 
-// Replaces the settings for the x86 BIOS by the default settings. They occupy two regions. The loop address of the port
-// is one of these settings, but it is stored in region 0.
+// Restores the default settings for the x86 BIOS. They occupy two regions. The loop address of the port is one of these
+// settings, but it is stored in region 0.
 RM_STATUS XLRM_SetBootParamsX86Init(int board)
 {
     if (const RM_STATUS failed = recreateRegionIfDebugOptionIsSet(board, X86))
         return failed;
     if (const RM_STATUS failed = recreateRegionIfDebugOptionIsSet(board, X86_DEVICES))
         return failed;
-    if (const RM_STATUS failed = resetLoopAddressAndDid(board))
+    if (const RM_STATUS failed = resetLoopAndFabricAddress(board))
         return failed;
     if (const RM_STATUS failed = writeDefaultSettings(board, X86))
         return failed;
     return writeDefaultSettings(board, X86_DEVICES);
 }
 
-// Replaces the settings for OpenBoot by the default settings.
+// Restores the default settings for OpenBoot.
 RM_STATUS XLRM_SetBootParamsOBInit(int board)
 {
     if (const RM_STATUS failed = recreateRegionIfDebugOptionIsSet(board, OPEN_BOOT))
@@ -109,13 +109,14 @@ RM_STATUS XLRM_SetBootParamsOBInit(int board)
     return writeDefaultSettings(board, OPEN_BOOT);
 }
 
-// Replaces the settings for EFI by the default settings. The loop address of the port is one of these settings, but it
-// is stored in region 0. All other EFI settings are set to the option FILLBYTE of the file rm.conf, which is usually 0.
+// Restores the default settings for EFI. The loop address of the port is one of these settings, but it is stored in
+// region 0, together with the fabric address. All other EFI settings are set to the option FILLBYTE of the file
+// rm.conf, which is usually 0.
 RM_STATUS XLRM_SetBootParamsEFIInit(int board)
 {
     if (const RM_STATUS failed = recreateRegionIfDebugOptionIsSet(board, EFI))
         return failed;
-    if (const RM_STATUS failed = resetLoopAddressAndDid(board))
+    if (const RM_STATUS failed = resetLoopAndFabricAddress(board))
         return failed;
     return writeDefaultSettings(board, EFI, Options.fillByte);
 }

@@ -11,7 +11,8 @@ namespace {
 
 using OpenBoot = RM_BOOT_PARAMS_OB;
 
-// The offsets of the settings in region 8 of the adapter.
+// The adapter stores the OpenBoot settings in region 8 of its flash. These are the offsets of the settings in this
+// region.
 constexpr uint8_t FLAGS = 4, ALPA = 8, BOOT_ENABLED = 9, TOPOLOGY_CODE = 10, SFS_ENABLED = 13, RETRY_TIMER = 16,
                   SPEED_CODE = 37;
 

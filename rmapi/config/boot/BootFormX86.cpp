@@ -9,7 +9,7 @@ namespace {
 
 using X86 = RM_BOOT_PARAMS_X86;
 
-// The offsets of the settings in region 8 of the adapter.
+// The adapter stores the x86 settings in region 8 of its flash. These are the offsets of the settings in this region.
 constexpr uint8_t FLAGS = 4, MORE_FLAGS = 9, RETRY_TIMER = 16, FIRST_DEVICE = 17, SPEED_CODE = 37;
 constexpr size_t OTHER_DEVICES = 4;  // offset in region 9
 

@@ -163,9 +163,9 @@ void copySettingsThatX86AndEfiShare(const From& from, To& to)
 // EFI settings on the adapter. Returns false if this fails.
 bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 {
-    // Only region 10 is read, so the other images contain zeros. This does no harm. Region 0 contains the loop address,
-    // which is replaced below. `bootState` says whether the boot code is enabled, which writeEfiRegions() does not
-    // write.
+    // Read the present EFI settings from region 10, and convert them into a record. The conversion also needs the loop
+    // address (region 0) and the state of the boot code (`bootState`). They are not read, and so remain 0: the loop
+    // address is replaced below, and writeEfiRegions() does not write the state of the boot code.
     RegionImages images;
     if (readEfiRegion(board, images) != RM_STATUS_OK)
         return false;
@@ -189,9 +189,9 @@ bool copyX86SettingsToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 // x86 settings on the adapter. Returns false if this fails.
 bool copyEfiSettingsToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 {
-    // Only the regions 8 and 9 are read, so the other images contain zeros. This does no harm. Region 0 contains the
-    // loop address, which is replaced below. `bootState` says whether the boot code is enabled, which writeX86Regions()
-    // does not write.
+    // Read the present x86 settings from the regions 8 and 9, and convert them into a record. The conversion also needs
+    // the loop address (region 0) and the state of the boot code (`bootState`). They are not read, and so remain 0: the
+    // loop address is replaced below, and writeX86Regions() does not write the state of the boot code.
     RegionImages images;
     if (readX86Regions(board, images) != RM_STATUS_OK)
         return false;
@@ -317,6 +317,8 @@ RM_STATUS writeSettingsOrDefaultsIfNull(int board, const Record* record, RM_STAT
 
 }  // namespace
 
+// The Get functions have a second purpose: a caller that passes null wants to see the adapter's regions with the
+// settings. The functions with "Raw" in their names print these regions.
 RM_STATUS CRM_GetBootParamsX86(int board, RM_BOOT_PARAMS_X86* params)
 {
     return readSettingsOrPrintRegionsIfNull(board, params, readX86Settings, XLRM_GetBootParamsX86Raw);
@@ -338,6 +340,7 @@ RM_STATUS CRM_GetBootParamsEFI_V2(int board, RM_BOOT_PARAMS_EFI_V2* params)
     return readSettingsOrPrintRegionsIfNull(board, params, readEfiV2Settings, XLRM_GetBootParamsEFIRaw_V2);
 }
 
+// The functions with "Init" in their names write the default settings.
 RM_STATUS CRM_SetBootParamsX86(int board, const RM_BOOT_PARAMS_X86* params)
 {
     return writeSettingsOrDefaultsIfNull(board, params, writeX86Settings, XLRM_SetBootParamsX86Init);

@@ -94,7 +94,7 @@ extern const char gSigEfiNvmeSruct[5];
 // creates an object without boot devices.
 RM_API RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object);
 RM_API RM_STATUS BFS_WriteEfiNvmeStruct(int board, const EFI_NVME_STRUCT* object);
-// Replaces the object with the NVMe boot devices by an object without devices.
+// Removes all NVMe boot devices from the adapter. Their object remains, but contains no devices.
 RM_API RM_STATUS BFS_InitNVMeBootParamsEFI(int board);
 // EFI_NVME_STRUCT is the type of both the object on the adapter and the record of RmBoot.h. But they differ in the byte
 // order of the port names. BFS_UpdateBootStructEFI() converts an object to a record, and BFS_BuildEfiNvmeStruct()

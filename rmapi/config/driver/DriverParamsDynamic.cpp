@@ -63,8 +63,9 @@ static RM_STATUS setParamOnAllBoards(const char* request, uint32_t flags, bool& 
 // all ports.
 RM_STATUS SdpLinuxDynamic(HBA_NAME port, const char* request, uint32_t flags, uint32_t)
 {
-    // The request is for all boards, or only for the board of the port. If none of these boards has the parameter, both
-    // functions return RM_STATUS_OK, and set `isMissingOnAllBoards`.
+    // Change the parameter on all boards, or only on the board of `port` (BOARD_OF_PORT). If the parameter does not
+    // exist there, setParamOnAllBoards() and setParamOnBoard() return RM_STATUS_OK, and set `isMissingOnAllBoards` to
+    // true.
     bool isMissingOnAllBoards = false;
     const RM_STATUS status = flags & SET_PARAM_GLOBAL
                                  ? setParamOnAllBoards(request, flags, isMissingOnAllBoards)

@@ -128,6 +128,7 @@ RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
 {
     constexpr auto SAME_AS_ALL_PORTS = static_cast<uint32_t>(-1);
     constexpr bool AS_DECIMAL = false;
+    // BOARD_OF_PORT means that the limits of the parameter are read from the board of `port`.
     RequestedParam param;
     if (const RM_STATUS status = parseParamRequest(BOARD_OF_PORT, port, request, param))
         return status;

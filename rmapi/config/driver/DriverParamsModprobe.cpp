@@ -66,6 +66,7 @@ int getDriverParamFileType(uint32_t* kind)
 const char* findOrCreateOptionsFile()
 {
     uint32_t kind;
+    // In spite of its name, getDriverParamFileType() also creates the file if there is none.
     const bool isFoundOrCreated = getDriverParamFileType(&kind) == 0;
     return isFoundOrCreated ? FILES[kind - 1].path : nullptr;  // the kinds begin with 1
 }

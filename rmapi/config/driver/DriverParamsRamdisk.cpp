@@ -96,13 +96,14 @@ static void detachFromTerminalAndFiles()
     _exit(0);
 }
 
-// Waits until the first child has ended. Returns false if it could not start the second child.
-static bool waitForChildSuccess(pid_t child)
+// Waits until the first child has ended. Its only task is to start the second child (see startSecondChildAndExit()).
+// Returns false if the first child could not do this.
+static bool waitForFirstChild(pid_t firstChild)
 {
     int status = 0;
     pid_t ended;
     do
-        ended = waitpid(child, &status, 0);
+        ended = waitpid(firstChild, &status, 0);
     while (ended < 0 && errno == EINTR);
     // If another thread has already waited for the child, waitpid() fails, and `status` is still 0. This counts as a
     // success, because the first child only fails if it cannot start the second child.
@@ -122,7 +123,7 @@ int fork_ramdisk_task()
     const pid_t firstChild = fork();
     if (firstChild == 0)
         startSecondChildAndExit(semaphore);
-    if (firstChild > 0 && waitForChildSuccess(firstChild))
+    if (firstChild > 0 && waitForFirstChild(firstChild))
         return 0;
     rm_printf("\ncreate_ram_disk: can't fork child; returning error.");
     return 1;

@@ -44,7 +44,6 @@ std::string formatConfParamName(const RM_DriverParam& param)
 
 bool isUserChangeable(const RM_DriverParam& param, uint16_t kind)
 {
-    // The parameter must have the flags PARAM_OFFERED and `kind`, but not the flag PARAM_EXCLUDED.
     return (param.flags & (PARAM_OFFERED | PARAM_EXCLUDED | kind)) == (PARAM_OFFERED | kind);
 }
 

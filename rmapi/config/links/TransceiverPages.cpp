@@ -98,10 +98,11 @@ void detectQsfpAndClearUnreadablePages(TransceiverPages& pages)
             std::ranges::fill(page->bytes, 0);
 }
 
-void decodePages(const TransceiverPages& pages, RM_SFF_SUMMARY& summary)
+void decodeTransceiverPages(const TransceiverPages& pages, RM_SFF_SUMMARY& summary)
 {
     const auto& [a0, a2, isQsfp] = pages;
     const Layout& layout = isQsfp ? QSFP : SFP;
+    // The measured values, for example the temperature, are in page A2 of an SFP, or in page A0 of a QSFP.
     const TransceiverPages::Page& diagnosticsPage = isQsfp ? a0 : a2;
     summary.Qsfp = isQsfp;
     summary.SerialIdValid = !a0.isMissing;

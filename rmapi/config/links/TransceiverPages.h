@@ -29,4 +29,4 @@ struct TransceiverPages {
 void detectQsfpAndClearUnreadablePages(TransceiverPages& pages);
 // Copies the values in the pages to the summary. Call detectQsfpAndClearUnreadablePages() first, and then convert the
 // numbers in the pages to the byte order of the host.
-void decodePages(const TransceiverPages& pages, RM_SFF_SUMMARY& summary);
+void decodeTransceiverPages(const TransceiverPages& pages, RM_SFF_SUMMARY& summary);

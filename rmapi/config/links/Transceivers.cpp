@@ -153,7 +153,7 @@ static RM_STATUS copyAndDecodePages(int board, TransceiverPages pages, uint8_t* 
         memcpy(pageA0, pages.a0.bytes, SFF_PAGE_SIZE);
     if (!pages.a2.isMissing)
         memcpy(pageA2, pages.a2.bytes, SFF_PAGE_SIZE);
-    decodePages(pages, summary);
+    decodeTransceiverPages(pages, summary);
     return RM_STATUS_OK;
 }
 

@@ -149,8 +149,8 @@ static void copyToCaller(char* to, const char (&field)[SIZE])
     copyToCaller(to, std::string_view(field, strnlen(field, SIZE - 1)));
 }
 
-// Calls a library function whose only parameter is a text.
-static RM_STATUS callLibraryWithText(const RizSecEntry<int32_t(const char*)>& entry, const char* text)
+// Calls a function of the encryption library whose only parameter is a text.
+static RM_STATUS callEncryptionLibraryWithText(const RizSecEntry<int32_t(const char*)>& entry, const char* text)
 {
     return checkAndCallEncryptionLibrary(entry, hasText(text), text);
 }
@@ -406,13 +406,13 @@ RM_STATUS CRM_GetKeyManagerVersion(char* version)
 
 RM_STATUS CRM_ConfigureKeyManagerClient(const char* parameters)
 {
-    return callLibraryWithText(pRizSec_ConfigureKeyManagerClient, parameters);
+    return callEncryptionLibraryWithText(pRizSec_ConfigureKeyManagerClient, parameters);
 }
 
 // Writes the parameters of the selected client to `file`.
 RM_STATUS CRM_GetKeyManagerClientParamsFile(const char* file)
 {
-    return callLibraryWithText(pRizSec_GetKeyManagerClientParameters, file);
+    return callEncryptionLibraryWithText(pRizSec_GetKeyManagerClientParameters, file);
 }
 
 RM_STATUS CRM_InitializeKeyManagerClient()
@@ -425,13 +425,13 @@ RM_STATUS CRM_InitializeKeyManagerClient()
 
 RM_STATUS CRM_ApplyPolicy(const char* policy)
 {
-    return callLibraryWithText(pRizSec_ApplyPolicies, policy);
+    return callEncryptionLibraryWithText(pRizSec_ApplyPolicies, policy);
 }
 
 // Writes the current policies to `file`.
 RM_STATUS CRM_GetPolicyFile(const char* file)
 {
-    return callLibraryWithText(pRizSec_ListCurrentPolicies, file);
+    return callEncryptionLibraryWithText(pRizSec_ListCurrentPolicies, file);
 }
 
 RM_STATUS CRM_CreateServerKey(int32_t bits, char* name)
@@ -446,7 +446,7 @@ RM_STATUS CRM_CreateServerKey(int32_t bits, char* name)
 
 RM_STATUS CRM_InstallServerKeys(const char* keys)
 {
-    return callLibraryWithText(pRizSec_InstallKey, keys);
+    return callEncryptionLibraryWithText(pRizSec_InstallKey, keys);
 }
 
 static void copyKey(RM_ServerKey& to, const RizSecKey& from)

@@ -25,7 +25,8 @@ CRizWWNMgmt::~CRizWWNMgmt()
 void CRizWWNMgmt::Stop()
 {
     {
-        // createRecordsAndThreads() reads m_Terminating under the same lock. So it starts no thread after this step.
+        // createPortRecordsAndThreads() reads m_Terminating under the same lock. So it starts no thread after this
+        // step.
         std::lock_guard lock(m_Lock);
         m_Terminating = true;
     }
@@ -161,7 +162,7 @@ NamesRead getPendingNames(const CRizWWN& record)
     return result;
 }
 
-NamesRead getNames(const CRizWWN& record, uint32_t kind)
+NamesRead getPortNamesOfKind(const CRizWWN& record, uint32_t kind)
 {
     switch (kind) {
         case WWN_READ_VOLATILE:
@@ -180,6 +181,9 @@ NamesRead getNames(const CRizWWN& record, uint32_t kind)
 
 }  // namespace
 
+// Returns the port names (WWPN and WWNN) of the requested kind, for example WWN_READ_FACTORY. They come from the record
+// of the port, which other threads can change at any time. So this function works with a copy of the record, and makes
+// a new copy after each update of the record.
 RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status)
 {
     CRizWWN* record = GetWWNObject(port);
@@ -210,7 +214,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn,
         refreshPendingChange(*record);
         recordCopy = copyRecordUnderLock(*record);
     }
-    const NamesRead result = getNames(recordCopy, kind);
+    const NamesRead result = getPortNamesOfKind(recordCopy, kind);
     if (result.wwpn) {
         *wwpn = *result.wwpn;
         *wwnn = *result.wwnn;

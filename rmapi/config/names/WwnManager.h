@@ -93,7 +93,7 @@ private:
     ChangeResult checkNamesLocally(const CRizWWN& record, const WwnPair& names) const;
 
     // ---- Records (WwnManagerInit.cpp)
-    bool createRecordsAndThreads();
+    bool createPortRecordsAndThreads();
     void initializeRecord(CRizWWN& record, const InitLogTexts& texts);
     void initializeRecordIfNeeded(CRizWWN& record);
     bool readDriverInfo(CRizWWN& record, const InitLogTexts& texts) const;

@@ -23,7 +23,10 @@ const CRizWWNMgmt::InitLogTexts CRizWWNMgmt::InitLogTexts::THREAD{"[InitializePr
 
 // ---- Starting the threads
 
-bool CRizWWNMgmt::createRecordsAndThreads()
+// Creates an empty record for the names of each port, and two threads. The initialisation thread fills the records. The
+// change thread changes names, and runs discovery: it lists the names in the storage network. Returns false if this
+// host has no ports.
+bool CRizWWNMgmt::createPortRecordsAndThreads()
 {
     std::lock_guard lock(m_Lock);
     if (m_Records.empty()) {
@@ -45,7 +48,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtInit(int, HBA_NAME port)
 {
     if (m_Initialized)
         return RM_STATUS_OK;
-    if (!createRecordsAndThreads())
+    if (!createPortRecordsAndThreads())
         return RM_STATUS_ERROR;
     // If the port is unknown or the threads have ended, there is nothing to initialise. The caller notices this because
     // GetWWNObject() finds no record.

@@ -204,8 +204,8 @@ private:
     RM_STATUS m_ChangeStatus = RM_STATUS_OK;
     RM_WWN_STATUS m_ChangeWwnStatus = RM_WWN_STATUS_NONE;
     std::chrono::steady_clock::time_point m_ChangeDoneTime;
-    // Directly after a change, the change thread reads from the data file with which names the port will start. These
-    // are normally the new names. If the file could not be written, they are different.
+    // The names for the next start of the port, as they were in the data file directly after the change. Normally,
+    // these are the new names. They are different if the file could not be written.
     std::optional<WwnPair> m_FileNamesAfterChange;
     // True if the change is made a second time, because another process has replaced the new names.
     bool m_IsSecondAttempt = false;

@@ -107,7 +107,6 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
 
 // ---- The setting of the driver
 
-// Returns RM_STATUS_OK if the driver can keep the link of a port down.
 static RM_STATUS checkDriverCanHoldLinkDown(int board)
 {
     KdlDrvInfo driver;
@@ -124,6 +123,9 @@ static RM_STATUS setLinkHeldDown(int board, bool holdDown)
 
 // ---- Taking a port out of service, and putting it back into service
 
+// Does the work of CRM_SetPortEnabled() for a function of a converged adapter. `activation` receives a value of
+// RM_ParamActivation, which says when the change takes effect. If the port already has the requested setting, there is
+// no change, and `activation` keeps its value.
 static RM_STATUS setConvergedPortEnabled(const HBA_NAME& function, bool enable, uint8_t* activation)
 {
     uint8_t state = 0;

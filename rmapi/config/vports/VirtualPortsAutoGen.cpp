@@ -75,7 +75,7 @@ static RM_STATUS readRegionOfSli4Adapter(int board, int region, uint32_t, uint32
 
 // Reads the stored names and the counter from region 18. Returns RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region
 // has never been written, and RM_STATUS_ERROR_READ_AUTOGEN_REGION for all other failures.
-static RM_STATUS readNameGenerator(int board, NameGenerator& generator)
+static RM_STATUS readVirtualPortNameGenerator(int board, NameGenerator& generator)
 {
     constexpr uint32_t MIN_SIZE = sizeof(NameGenerator);  // the region has only one valid size
     const bool isSli4 = RizIsSli4(board);
@@ -93,7 +93,7 @@ static RM_STATUS readNameGenerator(int board, NameGenerator& generator)
 
 // Writes the stored names and the counter to region 18. SLI-3 and SLI-4 adapters need different commands. Returns false
 // if this fails.
-static bool writeNameGenerator(int board, const NameGenerator& generator)
+static bool writeVirtualPortNameGenerator(int board, const NameGenerator& generator)
 {
     const NameGenerator stored = swapByteOrderOfNames(generator);
     if (!RizIsSli4(board))
@@ -114,7 +114,7 @@ RM_STATUS VPAutoGenRegionInitialize(int board)
     // The generated WWPNs are derived from the WWNN. So the field for the WWPN also contains the WWNN.
     const NameGenerator generator{.wwpn = wwnn, .wwnn = wwnn, .nextIndex = FIRST_INDEX, .reserved = 0};
     traceNameGenerator(generator);
-    if (writeNameGenerator(board, generator))
+    if (writeVirtualPortNameGenerator(board, generator))
         return RM_STATUS_OK;
     trace(TRACE_DETAIL, "VPAutoGenRegionInitialize, Error writing the region");
     return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
@@ -129,11 +129,11 @@ RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
     if (const RM_STATUS failed = checkPointersAndFindVportBoard(port, wwpn && wwnn, board))
         return failed;
     NameGenerator generator;
-    RM_STATUS status = readNameGenerator(board, generator);
+    RM_STATUS status = readVirtualPortNameGenerator(board, generator);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED) {
         if (VPAutoGenRegionInitialize(board) != RM_STATUS_OK)
             return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
-        status = readNameGenerator(board, generator);
+        status = readVirtualPortNameGenerator(board, generator);
     }
     if (status != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
@@ -152,15 +152,15 @@ static RM_STATUS incrementStoredCounter(int board)
 {
     constexpr int RETRIES = 3;
     NameGenerator generator;
-    if (readNameGenerator(board, generator) != RM_STATUS_OK)
+    if (readVirtualPortNameGenerator(board, generator) != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
     ++generator.nextIndex;
     traceNameGenerator(generator, "VPAutoGenCreate");
-    if (writeNameGenerator(board, generator))
+    if (writeVirtualPortNameGenerator(board, generator))
         return RM_STATUS_OK;
     // The trace contains only the further attempts.
     for (int retry = 0; retry < RETRIES; ++retry) {
-        if (writeNameGenerator(board, generator))
+        if (writeVirtualPortNameGenerator(board, generator))
             return RM_STATUS_OK;
         trace(TRACE_DETAIL, "VPAutoGenCreate, Retrying %s %d...\n",
               RizIsSli4(board) ? "KDL_IssueUpdateCfgMBox" : "BFS_WriteConfigRegion", retry);

@@ -52,7 +52,7 @@ inline std::optional<ReceivedEvent> waitForEvent(std::chrono::milliseconds limit
     return event;
 }
 
-// Registrations that end when the test ends.
+// Registers callbacks for port events. The destructor ends the registrations, so that they do not outlive the test.
 class Registrations {
 public:
     ~Registrations()

@@ -263,15 +263,15 @@ TEST_F(FabricTest, SkipsBusyAdapters)
 
 TEST_F(FabricTest, ReadsPriorityLevels)
 {
-    // The reply consists of the number of entries, and the entries. The upper half of the first word of an entry is its
-    // tag, and the lower half is its length in bytes, including this word. The value follows. In the value of a LEVEL,
-    // the lower half does not matter.
-    constexpr uint32_t HEAD = 1 << 16 | 12;    // the value has two words, which the library ignores
-    constexpr uint32_t SUPPORT = 2 << 16 | 8;  // the value says whether levels are supported
-    constexpr uint32_t LEVEL = 3 << 16 | 8;    // the value contains a level in its upper half
+    // The reply consists of the number of entries, and the entries. The first word of an entry contains its tag and its
+    // length in bytes, including this word. The value of the entry follows.
+    constexpr auto startEntry = [](uint32_t tag, uint32_t length) { return tag << 16 | length; };
+    constexpr uint32_t HEAD = startEntry(1, 12);    // the value has two words, which the library ignores
+    constexpr uint32_t SUPPORT = startEntry(2, 8);  // the value is SUPPORTED or NOT_SUPPORTED
     constexpr uint32_t SUPPORTED = 1 << 24, NOT_SUPPORTED = 0;
-    constexpr uint32_t UNKNOWN_TAG = 4 << 16 | 8, WRONG_LENGTH = 2 << 16 | 12, UNALIGNED_LENGTH = 2 << 16 | 7,
-                       LENGTH_0 = 3 << 16;
+    constexpr uint32_t LEVEL = startEntry(3, 8);  // the value is a level(); its lower half does not matter
+    constexpr uint32_t UNKNOWN_TAG = startEntry(4, 8), WRONG_LENGTH = startEntry(2, 12),
+                       UNALIGNED_LENGTH = startEntry(2, 7), LENGTH_0 = startEntry(3, 0);
     const auto level = [](uint32_t number) { return number << 16; };
     const struct {
         const char* title;

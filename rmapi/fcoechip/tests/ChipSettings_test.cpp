@@ -302,9 +302,11 @@ using ChipSettings = ChipTest;
 
 TEST_F(ChipSettings, CallsForAnOnlinePortDoNotUseMaintenanceMode)
 {
-    // changeAndCheckAllSettings() changes and reads all settings of the chip. The second port has no link, so the calls
-    // for this port put the chip into maintenance mode. The first port has a link, so the calls for this port must not
-    // do this.
+    // changeAndCheckAllSettings() changes and reads all settings of the chip. It expects that the chip reports
+    // FORWARDER_COUNT forwarders ("fcfs").
+    //
+    // The second port has no link, so each call for this port puts the chip into maintenance mode, and ends this mode
+    // before it returns. The first port has a link, so the calls for this port must not use maintenance mode.
     changeChipSetting("fcfs", std::to_string(FORWARDER_COUNT));
     sim::setLink(second, sim::LinkState::Down);
     changeAndCheckAllSettings(LOCAL_HOST, wwpnOf(first), wwpnOf(second));
@@ -594,9 +596,12 @@ TEST_F(RemoteChipSettings, ShortRepliesAndRefusalsAreReported)
         }
     }
 
-    // The agent refuses two requests. A refusal contains a reason, and can contain a status of the library in its
-    // vendor byte. The two requests follow different rules if the agent does not know them: RM_SetEtsPgInfo() then
-    // ignores the vendor byte, but RM_SetZozoviParam() returns the status in this byte.
+    // The agent refuses the requests of RM_SetEtsPgInfo() and RM_SetZozoviParam(). A refusal contains a reason and a
+    // vendor byte. The vendor byte is the status that the caller receives, for example HBA_BUSY. If it is NO_STATUS,
+    // the caller receives RM_STATUS_ERROR.
+    //
+    // There is one exception: if the reason is UNKNOWN_COMMAND, RM_SetEtsPgInfo() always returns
+    // RM_STATUS_ERROR_NOT_SUPPORTED.
     constexpr char SET_CHIP_PARAMETER[] = "11c";
     constexpr char UNKNOWN_COMMAND[] = "1", UNABLE_TO_PERFORM[] = "9", VENDOR_SPECIFIC[] = "ff";
     constexpr char NO_STATUS[] = "0", HBA_BUSY[] = "40";

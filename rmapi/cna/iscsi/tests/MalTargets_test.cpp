@@ -92,6 +92,7 @@ TEST_F(MalTargets, ReadsAndWritesTheInitiator)
     // Read all properties. Those that have not been written have the values of the simulated initiator.
     auto all = createUntouchedRecord<MAL_IscsiLogicalProperties>();
     ASSERT_EQ(MAL_GetiSCSILogicalProperties(initiator, &all), RM_STATUS_OK);
+    // The call must have read all properties of the initiator's node, whose path is "", and of these nodes below it.
     EXPECT_EQ(listUnreadProperties(node(""), {"", "InitiatoriSCSIName", "InitiatorDefaultLoginOptions", "iSCSIQoS",
                                               "InitiatorLoginOptions/Authentication"}),
               Names{})

@@ -190,8 +190,9 @@ TEST_F(MalChanges, SetsTheThrottleAndVnTagsOfAPort)
     EXPECT_EQ(MAL_SetVNTagState(port, ALSO_ENABLE), RM_STATUS_OK);
     EXPECT_EQ(MAL_SetVNTagState(tag(SECOND_PORT), ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
-    // Configure the VN-tags of PCI function 4, which has the profile VNTagProfile3. The service cannot find the profile
-    // VNTagProfile1, but this does not matter. PCI function 2 has no profile, and the second port has no VN-tags.
+    // Configure the VN-tags of PCI function 4. The library searches the profiles of the port for the profile of this
+    // function, which is VNTagProfile3. VNTagProfile1 cannot be found, but the library must continue the search. PCI
+    // function 2 has no profile, and the second port has no VN-tags.
     constexpr int32_t FUNCTION = 4, FUNCTION_WITHOUT_PROFILE = 2;
     hideNameFromClients("VNTagProfile1");
     EXPECT_EQ(MAL_VNTagConfigProvisionInfo(port, FUNCTION, "/etc/profile.cfg"), RM_STATUS_OK);

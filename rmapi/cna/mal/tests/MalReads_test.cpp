@@ -211,7 +211,7 @@ TEST_F(MalReads, AcceptsBlocksOfConfigurationSpaceWithAWrongLength)
     EXPECT_EQ(MAL_Dump_PciConfigRegion(tag(NIC), "DumpOddly", bytes.data()), SERVICE_FAILURE);
 }
 
-TEST_F(MalReads, ReadsAllPropertiesOfAPort)
+TEST_F(MalReads, ReadsThePropertiesAndTheStateOfAPort)
 {
     auto all = createUntouchedRecord<MAL_PortProperties>();
     ASSERT_EQ(MAL_GetPortPhysicalProperties(tag(SECOND_PORT), &all), RM_STATUS_OK);
@@ -251,7 +251,8 @@ TEST_F(MalReads, ReadsAllPropertiesOfAPort)
     }
     EXPECT_STREQ(link, "Up");
 
-    // Without the service, only MAL_GetGroup_PortDiscoveryAndConfiguration() succeeds.
+    // Without the service, nothing can be read. Only MAL_GetGroup_PortDiscoveryAndConfiguration() still succeeds, and
+    // returns default values.
     setMalService(nullptr);
     EXPECT_EQ(MAL_GetGroup_PortDiscoveryAndConfiguration(tag(PORT), &all), RM_STATUS_OK);
     EXPECT_EQ(all.BeaconState, MAL_STATE_UNKNOWN);

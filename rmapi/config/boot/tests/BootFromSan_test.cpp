@@ -238,11 +238,13 @@ TEST_F(BootSettings, NvmeDevicesAreStoredInAnObject)
     // The adapter reports that a written object needs a restart. This must not count as a failure.
     port.changeSetting("object-activation", "1");
 
-    // The adapter does not have the object with the NVMe boot devices yet. So the list of devices is empty.
-    const std::string signature = "4e564d45";  // "NVME"
+    // The adapter does not have the object with the NVMe boot devices yet. So the list of devices is empty: it contains
+    // only the signature "NVME", and then zeros.
+    const std::string signature = "4e564d45";
     EXPECT_EQ(hexOf(read(RM_GetBootParamsEFI_V2, port).Nvme), formatImage(signature, sizeof(EFI_NVME_STRUCT)));
 
-    // A write stores the devices. The beginning of the object contains the first device.
+    // A write stores the devices. The beginning of the object contains the first device. The sample has a second WWPN
+    // as the WWNN of this device.
     RM_BOOT_PARAMS_EFI_V2 settings = sampleEfiV2();
     // This adapter supports only the topology "point to point". So it has no address in a loop. It has no reset delay
     // either.

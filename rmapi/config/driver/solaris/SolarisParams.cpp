@@ -305,7 +305,7 @@ RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
         // if the primary file does not contain the parameter. So after a change to the default value, the driver would
         // use an old value from the legacy file. Therefore the old entry in the legacy file receives the default value.
         if (files.legacy) {
-            // The legacy file is written only if it contains such an entry.
+            // If the legacy file contains no entry for this parameter, the file is not written.
             const auto markAsChanged = [&](const std::string&, const SolarisEntry&) { files.hasLegacyChanged = true; };
             forEachEntry(*files.legacy, driver, name, markAsChanged);
             setGlobalEntryAndRemoveOthers(*files.legacy, driver, name, param.record.defaultValue, useHex);
@@ -363,7 +363,7 @@ RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
         return RM_STATUS_ERROR_WWN_FORMAT;
     return changeConfigFiles(port, [&](Files& files, const Driver& driver) {
         const std::string instance = driver.name + std::to_string(adapters[driver.board].driverInstance);
-        // The new entry belongs into the primary file. So the legacy file must not contain an entry for this instance.
+        // The new entry is stored in the primary file. So remove the old entry for this instance from the legacy file.
         if (files.legacy)
             forEachEntry(*files.legacy, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
                 if (entry.instance != instance)

@@ -109,7 +109,8 @@ TEST_F(PortNames, ReadsPortAgainAfterFailure)
         EXPECT_EQ(RM_GetWWNCapability(LOCAL_HOST, wwpnOf(firstPort), &capability), RM_STATUS_OK);
         EXPECT_EQ(capability, WWN_CAN_CHANGE | WWN_NEEDS_REBOOT);
 
-        // When commands succeed again, the same process reads the port again.
+        // Now all commands succeed. The library must not keep the result of the failed commands, but read the port
+        // again.
         sim::removeAllFaults();
         EXPECT_EQ(RM_GetWWNCapability(LOCAL_HOST, wwpnOf(firstPort), &capability), RM_STATUS_OK);
         EXPECT_EQ(capability, WWN_CAN_CHANGE | WWN_NEEDS_REBOOT | WWN_CAN_BE_VOLATILE);
@@ -503,6 +504,8 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
 {
     // The changes are UNCHECKED: the library does not check whether another port has the same names, which takes
     // longer.
+    //
+    // The lambdas below are the actions of the other process.
     const auto doNothing = [] {};
     const auto readPendingNames = [&] {
         EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING),
@@ -537,6 +540,8 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
         std::filesystem::remove(dataFile());
         startLocalAdapters();
 
+        // requestChange() starts the caller's change, and does not wait for the result. When the new names are pending,
+        // the other process does its action. Then the caller reads the result of its change.
         const ProcessSignal callerHasChangedNames, otherProcessHasFinished;
         ChildProcess caller([&] {
             EXPECT_EQ(requestChange(firstPort, NEW_NAMES, row.kindOfChange), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
@@ -544,7 +549,8 @@ TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
                 usleep(1000);
             callerHasChangedNames.send();
             otherProcessHasFinished.wait();
-            // requestChange() has only started the change. The same change again returns its result.
+            // changeNames() waits for the result of this change. If the other process has replaced the names, the
+            // library first makes the change again.
             EXPECT_EQ(changeNames(firstPort, NEW_NAMES, row.kindOfChange),
                       row.kindOfChange == UNCHECKED_VOLATILE ? VOLATILE_PENDING : NON_VOLATILE_PENDING);
         });

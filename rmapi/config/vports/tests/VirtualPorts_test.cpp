@@ -99,27 +99,27 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
     }
 
     // Read the attributes. The call replaces the version 1 by the version of the driver's record, which is 3.
-    //
-    // The simulated driver fills the fields whose meaning does not matter here with the bytes 0x11 to 0x2A. So the test
-    // fails if two fields are confused. The state and the readiness have real values.
     constexpr uint8_t ONLINE = 1;
     record = {.version = 1};
     ASSERT_EQ(RM_VPGetAttributes(LOCAL_HOST, name, virtualWwpn(1), &record), RM_STATUS_OK);
     EXPECT_EQ(record.version, 3);
     EXPECT_EQ(record.wwpn, virtualWwpn(1));
-    EXPECT_EQ(record.fcId, 0x14151617u);
     EXPECT_EQ(record.state, ONLINE);
+    EXPECT_EQ(record.readiness, ALL_READY);
+    EXPECT_EQ(record.reserved1, 0u);
+    EXPECT_EQ(record.reserved2, 0u);
+
+    // The simulated driver fills all other fields with the ascending bytes 0x11 to 0x2A. So the test fails if the
+    // library confuses two fields.
     EXPECT_EQ(record.driverBytes[0], 0x11);
     EXPECT_EQ(record.driverBytes[1], 0x12);
     EXPECT_EQ(record.driverBytes[2], 0x13);
+    EXPECT_EQ(record.fcId, 0x14151617u);
     EXPECT_EQ(record.driverByte, 0x18);
     EXPECT_EQ(record.flags, 0x19);
     EXPECT_EQ(record.driverByte2, 0x1A);
     EXPECT_EQ(uint64_t(record.driverValue), 0x1B1C1D1E1F202122u);
     EXPECT_EQ(uint64_t(record.driverValue2), 0x232425262728292Au);
-    EXPECT_EQ(record.readiness, ALL_READY);
-    EXPECT_EQ(record.reserved1, 0u);
-    EXPECT_EQ(record.reserved2, 0u);
 
     // Remove the first virtual port. Calls for this port then fail.
     EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(1)), RM_STATUS_OK);
@@ -412,8 +412,10 @@ TEST_P(GeneratedNames, AreNotCountedIfLoginFails)
     EXPECT_EQ(readNextIndex(), 1) << "the name can be used again after the port has been removed";
 }
 
-TEST_P(GeneratedNames, NeedReadableCounterAndSemaphore)
+TEST_P(GeneratedNames, NeedTheCounterAndTheSemaphoreOfThePort)
 {
+    // The adapter stores a counter, which is the number of the next generated name, in a region of its flash.
+    //
     // One read of the counter fails. The adapter returns the same result as for an empty region. The library must read
     // the counter again, and must not initialise it: it must still be 2, because one port was created.
     constexpr int NO_CONTENT = 5;
@@ -429,7 +431,8 @@ TEST_P(GeneratedNames, NeedReadableCounterAndSemaphore)
         EXPECT_EQ(otherThread.get(), RM_STATUS_ERROR_HBA_BUSY);
     }
 
-    // Only the first 16 bytes of the region can be read. They do not include the counter.
+    // The adapter returns only the first 16 bytes of the region. The counter is stored behind them, so it cannot be
+    // read.
     adapter.changeSetting("claimed-length", "16");
     EXPECT_EQ(createPort(), RM_STATUS_ERROR_READ_AUTOGEN_REGION);
     EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), Names{generatedWwpn(1)});

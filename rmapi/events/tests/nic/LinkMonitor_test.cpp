@@ -47,7 +47,7 @@ protected:
         dead.findOrCreate("NICPhysicalHBA0");
     }
 
-    static constexpr int NOT_STOPPED = 0;  // a result of unSubscribeForEvent()
+    static constexpr int MONITOR_NOT_STOPPED = 0;  // returned by unSubscribeForEvent()
 
     VirtualLink m_links[2] = {VirtualLink(INTERFACES[0]), VirtualLink(INTERFACES[1])};
     Registrations m_registrations;
@@ -97,12 +97,12 @@ TEST_F(LinkMonitorTest, ReportsLatestStateOfEachLink)
 TEST_F(LinkMonitorTest, RunsWhileCallbackIsRegistered)
 {
     // The monitor is not running yet, so it cannot be stopped.
-    EXPECT_EQ(unSubscribeForEvent(), NOT_STOPPED);
+    EXPECT_EQ(unSubscribeForEvent(), MONITOR_NOT_STOPPED);
 
     // Two callbacks are registered, so the monitor cannot be stopped either.
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), RM_STATUS_OK);
-    EXPECT_EQ(unSubscribeForEvent(), NOT_STOPPED);
+    EXPECT_EQ(unSubscribeForEvent(), MONITOR_NOT_STOPPED);
 
     // The first registration ends. The monitor still reports events for the second one.
     EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), RM_STATUS_OK);
@@ -131,7 +131,7 @@ TEST_F(LinkMonitorTest, IgnoresRegistrationsForOtherEvents)
     // The monitor stops with the last registration for links, although the other registration remains. So
     // unSubscribeForEvent() finds no running monitor.
     EXPECT_EQ(UnRegisterForAdapterPortEvents(linkRegistration), RM_STATUS_OK);
-    EXPECT_EQ(unSubscribeForEvent(), NOT_STOPPED);
+    EXPECT_EQ(unSubscribeForEvent(), MONITOR_NOT_STOPPED);
 }
 
 TEST_F(LinkMonitorTest, CallbackCanStopMonitorAndStartItAgain)

@@ -140,8 +140,8 @@ TEST_F(IscsiCalls, ReadsProductDataOnlyOfAKnownFunction)
 
 TEST_F(IscsiCalls, DoesNotSupportSessionsAndLuns)
 {
-    // Disable the traces of the iSCSI functions, and enable all other traces. These calls must write nothing to the
-    // log.
+    // The iSCSI functions may write traces only if TRACE_ISCSI_NIC is enabled. So disable this flag, and enable all
+    // others: the log must remain empty.
     Options.traceFlags = ~uint32_t{TRACE_ISCSI_NIC};
     const _RM_ISCSI_SESSION_ID session{};
     EXPECT_EQ(CRM_iSCSI_SetBootSession(OTHER_PORT, "iqn.x", &session, 1), RM_STATUS_ERROR_ILLEGAL_MAC);
@@ -149,13 +149,14 @@ TEST_F(IscsiCalls, DoesNotSupportSessionsAndLuns)
     EXPECT_EQ(CRM_iSCSI_GetLunProperties(ISCSI_FUNCTION, "iqn.x", 0, nullptr), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(folder.read("log"), "");
 
-    // Find the lowest ISID qualifier that no session with this target uses. The sessions cannot be listed, so the
-    // result is 0.
+    // Each session of this host with a target has its own ISID qualifier. This call searches the sessions of all
+    // boards, and returns the lowest qualifier that is not in use. But it finds no sessions, because they cannot be
+    // listed. So the result is 0.
     uint32_t qualifier = 9;
     EXPECT_EQ(iSCSI_generateISIDQualifier("iqn.x", &qualifier), RM_STATUS_OK);
     EXPECT_EQ(qualifier, 0u);
 
-    // The boards of this host cannot be listed.
+    // If the boards of this host cannot be listed either, the call fails.
     inventory.status = RM_STATUS_ERROR_NO_LOCAL_HBA;
     EXPECT_EQ(iSCSI_generateISIDQualifier("iqn.x", &qualifier), RM_STATUS_ERROR_NO_LOCAL_HBA);
 }

@@ -306,16 +306,15 @@ TEST_F(Construction, DeviceIdsDetermineTheFamily)
     }
 }
 
-TEST_F(Construction, ProductDataHasPriorityOverTheService)
+TEST_F(Construction, ProductDataReplacesTheModelButNotAValidSerialNumber)
 {
     // The keywords V1, V2 and SN of product data contain the description, the model and the serial number. The library
     // only uses the product data of ROCE_NIC, because this is the first NIC function of its adapter. It does not use
     // the serial number "S1", because the service reports a valid serial number.
-    //
-    // This test uses the second NIC function of this adapter in two ways: converged::SRIOV_NIC is the path of its node
-    // in the service, and ::SRIOV_NIC is its name in the library.
+    constexpr HBA_NAME SECOND_NIC_OF_ADAPTER = ::SRIOV_NIC;
+    const auto& secondNicNode = converged::SRIOV_NIC;  // the path of the same function in the service
     setProductData(ROCE_NIC_NODE, {{"V1", "Fast"}, {"V2", "KZ9"}, {"SN", "S1"}});
-    setProductData(converged::SRIOV_NIC, {{"V2", "second"}});
+    setProductData(secondNicNode, {{"V2", "second"}});
     rebuildModel();
     EXPECT_THAT(readLog(), HasSubstr("[InitNICMgmt]Replace current model: KZ14102\n"
                                      "             with VPD model:        KZ9"));
@@ -329,7 +328,7 @@ TEST_F(Construction, ProductDataHasPriorityOverTheService)
     service.at(NEWEST_ADAPTER).set("SerialNumber", "0");
     rebuildModel();
     char serial[sizeof "S1"];
-    EXPECT_EQ(RizGetVpdSerialNumber(::SRIOV_NIC, serial, sizeof serial), RM_STATUS_OK);
+    EXPECT_EQ(RizGetVpdSerialNumber(SECOND_NIC_OF_ADAPTER, serial, sizeof serial), RM_STATUS_OK);
     EXPECT_STREQ(serial, "S1");
     EXPECT_EQ(RizGetVpdSerialNumber(ROCE_NIC, serial, 2), RM_STATUS_OK);
     EXPECT_STREQ(serial, "S") << "must be cut to the size of the buffer";

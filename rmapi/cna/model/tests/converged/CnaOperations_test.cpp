@@ -105,22 +105,26 @@ TEST_F(Operations, ALoopbackTestFailsAlthoughLaterChunksPass)
         service.injectFault({.verb = "do", .name = "NetworkLoopBackTest", .skip = first, .times = count});
     };
 
-    // The service does not report how many cycles of a chunk have failed, so the library can only estimate the number
-    // of errors. If the first of three chunks fails, all cycles of this chunk count as errors.
+    // The service does not report how many cycles of a chunk have failed. So the library estimates the number of
+    // errors:
+    // - The first chunk that fails counts with all its cycles.
+    // - Each later chunk that fails counts as one error.
+    // - But if the test stops at errors, the chunk that fails counts as one error.
+
+    // The first of three chunks fails.
     failChunks(0, 1);
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 1200), RM_STATUS_ERROR);
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR);
     EXPECT_NEAR(results.CycleErrors, MAC_CHUNK, TOLERANCE);
     EXPECT_EQ(results.ComplCycles + results.CycleErrors, 1200u);
 
-    // All three chunks fail. The library only counts all cycles of the first chunk that fails. Each later chunk that
-    // fails counts as one error.
+    // All three chunks fail.
     failChunks(0, 3);
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 1200), RM_STATUS_ERROR);
     EXPECT_NEAR(results.CycleErrors, MAC_CHUNK + 2, TOLERANCE);
 
-    // The second chunk fails, and the test stops. So only the cycles of the first chunk are completed. If a test stops
-    // at errors, a chunk that fails counts as one error. The port must not remain in loopback mode.
+    // The second chunk fails, and the test stops. So only the cycles of the first chunk are completed. The port must
+    // not remain in loopback mode.
     failChunks(1, 1);
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_PHY_LOOPBACK, 9000, STOP_ON_ERRORS), RM_STATUS_ERROR);
     EXPECT_NEAR(results.ComplCycles, PHY_CHUNK, TOLERANCE);
@@ -158,7 +162,7 @@ TEST_F(Operations, TestsTwistedPairPortsAndTheirCables)
     EXPECT_THAT(cable.lengths, testing::Each(0));
 }
 
-TEST_F(Operations, SomeSettingsDependOnTheGenerationOfTheAdapter)
+TEST_F(Operations, SpeedThrottleAndVnTagsDependOnTheGenerationOfTheAdapter)
 {
     constexpr uint32_t THROTTLE = 9, TOO_LARGE_THROTTLE = 99;
     constexpr int CABLE_LENGTH = 2;
@@ -176,7 +180,9 @@ TEST_F(Operations, SomeSettingsDependOnTheGenerationOfTheAdapter)
     EXPECT_EQ(service.at(PORT).text("ConfiguredSpeed"), "1Gb");
     EXPECT_EQ(service.at(PORT).text("DACCableLength"), "2");
 
-    // An adapter of the second generation has a throttle and VN-tags, but no settings for the speed.
+    // An adapter of the second generation has a throttle and VN-tags, but no settings for the speed. The throttle
+    // belongs to the port, so all functions of the port have the same value. If the service refuses a value, the
+    // library always returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
     changeToSecondGeneration();
     EXPECT_EQ(setSpeed(PHY_SPEED_FORCE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     uint32_t throttle = 0;
