@@ -203,7 +203,7 @@ public class ShowStorage {
         Failure(String message) { super(message); }
     }
 
-    /** Ends the program with a message if a step has failed. */
+    /** Throws a Failure if a step has failed. Then main() prints the message, and ends the program. */
     private static void checkStatus(int status, String step)
     {
         if (status != 0)

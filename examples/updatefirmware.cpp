@@ -48,10 +48,11 @@ static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const cha
         return false;
     }
     bool isComplete = true;
-    std::set<std::string> added;  // the serial numbers of adapters that need no further port
+    // The serial numbers of adapters that share one firmware, and already have a port in the job.
+    std::set<std::string> completeAdapters;
     for (const HBA_NAME port : ports) {
         const Attributes adapter(RM_GetHBAAttributes, host, port);
-        if (added.contains(adapter.text(SerialNumber)))
+        if (completeAdapters.contains(adapter.text(SerialNumber)))
             continue;
         if (const RM_STATUS failed = adapter.status() ? adapter.status() : RM_VerifyFirmwareA(host, port, file)) {
             showLine(hostName, port, adapter.text(Model) + " is not updated: " + statusText(failed));
@@ -67,7 +68,7 @@ static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const cha
         // Fibre Channel (see RM_FunctionTypeValue).
         const bool isOlder = adapter.number<uint32_t>(FunctionType, FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
         if (!isOlder && adapter.text(SerialNumber) != Attributes::MISSING)
-            added.insert(adapter.text(SerialNumber));
+            completeAdapters.insert(adapter.text(SerialNumber));
     }
     return isComplete;
 }
@@ -136,7 +137,8 @@ static void showEvent(uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD*
         progress.done.release();
 }
 
-// Runs the job. Returns false if an adapter could not be checked or updated, or if the file fits none of the adapters.
+// Updates the firmware of the adapters of all hosts, in one job. Returns false if an adapter could not be checked or
+// updated, or if the file fits none of the adapters.
 static bool update(const char* file, char** hosts)
 {
     uint32_t job;

@@ -289,7 +289,7 @@ TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
     ChildProcess downloader(withLibrary([&] { downloadFirmware(); }));
     waitUntil([&] { return hasReported("download requested"); });
     killed.stop(SIGKILL);
-    victimsCall.release();  // only removes the fault: the killed process does not continue
+    victimsCall.release();  // only stops holding this call: the killed process does not continue
     secondPiece.waitUntilCallIsMade();
 
     // While the firmware is only partly written, four other processes start. The diagnostic test must wait for the end

@@ -56,18 +56,17 @@ protected:
     }
     void TearDown() override {}
 
-    // Enables secure management on this host.
     static void enableSecureManagement()
     {
-        constexpr int SECURED_MODE = 5;  // the mode with secure management
+        constexpr int SECURED_MODE = 5;
         ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
         const Java mode =
             createObject("ManagementMode").set("mode", SECURED_MODE).set("tcpPortNumber", agent::TRANSPORT_PORT);
         EXPECT_EQ(callNative("JniSetManagementMode", {mode.set("readOnly", false).set("userModifiable", true)}),
                   RM_STATUS_OK);
 
-        // The change of the mode restarts the discovery daemon. Wait until the daemon is running, because the users of
-        // this test need it, and only root can start it.
+        // The change of the mode restarts the discovery daemon. Wait until the daemon is running. The accounts
+        // "admin" and "guest" need it, but only root can start it.
         while (!std::filesystem::exists("/run/varezuderozuv.pid"))
             std::this_thread::sleep_for(20ms);
     }

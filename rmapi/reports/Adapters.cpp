@@ -165,10 +165,12 @@ static void addPortAndAdapterValues(sAdapter& adapter, const FoundPort& port)
 
 using Ports = std::vector<const FoundPort*>;
 
-// An adapter record can contain only one kind of storage functions: FCoE or iSCSI. The first port decides which kind
-// stays in the list. Removes the functions of the other kind, and returns them. Also removes and returns the NIC
-// functions of physical ports that have only the other kind. All other NIC functions stay in the list.
-static Ports extractPortsOfOtherStorageKind(Ports& ports)
+// An adapter record can contain FCoE functions or iSCSI functions, but not both. If an adapter has both kinds, this
+// function removes the second kind from the list, and returns it. The first port in the list has the first kind.
+//
+// A NIC function belongs to the storage function on the same physical port. So the function also removes and returns
+// the NIC functions of physical ports that have only the second kind.
+static Ports extractSecondStorageKind(Ports& ports)
 {
     const PortKind firstKind = getPortKind(ports[0]->info);
     if (firstKind != PortKind::fcoe && firstKind != PortKind::iscsi)
@@ -221,7 +223,7 @@ void createAdapters(_HOSTINFO& host)
         });
         // An adapter record can contain FCoE or iSCSI ports, but not both. So the ports of the other kind get a record
         // of their own.
-        const Ports otherStorage = extractPortsOfOtherStorageKind(ports);
+        const Ports otherStorage = extractSecondStorageKind(ports);
         addAdapter(host, ports);
         if (!otherStorage.empty())
             addAdapter(host, otherStorage);

@@ -40,7 +40,8 @@ void activateFirmwareAndTrunkMode(Port& port, Change change)
     std::lock_guard adapterLock(adapter);
     SharedState& state = getSharedAdapterState(adapter);
     state.activeTrunkMode = state.trunkMode;
-    // Change::Driver counts as a reboot of the host, because each reboot also loads the driver again.
+    // Some firmware starts only when the host reboots (needsReboot). A reboot also loads the driver again, and the
+    // simulation reports it as Change::Driver.
     if (state.flashFirmware[0] && (!state.needsReboot || change == Change::Driver))
         memcpy(port->firmwareVersion, state.flashFirmware, sizeof port->firmwareVersion);
 }

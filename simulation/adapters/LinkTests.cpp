@@ -28,8 +28,8 @@ const OnChange onChange(endLinkTests);
 
 uint8_t LinkTests::loopbackMode() const
 {
-    // The whole port and each of its links can have different modes. EXTERNAL_LOOPBACK is the highest mode. So this
-    // function returns it if at least one of them needs a loopback plug.
+    // The whole port and each of its links can have different modes. Only EXTERNAL_LOOPBACK needs a loopback plug. It
+    // is the highest mode, so this function returns it if the port or at least one of the links has this mode.
     return std::max(loopback, std::ranges::max(linkLoopback));
 }
 

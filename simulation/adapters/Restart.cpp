@@ -13,7 +13,8 @@ constexpr uint64_t RESTART_MS = 150;
 constexpr uint64_t SELF_TEST_MS = 1000;
 constexpr uint64_t NS_PER_MS = 1'000'000;
 
-AdapterState& storedStateAfterRestart(const Port& port)
+// The state that the adapter will have when its current restart ends.
+AdapterState& plannedStateAfterRestart(const Port& port)
 {
     return port.record<AdapterState>("state after restart");
 }
@@ -22,7 +23,7 @@ AdapterState& storedStateAfterRestart(const Port& port)
 // the first listener runs. A test can kill the process while a listener runs, and then the adapter must not be online
 // with its link down.
 //
-// `changedState` is port->adapter or storedStateAfterRestart(port).
+// `changedState` is port->adapter or plannedStateAfterRestart(port).
 void changeState(Port& port, AdapterState& changedState, AdapterState newState, LinkState link, Change change)
 {
     const LinkState formerLink = port->link;
@@ -45,14 +46,14 @@ AdapterState getCurrentAdapterState(const Port& port)
 {
     // No thread waits for the end of a restart. So the first call after this time stores the new state.
     if (port->adapter == AdapterState::Restarting && steadyTimeNs() >= port->restartDoneNs)
-        port->adapter = storedStateAfterRestart(port);
+        port->adapter = plannedStateAfterRestart(port);
     return port->adapter;
 }
 
 AdapterState getAdapterStateAfterRestart(const Port& port)
 {
     const AdapterState state = getCurrentAdapterState(port);
-    return state == AdapterState::Restarting ? storedStateAfterRestart(port) : state;
+    return state == AdapterState::Restarting ? plannedStateAfterRestart(port) : state;
 }
 
 void requestAdapterState(Port& port, AdapterState state)
@@ -66,18 +67,18 @@ void requestAdapterState(Port& port, AdapterState state)
         link = LinkState::Down;
     // During a restart, only the state that the adapter will have after the restart changes.
     AdapterState& changedState =
-        port->adapter == AdapterState::Restarting ? storedStateAfterRestart(port) : port->adapter;
+        port->adapter == AdapterState::Restarting ? plannedStateAfterRestart(port) : port->adapter;
     changeState(port, changedState, state, link, Change::ServiceState);
 }
 
 void restartAdapter(Port& port, bool selfTest)
 {
-    storedStateAfterRestart(port) = getAdapterStateAfterRestart(port);
+    plannedStateAfterRestart(port) = getAdapterStateAfterRestart(port);
     uint64_t ms = port.getNumericSetting("restart-ms", RESTART_MS);
     if (selfTest)
         ms += port.getNumericSetting("self-test-ms", SELF_TEST_MS);
     port->restartDoneNs = steadyTimeNs() + ms * NS_PER_MS;
-    const bool comesOnline = storedStateAfterRestart(port) == AdapterState::Online;
+    const bool comesOnline = plannedStateAfterRestart(port) == AdapterState::Online;
     const LinkState link = comesOnline ? getLinkStateAfterStart(port.state()) : port->link;
     AdapterState& currentState = port->adapter;
     changeState(port, currentState, AdapterState::Restarting, link, Change::Reset);

@@ -443,7 +443,8 @@ void Reader::createPorts()
     m_portSections.clear();
 }
 
-// Creates port `number` of the last adapter. `entries` are the values of the whole adapter.
+// Creates port `number` of the adapter in m_adapter, the last [adapter] section that was read. `entries` are the
+// settings that apply to all ports of this adapter.
 ScenarioPort Reader::createPort(uint64_t number, const std::vector<Entry>& entries)
 {
     ScenarioPort port{};

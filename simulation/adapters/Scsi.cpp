@@ -179,7 +179,7 @@ void storeLun(void* bytes, uint32_t number)
 
 uint32_t loadLun(const void* bytes)
 {
-    constexpr uint16_t NUMBER_BITS = FLAT_ADDRESSING - 1;  // the bits above them say how the number is written
+    constexpr uint16_t NUMBER_BITS = 0x3FFF;  // the two highest bits say how the number is written
     return loadBe<uint16_t>(bytes) & NUMBER_BITS;
 }
 

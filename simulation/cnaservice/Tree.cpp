@@ -19,7 +19,8 @@ static std::string_view getTypeInName(std::string_view name)
     return name.substr(0, name.find_last_not_of("0123456789") + 1);
 }
 
-static uint32_t getInstanceInName(std::string_view name)
+// Returns the number at the end of a name, for example 5 for "Target5".
+static uint32_t parseInstanceNumber(std::string_view name)
 {
     uint32_t instance = 0;
     std::from_chars(name.data() + getTypeInName(name).size(), name.data() + name.size(), instance);
@@ -87,7 +88,7 @@ std::string_view Node::type() const
 
 uint32_t Node::instance() const
 {
-    return getInstanceInName(m_name);
+    return parseInstanceNumber(m_name);
 }
 
 Node& Node::ancestor(std::string_view type) const
@@ -109,7 +110,7 @@ Node* Node::child(std::string_view name) const
 {
     const std::vector<Node*>& children = childrenOfType(getTypeInName(name));
     // The children of a type are sorted by the number in their name.
-    const auto found = std::ranges::lower_bound(children, getInstanceInName(name), {}, &Node::instance);
+    const auto found = std::ranges::lower_bound(children, parseInstanceNumber(name), {}, &Node::instance);
     return found != children.end() && (*found)->m_name == name ? *found : nullptr;
 }
 

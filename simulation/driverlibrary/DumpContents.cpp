@@ -12,15 +12,16 @@ namespace sim {
 uint32_t readAdapterMemoryWord(const Port& port, uint32_t address)
 {
     if (port->sliMode >= 4)
-        return 0;
+        return 0;  // SLI-4 adapters do not have this memory
     // A program that creates a dump reads this pointer first. It leads to a table of the memory regions to dump.
     if (address == DUMP_TABLE_POINTER)
         return port.getNumericSetting("dump-table", 1) ? DUMP_TABLE_ADDRESS : 0;
+    // For an address before the table, the subtraction results in a very large number.
     if (address - DUMP_TABLE_ADDRESS < sizeof DUMP_TABLE)
         return DUMP_TABLE[(address - DUMP_TABLE_ADDRESS) / 4];
     // One entry of DUMP_TABLE refers to this word, which contains the address of the region.
     if (address == DUMP_REGION_POINTER)
-        return POINTED_REGION;
+        return POINTED_REGION_ADDRESS;
     return address >= DUMPED_MEMORY && address < DUMPED_MEMORY_END ? dumpedWord(port->board, address) : 0;
 }
 

@@ -24,7 +24,7 @@ namespace sim {
 // Two words of the memory are pointers: the word at DUMP_TABLE_POINTER contains the address of the table, and the word
 // at DUMP_REGION_POINTER contains the address of one of the regions.
 inline constexpr uint32_t DUMP_TABLE_POINTER = 0x654, DUMP_TABLE_ADDRESS = 0x3000;
-inline constexpr uint32_t DUMP_REGION_POINTER = 0x3800, POINTED_REGION = 0x830000;
+inline constexpr uint32_t DUMP_REGION_POINTER = 0x3800, POINTED_REGION_ADDRESS = 0x830000;
 inline constexpr uint32_t DUMPED_MEMORY = 0x800000, DUMPED_MEMORY_END = 0x900000;  // contains the regions
 
 // The table at DUMP_TABLE_ADDRESS. Each entry describes a memory region by its size and its address.

@@ -625,7 +625,7 @@ int KDL_SendZozoviCommand(int board, const void* command, uint32_t length, void*
         if (!mustFail)
             return result;
     }
-    // The status of the fault replaces the status of the chip.
+    // The response begins with a status. The test has defined this status in the fault.
     storeLe(response, fault.status);
     return fault.result;
 }

@@ -85,6 +85,7 @@ void fillVirtualPortRecord(const Port& port, const VirtualPort& virtualPort, Kdl
 
 }  // namespace
 
+// Creates a virtual port with the WWPN and the WWNN in the record. Then fills the record with the values of this port.
 int KDL_VPCreate(int board, const char* name, KdlVport* record)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {

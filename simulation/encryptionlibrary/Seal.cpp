@@ -164,7 +164,8 @@ ENTRY int32_t RizSec_SetSoftwareEncryption(const uint8_t* adapter, int32_t on)
         const auto found = state.adapters.find(readName(adapter + ADAPTER_NAME));
         if (found == state.adapters.end())
             return UNKNOWN_OBJECT;
-        found->second = on;
+        bool& isEncryptionEnabled = found->second;
+        isEncryptionEnabled = on;
         return DONE;
     });
 }

@@ -13,8 +13,8 @@
 //
 // By default, the sweep records calls to the driver library and to the HBA API, and makes them fail. The plan can name
 // other sources of calls instead: an agent (AgentSweep.h), the management service (TestService.h), or any other
-// CallSource. In this example, requests to an agent fail. `sampleAbove` saves time if the operation sends the same
-// request many times (see SweepPlan):
+// CallSource. In this example, requests to an agent fail. If the operation sends the same request more than 5 times
+// (`sampleAbove`), only the first, the middle and the last of these requests fail, to save time:
 //
 //     sim::AgentCalls requests(agent);
 //     sim::testWithEachCallFailing({.operation = ..., .check = ..., .sources = {&requests}, .sampleAbove = 5});

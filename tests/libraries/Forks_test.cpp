@@ -137,7 +137,7 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsStartingIt)
     constexpr size_t FEW_CALLS = 5;
     EXPECT_GT(callsOfStart.size(), FEW_CALLS) << "a start makes many different calls, and all must be recorded";
 
-    // Each of the next programs forks while a start is waiting in a different one of these calls.
+    // For each of these calls, run another program. It starts the library, and forks while this call is running.
     for (const auto& [name, command] : callsOfStart) {
         SCOPED_TRACE(testing::Message() << "fork during " << name << ", command " << command);
         runProgram([&](const Library& library) {
@@ -160,7 +160,8 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileStartOfParentRunsScript)
     runProgram([&](const Library& library) {
         auto status = std::async(std::launch::async, [&] { return library.start(); });
 
-        // The program forks while its start of the library is waiting for the script.
+        // Another thread of the program is starting the library, and waits for the script of the parent. Now the
+        // program forks a child.
         while (access(HELD, F_OK) != 0)
             usleep(1000);
         EXPECT_TRUE(childCanStartLibrary(library));
@@ -219,7 +220,7 @@ TEST_P(ForkedLibrary, LetsChildRegisterForPortEventsDuringCallbackOfParent)
         void* handle;
         EXPECT_EQ(LIBRARY_CALL(library, LRM_RegisterForAdapterPortEvents)(slowCallback, firstPort, &type, &handle),
                   RM_STATUS_OK);
-        // The adapter reports a warning from 90 degrees on, and so the library calls the callback.
+        // The adapter of firstPort reports a warning from 90 degrees on, and so the library calls the callback.
         adapterctl("temperature " + std::to_string(port(DIREZOV_G5)->board) + " 95");
         callbackEntered.get_future().wait();
 
@@ -227,7 +228,7 @@ TEST_P(ForkedLibrary, LetsChildRegisterForPortEventsDuringCallbackOfParent)
         EXPECT_TRUE(runInChild([&] {
             LIBRARY_CALL(library, LRM_UnRegisterForAdapterPortEvents)(handle);
             return canRegisterForPortEvents(library, firstPort) && library.end() == RM_STATUS_OK;
-        }));
+        })) << "the child must be able to register a callback, and to end the library";
         callbackMayReturn.set_value();
     });
 }

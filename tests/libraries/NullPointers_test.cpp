@@ -22,7 +22,6 @@ namespace {
 
 // ---- Arguments
 
-// The values of the parameters that are not pointers.
 struct NonPointerValues {
     HBA_NAME firstName;  // the first name in a call, which most functions use as the name of the host
     HBA_NAME otherNames;
@@ -220,10 +219,10 @@ protected:
     const sim::TestAgent agent{"pointers=10.98.0.2", "", "storage_2.scn"};
     const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5)), trunkPort = wwpnOf(port(ZEVUDE)),
                    remotePort = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20}};
-    // Each function is called with all these values. Some functions have a host and a port as parameters, and others
-    // only ports. So some rows contain a port in place of the host.
     static constexpr HBA_NAME LOCAL_HOST = {};
     static constexpr uint32_t ZERO = 0, LARGE_NUMBER = 60000;
+    // Each function is called with the values of each row. Some functions have a host and a port as parameters,
+    // and others only ports. So some rows contain a port in place of the host.
     const NonPointerValues allValues[10] = {
         {LOCAL_HOST, localPort, ZERO},
         {localPort, localPort, ZERO},

@@ -16,8 +16,8 @@ RM_STATUS CIM_GetHbaFeature(...)
     return RM_STATUS_OK;
 }
 
-// Like CIM_GetHbaFeature(), for RM_GetHBAFeatureList(): reports success although no capability is read, and the list of
-// the caller keeps its values.
+// RM_GetHBAFeatureList() calls this function for a CIM host. The function reads no capabilities, and does not change
+// the list of the caller. It reports success, because existing programs already get this result.
 RM_STATUS CIM_GetHbaFeatureList(...)
 {
     return RM_STATUS_OK;

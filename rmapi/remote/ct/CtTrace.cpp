@@ -57,10 +57,11 @@ void traceCtMessage(const char* caption, uint16_t opcode, bool isReply, const ui
         overwriteWithZeros(loggedBytes, offsetof(CtGs4Header, password), sizeof CtGs4Header::password);
     }
     if (hasSecretPayload(opcode)) {
+        constexpr size_t UNTIL_END = SIZE_MAX;  // overwriteWithZeros() stops at the end of the message
         // Some replies have the short GS3 header, although their preamble announces the longer GS4 header. So in a
         // reply, clear everything after a GS3 header.
         const size_t payloadOffset = hasLogin && !isReply ? CT_GS4_HEADER_SIZE : CT_GS3_HEADER_SIZE;
-        overwriteWithZeros(loggedBytes, payloadOffset, loggedBytes.size());
+        overwriteWithZeros(loggedBytes, payloadOffset, UNTIL_END);
     }
 
     if (isReply)

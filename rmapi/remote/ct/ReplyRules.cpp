@@ -35,10 +35,13 @@ RM_STATUS getVendorByteAsStatus(const CtExchange& exchange)
     return exchange.checkAccepted(replaceOkByError(exchange.vendorByte()));
 }
 
-// Returns RM_STATUS_OK for an accepted request, and the vendor byte of the reply for a rejected one.
+// Returns RM_STATUS_OK for an accepted request. For a rejected one, returns the vendor byte of the reply, which is a
+// status code. If this byte is 0, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and
+// otherwise RM_STATUS_ERROR.
 RM_STATUS getVendorByteOrNotSupported(const CtExchange& exchange)
 {
-    // If the vendor byte is 0 (CT_NO_ERROR_CODE), checkAccepted() finds out whether the agent supports the command.
+    // For a rejected request, checkAccepted() returns its argument. But if the argument is 0 (CT_NO_ERROR_CODE), it
+    // returns one of the two errors.
     return exchange.checkAccepted(exchange.vendorByte());
 }
 

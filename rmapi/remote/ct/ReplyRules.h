@@ -14,8 +14,9 @@ using ReplyRule = RM_STATUS (*)(const CtExchange& exchange);
 
 namespace rule {
 
-// The next rules return RM_STATUS_OK if the agent has accepted the request. The comment of each rule says what the rule
-// returns if the agent has rejected the request.
+// ---- Rules that return RM_STATUS_OK if the agent has accepted the request
+//
+// The comment of each rule says what the rule returns if the agent has rejected the request.
 
 // For a rejected request, returns RM_STATUS_ERROR.
 RM_STATUS checkAccepted(const CtExchange& exchange);
@@ -38,7 +39,7 @@ RM_STATUS getStatusWordOrError(const CtExchange& exchange);
 // Like getStatusWordOrError(), but returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command.
 RM_STATUS getStatusWordOrNotSupported(const CtExchange& exchange);
 
-// The next rules can return an error even if the agent has accepted the request.
+// ---- Rules that can return an error even if the agent has accepted the request
 
 // Like getStatusWordOrNotSupported(), but returns RM_STATUS_ERROR_NOT_SUPPORTED for all replies without a GS4 header.
 RM_STATUS getGs4StatusWord(const CtExchange& exchange);

@@ -149,6 +149,7 @@ const uint8_t* Request::sendAndFindReplyBytes(uint32_t offset, size_t size)
 
 RM_STATUS Request::readBytes(uint32_t offset, void* to, size_t size)
 {
+    // If `to` is null, the request has failed. Then sendAndFindReplyBytes() sends nothing, and returns null.
     failUnless(to);
     if (const uint8_t* wire = sendAndFindReplyBytes(offset, size))
         memcpy(to, wire, size);

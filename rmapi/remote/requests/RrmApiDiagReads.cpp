@@ -95,17 +95,17 @@ RM_STATUS RRM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGIST
         status = readPciRegisters(host, port, registers->words, getRegistersSize(registers->expressKind));
 
     // If the registers could not be read, readOlderRegistersOnFailure() below calls RRM_DiagReadPCIRegisters(), which
-    // older hosts also support. But NIC and iSCSI functions do not support it. This lambda finds out if the port is
-    // one.
+    // older hosts also support. But it does not call this function if mayBeNicOrIscsiFunction() returns true, because
+    // NIC and iSCSI functions do not support it.
     const auto mayBeNicOrIscsiFunction = [&] {
         uint32_t value = 0;
         const RM_STATUS status = RRM_GetHBAFeature(host, port, FEATURE_CNA_NIC_OR_ISCSI, &value);
         if (status == RM_STATUS_OK)
             return value == 1;
-        // If the remote host does not know this feature, assume that it has no NIC and iSCSI functions. After any other
-        // failure, the port may be such a function.
-        const bool isUnknownFeature = isNotSupportedByRemote(status);
-        return !isUnknownFeature;
+        // If the remote host does not know this feature, assume that it has no NIC and iSCSI functions.
+        if (isNotSupportedByRemote(status))
+            return false;
+        return true;  // after any other failure, the port may be such a function
     };
     return readOlderRegistersOnFailure(status, registers, mayBeNicOrIscsiFunction, [&](RM_PCI_REGISTERS* older) {
         return RRM_DiagReadPCIRegisters(host, port, older);

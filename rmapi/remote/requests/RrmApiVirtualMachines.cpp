@@ -217,7 +217,8 @@ RM_STATUS RRM_GetVMFromVPort(HBA_NAME host, HBA_NAME port, const RM_VPORT_KEY* k
         .readRecord(RECORD, machine, convertByFields);
 }
 
-// Lists the virtual ports of a virtual machine. The byte order of the entries is not converted.
+// Lists the virtual ports of a virtual machine. The entries are copied as the agent has sent them, so the byte order of
+// `fcId` depends on the remote host.
 RM_STATUS RRM_GetVPortFromVM(HBA_NAME host, HBA_NAME port, const char* name, RM_VPORT_LIST* list)
 {
     constexpr size_t FIELD_SIZE = RM_VM_LONGEST_NAME + 1;

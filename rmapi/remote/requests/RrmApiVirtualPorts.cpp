@@ -14,7 +14,7 @@ enum : uint16_t { VIRTUAL_PORTS = 0x1D7, VIRTUAL_PORT_TARGETS = 0x1D8, VIRTUAL_F
 // list->count to the needed capacity, and returns `tooSmallStatus`. Returns RM_STATUS_ERROR_BAD_DATA if the reply is
 // too short.
 template <typename List>
-static RM_STATUS copyList(const CtExchange& exchange, uint32_t position, List* list, RM_STATUS tooSmallStatus)
+static RM_STATUS copyListFromReply(const CtExchange& exchange, uint32_t position, List* list, RM_STATUS tooSmallStatus)
 {
     constexpr size_t ENTRY_SIZE = sizeof list->entries[0];
     ByteReader reply = exchange.readReplyFrom(position);
@@ -191,7 +191,7 @@ RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
         return failed;
 
     trace(TRACE_DETAIL, "\nRRM_VPList: rSize=%08x\nRRM_VPList: Swapping Response", exchange.replyLength());
-    const RM_STATUS status = copyList(exchange, COUNT, list, RM_STATUS_ERROR_MORE_DATA);
+    const RM_STATUS status = copyListFromReply(exchange, COUNT, list, RM_STATUS_ERROR_MORE_DATA);
     if (status == RM_STATUS_ERROR_BAD_DATA)
         return status;
     // Now list->count is the number of ports that the agent has. The list contains only as many entries as fit.
@@ -295,7 +295,7 @@ RM_STATUS RRM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME function, RM_VF_LIS
         return failed;
     const RM_STATUS status = exchange.getStatusFromStatusWord();
     if (status == RM_STATUS_OK)
-        return copyList(exchange, FUNCTION_COUNT, list, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+        return copyListFromReply(exchange, FUNCTION_COUNT, list, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     if (status == RM_STATUS_ERROR_NOT_SUPPORTED)
         trace(TRACE_REMOTE, "%s: Got a reject - not supported on remote host", __func__);
     else

@@ -87,7 +87,8 @@ int ClientConnection::wait(OobMessage& message)
     std::unique_lock lock(m_mutex);
     message.isOwnerWaiting = true;
     while (message.status == OOB_PENDING) {
-        // Only one thread reads the socket. The others wait until this thread wakes them.
+        // Only one of the waiting threads reads the socket. If another thread is doing this, wait until it wakes this
+        // thread.
         if (m_hasReader) {
             message.change.wait_until(lock, message.deadline);
             finishExpiredMessages();

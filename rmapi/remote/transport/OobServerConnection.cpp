@@ -100,6 +100,8 @@ void OobServerConnection::reportRequest(OobServerCallback callback)
 int OobServerConnection::sendResponse(std::unique_ptr<OobMessage> response)
 {
     OobMessage& message = *response;
+    // submit() sends as many bytes as the socket accepts. After that, message.status is OOB_PENDING if the response is
+    // not finished, or else the final result. A finished response is deleted when this function returns.
     if (const int status = submit(message); status != OOB_QUEUED)
         return status;
     std::lock_guard lock(m_mutex);
@@ -113,7 +115,7 @@ int OobServerConnection::sendResponse(std::unique_ptr<OobMessage> response)
         finish(message, OOB_NO_MEMORY);
     if (message.status != OOB_PENDING)
         return message.status;
-    // The response now owns itself, so that finish() can delete it later.
+    // The rest of the response is sent later. Until then, the response owns itself, and finish() deletes it.
     message.self = std::move(response);
     return OOB_PENDING;
 }

@@ -12,8 +12,11 @@ void forEachRecord(const Record& start, std::span<const List> path, Condition co
         visit(start);
 }
 
-static std::string_view getCellName(const Fields& fields, const Field& field, const Record& record, Document document)
+// Returns the name of the CSV column or XML attribute that shows this field.
+static std::string_view getColumnOrAttributeName(const Fields& fields, const Field& field, const Record& record,
+                                                 Document document)
 {
+    // The view can replace the name of a single field (see Fields::as()).
     if (fields.name)
         return fields.name;
     if (document == Document::xml && field.xmlName)
@@ -37,7 +40,7 @@ void forEachCell(View view, const Record& record, Document document,
         const std::span<const List> path(&fields.list, pathLength);
         forEachRecord(record, path, NO_CONDITION, [&](const Record& holder) {
             for (const Field& field : fields.fields)
-                visit(getCellName(fields, field, holder, document),
+                visit(getColumnOrAttributeName(fields, field, holder, document),
                       isShown ? std::string_view(holder.get(field)) : fields.fallbackText);
         });
     }

@@ -6,11 +6,11 @@ void addHeader(CParentRow& section, const CsvHeader& header)
 {
     CRow& row = CCSVWriter::CreateChildRow(section, header.firstCell);
     for (const View view : header.views)
-        for (const Fields& fields : view)
-            for (const Field& field : fields.fields)
-                // fields.name replaces the title. It is only set if `fields` contains a single field (see
+        for (const Fields& group : view)
+            for (const Field& field : group.fields)
+                // group.name replaces the title. It is only set if the group contains a single field (see
                 // Fields::as()).
-                row.SetNextValue(fields.name ? fields.name : field.title);
+                row.SetNextValue(group.name ? group.name : field.title);
 }
 
 void addRowFromView(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback)

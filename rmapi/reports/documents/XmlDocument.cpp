@@ -80,7 +80,7 @@ constexpr XmlElement FC_PORT_ELEMENT = {
 
 // ---- Adapters and hosts
 
-// Converged adapters and Quostin adapters have NIC functions.
+// Only converged adapters (isJX) and Quostin adapters have NIC functions.
 static bool hasNicFunctions(const Record& adapter)
 {
     return isJX(adapter) || isQuostin(adapter);

@@ -57,8 +57,8 @@ struct _HOSTINFO : Record {
     bool serverAttributesRead = false;
 
     HBA_NAME address{};
-    // RM_STATUS_OK while the host replies, or else the status of the timeout after which it did not reply any more.
-    // Then all further calls for remote ports return this status at once, without calling the host.
+    // RM_STATUS_OK as long as the host replies. If the host stops replying, this is the status of the call that has
+    // timed out. Then all further calls for remote ports return this status at once, without calling the host.
     RM_STATUS unresponsiveStatus = RM_STATUS_OK;
     std::vector<PortCall> timedOutCalls;  // if a call has timed out twice, it is in the list twice
 };

@@ -59,13 +59,13 @@ int parseToHexString(const void* bytes, uint16_t count, char* text, uint16_t siz
     return 0;
 }
 
-// Converts a text to a name: a WWN with 8 pairs of digits, or a MAC address with 6 pairs. Returns 0, or 1 if the text
-// is not valid.
+// Parses a text, and stores the result in `name`. The text is a WWN with 8 pairs of digits, or a MAC address with 6
+// pairs. Returns 0, or 1 if the text is not valid.
 int CreateHBAName(HBA_NAME& name, const char* text)
 {
     name = {};
     const size_t length = text ? strlen(text) : 0;
-    // No separator follows the last pair of digits.
+    // PAIR_SIZE includes the separator after a pair of digits. The last pair has no separator.
     const bool isMac = length == PAIR_SIZE * MAC_SIZE - 1;
     const bool isWwn = length == PAIR_SIZE * sizeof name - 1;
     if (!isMac && !isWwn)

@@ -54,12 +54,14 @@ void HBAINFO_GetRouteTable(iSCSI_PORT& port, _HOSTINFO& host)
     }
 }
 
-// Adds the neighbours in the network (ARP table) to the record of the port.
+// Reads the ARP table of the port, which lists its neighbours in the network. Adds a record for each entry to the
+// record of the port.
 void HBAINFO_GetArpTable(iSCSI_PORT& port, _HOSTINFO& host)
 {
+    // If the table has more than one entry, ListReply reads it again with a sufficient capacity.
     for (const _RM_ARP_TABLE_ENTRY& entry :
          ListReply<_RM_ARP_TABLE>(ONE_ENTRY_AT_FIRST, host, RM_Ini_GetARPTable, port.name))
-        port.add(List::arpEntries).fillFrom(ArpEntry, entry);
+        port.add(List::arpEntries).fillFrom(ArpEntry, entry);  // ArpEntry lists the fields of the new record
 }
 
 // Adds the iSNS servers that the port uses to its record.

@@ -31,6 +31,7 @@ Text formatSigned64(Value value)
     return std::to_string(value.signedNumber());
 }
 
+// `function` is the record of a NIC function (CNA_NICONLY), or a record below it.
 bool has10GBaseT(const Record& function)
 {
     return function.enclosing<CNA_NICONLY>().has10GBaseT;

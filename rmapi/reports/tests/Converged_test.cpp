@@ -143,7 +143,8 @@ TEST_F(ReportOfConverged, ShowsSameValuesInBothDocuments)
               RM_STATUS_OK);
 
     // The XML document contains all three logical HBAs: one of KZ10102, and two of KZ10103. It also contains the
-    // sessions of both adapters. Each portal has its tag, its address and its port.
+    // sessions of both adapters. Each portal has its tag, its address and its port. These values come from the files
+    // converged.tree and converged_site.tree in simulation/scenarios. "five" is the name of the remote host.
     const Document csv = createReport(CSV), xml = createReport(XML);
     EXPECT_THAT(xml.findCells("/LogicalHBA"), ElementsAre(INITIATOR, INITIATOR, INITIATOR + "-b"));
     EXPECT_THAT(
@@ -219,7 +220,8 @@ TEST_F(ReportOfConverged, ContainsFcoeAndIscsiFunctionsOfOneAdapterInAnyOrder)
     const std::string fcoe = "10:00:02:D0:F0:50:00:00", iscsi = "02-D0-F0-51-00-13", nic = "02-D0-F0-51-00-10";
 
     // At first, the agent lists the FCoE function before the iSCSI function. They are on different physical ports.
-    EXPECT_THAT(findFunctions(), ElementsAre(fcoe, iscsi, nic, "02-D0-F0-51-00-11"));
+    EXPECT_THAT(findFunctions(), ElementsAre(fcoe, iscsi, nic, "02-D0-F0-51-00-11"))
+        << "the report must contain the FCoE function, the iSCSI function, and two NIC functions";
 
     // Now all functions report that they are on the physical port 0: the order "tag" replaces the value of an attribute
     // in all replies. CnaHbaAttr559 is the attribute with the number of the physical port.
@@ -230,7 +232,8 @@ TEST_F(ReportOfConverged, ContainsFcoeAndIscsiFunctionsOfOneAdapterInAnyOrder)
     // contains the number of ports and an unused word before their names.
     const std::string names = formatHex(ISCSI_FUNCTION) + formatHex(FIRST_NIC) + formatHex(FCOE_FUNCTION);
     agent.sendOrder(formatAcceptOrder(opcodes::PORT_LIST, SUCCESS + makeWords({3, 0}) + names));
-    EXPECT_THAT(findFunctions(), ElementsAre(fcoe, iscsi, nic));
+    EXPECT_THAT(findFunctions(), ElementsAre(fcoe, iscsi, nic))
+        << "the report must contain the FCoE function, the iSCSI function, and the only NIC function";
 }
 
 TEST_F(ReportOfConverged, ShowsAllValuesOfAnIscsiPort)
@@ -433,7 +436,9 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
 
 TEST_F(ReportOfConverged, StaysValidWithUnusualAliasesAndShowsNoSecret)
 {
-    // The aliases of the initiator and of a target contain characters with a meaning in CSV or XML.
+    // The aliases of the initiator and of a target contain characters with a meaning in CSV or XML, a control character
+    // (\x01), and a byte that is not valid UTF-8 (\xE9). The library sets the first alias. An order to the agent sets
+    // the second alias.
     _RM_ISCSI_INITIATOR_PROPERTIES properties{};
     _RM_ISCSI_DEFAULT_LOGIN_OPTIONS options{};
     ASSERT_EQ(RM_iSCSI_GetInitiatorProperties(host, ISCSI_FUNCTION, &properties, &options), RM_STATUS_OK);
@@ -451,8 +456,9 @@ TEST_F(ReportOfConverged, StaysValidWithUnusualAliasesAndShowsNoSecret)
                                 "InitiatorSecret=initiator-secret", "TargetSecret=the-target-secret"})
         agent.sendOrder(setOfHba + "InitiatorLoginOptions/Authentication/" + setting);
 
-    // The CSV document contains the aliases up to a line break, with all bytes unchanged. XML does not allow all
-    // characters, so the XML document omits some of them, and contains "?" in place of some others.
+    // The CSV document contains the aliases up to a line break, with all bytes unchanged. The XML document omits the
+    // quotes, the characters < and &, and \x01. It contains "?" in place of \xE9, and a blank in place of the line
+    // break.
     const Document csv = createReport(CSV), xml = createReport(XML);
     const Texts titles = {"AuthMethod", "ImmediateData", "InitiatorAlias", "InitiatorCHAPName", "TargetCHAPName"};
     EXPECT_EQ(csv.findCells("InitiatorLoginDetails row", titles).at(0),

@@ -5,7 +5,7 @@
 
 class ReportOfEncryption : public PlainReportTest {};
 
-TEST_F(ReportOfEncryption, StaysInWorkingDirectoryAndIsValidWithUnusualHostName)
+TEST_F(ReportOfEncryption, HasValidDocumentsAndFileNamesDespiteUnusualHostName)
 {
     // The name of the host contains a path, characters with a meaning in CSV or XML, and a line break. In file names,
     // the slash is replaced.

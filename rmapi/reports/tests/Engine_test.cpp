@@ -134,7 +134,10 @@ TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
 
 TEST_F(ReportEngine, WaitsForSilentHostsInParallel)
 {
-    // Four hosts receive requests, but never reply: after the order "hush 0", an agent replies to 0 more requests.
+    // The remote host of the fixture replies. In this test, it has the name "awake". The local host is "reports-1".
+    //
+    // Four other hosts receive requests, but never reply: after the order "hush 0", an agent replies to 0 more
+    // requests.
     constexpr char WITHOUT_ADAPTERS[] = "none";  // the scenario of these hosts
     std::list<sim::TestAgent> silentAgents;
     std::string lines = "10.71.0.2 # awake\n";

@@ -53,7 +53,7 @@ struct Item {
             joined += (i > 0 ? "|" : "") + texts[i];
         return joined;
     }
-    // Returns "TITLE=TEXT" for each cell, from the cell with the given title on.
+    // Returns "TITLE=TEXT" for the first cell with the given title, and for each cell after it.
     Texts listFrom(std::string_view firstTitle) const
     {
         Texts list;
@@ -158,8 +158,9 @@ inline constexpr char SUCCESS[] = "00000000";  // the status with which most pay
 inline constexpr uint32_t VERSION_WITH_ALL_REGISTERS = 2;
 
 // Returns the payload of a reply that contains an attribute block, as hexadecimal digits. The value of each text
-// attribute is the number of its tag, so that a test can see where the document shows this attribute. byteValues
-// contains the first bytes of longer values; the other bytes are 0.
+// attribute is the number of its tag, so that a test can see where a report shows this attribute. byteValues
+// contains attributes that are names or bit fields of several bytes. It needs only the first bytes of such a value; the
+// other bytes are 0.
 inline std::string makeAttributeBlock(const std::map<uint16_t, uint64_t>& numbers,
                                       const std::vector<uint16_t>& texts = {},
                                       const std::map<uint16_t, std::string>& byteValues = {})

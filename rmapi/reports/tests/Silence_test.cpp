@@ -7,7 +7,10 @@ class ReportSilence : public ReportTest {};
 
 TEST_F(ReportSilence, SendsNoMoreRequestsToSilentHost)
 {
-    // There are three remote hosts. The last host has three virtual ports.
+    // There are three remote hosts:
+    // - "tired" stops replying after 20 requests.
+    // - "awake" replies to all requests.
+    // - "third" has three virtual ports. It stops replying at the request for their targets.
     const sim::TestAgent tired("reportsilence=10.72.0.2", NO_SETUP, "many_targets.scn");
     const sim::TestAgent awake("reportsilence=10.72.0.3", NO_SETUP, "small_host2.scn");
     const sim::TestAgent third("reportsilence=10.72.0.5",
@@ -16,13 +19,12 @@ TEST_F(ReportSilence, SendsNoMoreRequestsToSilentHost)
                                "two_adapters.scn");
     writeHostList("10.72.0.2 # tired\n10.72.0.3 # awake\n10.72.0.5 # third\n");
 
-    // The host "tired" stops replying after 20 requests.
     constexpr uint32_t ANSWERED_REQUESTS = 20;
     tired.sendOrder("hush " + std::to_string(ANSWERED_REQUESTS));
 
-    // The host "third" does not reply to the request for the targets of virtual ports. RM_VPListTargets() reports a
-    // timeout like any other failure. So the report sends a second request, which checks whether the host still
-    // replies, and the host does not reply to this request either.
+    // The report reads the targets by RM_VPListTargets(), whose status does not show that the request has timed out. So
+    // after a failure, the report sends a second request (QUERY_PORT), to check whether the host still replies. "third"
+    // replies to neither of them.
     third.carryOutWithoutReply(opcodes::VIRTUAL_PORT_TARGETS);
     third.carryOutWithoutReply(opcodes::QUERY_PORT);
     const Document withSilentHosts = createReport(CSV);

@@ -15,7 +15,8 @@ protected:
 
 TEST_F(ReportOfStorage, ShowsSizesOfLunsUpToFourTerabytes)
 {
-    // The first target has four LUNs.
+    // The first target has four LUNs. The scenario (odd_targets.scn) defines their numbers of blocks, from 2094080 to
+    // 8589934592. The report also contains the LUNs of other targets, which do not matter here.
     EXPECT_THAT(createReport(CSV).findCells("LUNInformation row", {"FcpLun", "LunCapacity", "BlockSize"}),
                 testing::IsSupersetOf(
                     {"00 00 00 00 00 00 00 00|1022.50 MB|512 Bytes", "00 01 00 00 00 00 00 00|1.00 GB|512 Bytes",

@@ -1,4 +1,4 @@
-// Writes a document to a file or to standard output.
+// Writes the CSV or XML document of a report to a file or to standard output.
 #pragma once
 
 #include <optional>

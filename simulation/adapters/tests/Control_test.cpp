@@ -37,7 +37,7 @@ TEST_F(Control, RebootBringsUpLinksThatMayComeUp)
     EXPECT_EQ(unplugged->link, sim::LinkState::Unplugged);
 }
 
-TEST_F(Control, AdapterctlChangesAdapters)
+TEST_F(Control, AdapterctlChangesPortsAndRejectsWrongArguments)
 {
     // adapterctl is a program for the shell. In most of its commands, the first argument is the board number of a port,
     // here 2.

@@ -169,8 +169,9 @@ bool findObjectSize(const Port& port, const std::string& objectName, size_t& siz
 size_t readObjectAt(const Port& port, const std::string& objectName, size_t offset, void* to, size_t size)
 {
     const std::string name = makeAbsoluteName(objectName);
-    size_t storedSize;
-    if (getPortThatStoresObject(port, name).readBlobSize(CONTENT + name, storedSize))
+    // A blob exists only if a program has written the object. Otherwise, the object has the content from the factory.
+    size_t unusedSize;
+    if (getPortThatStoresObject(port, name).readBlobSize(CONTENT + name, unusedSize))
         return getPortThatStoresObject(port, name).readBlobAt(CONTENT + name, offset, to, size);
     Bytes content;
     if (!makeFactoryContent(port, name, content) || offset >= content.size())

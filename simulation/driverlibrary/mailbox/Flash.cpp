@@ -83,19 +83,19 @@ Flash& getFlash(const Port& port)
     return flash;
 }
 
-// Prepares a change of the flash.
+// Does not change the flash itself. Prepares the records of the simulation for the changes that the caller will make.
 FlashChange::FlashChange(const Port& port) : flash(getFlash(port)), m_port(port)
 {
     // Before the first change, the flash contains the programs that the factory has installed. This is the last chance
-    // to record them.
+    // to record them. The wake-up record says which programs the adapter loads when it starts.
     if (!flash.changed) {
         flash.factoryWakeUp = getFactoryWakeUpRecord(port);
         flash.running = getRunningFactoryPrograms(port);
         flash.expansionRom = flash.factoryWakeUp.expansionRom;
         flash.changed = true;
     }
-    // Until the next start, the flash and the running programs can differ. The destructor determines what this start
-    // loads.
+    // Until the next start of the adapter, the flash and the running programs can differ. The destructor determines
+    // which programs the adapter will load then.
     getFirmwareForNextStart(port).isPending = true;
 }
 

@@ -131,7 +131,7 @@ TEST_F(FrontEndTest, HidesClassesAndMembersFromTheNextNative)
     EXPECT_EQ(callReadLastByte(), METHOD_NOT_FOUND);
     EXPECT_FALSE(getJavaLookUpsOfLastNative().back().found);
 
-    // Without a hidden name, the native method finds the class Wwn and two methods.
+    // Now everything is visible again. So the native method finds the class Wwn and two methods.
     EXPECT_EQ(callReadLastByte(), SUCCESS);
     ASSERT_EQ(getJavaLookUpsOfLastNative().size(), 3u);
     EXPECT_EQ(getJavaLookUpsOfLastNative()[2].name, "GenericInt.setValue(I)V");

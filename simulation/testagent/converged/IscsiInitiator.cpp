@@ -1,5 +1,5 @@
-// Requests for the initiator of an iSCSI function, and for its discovery portals. The initiator requests the names of
-// targets from these portals.
+// The agent's replies to requests that read or change the initiator of an iSCSI function, or its discovery portals.
+// These portals tell the initiator the names of targets.
 #include "simulation/testagent/converged/IscsiRecords.h"
 
 namespace agent {

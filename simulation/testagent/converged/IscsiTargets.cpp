@@ -1,4 +1,4 @@
-// Requests for the targets of an iSCSI function, and for their sessions and LUNs.
+// The agent's replies to requests that read or change the targets of an iSCSI function, their sessions or their LUNs.
 #include <algorithm>
 
 #include "simulation/testagent/Orders.h"

@@ -29,8 +29,8 @@ static std::vector<HBA_NAME> listLocalPorts()
     return {list->ports, list->ports + std::min(list->count, MAX_PORTS)};
 }
 
-// With the order "ports", a test can make the agent report more ports than the host has. This function creates the
-// names of these additional, invented ports.
+// A test can send the command "ports" to the agent. Then the agent reports more ports than the host has. This function
+// creates the names of these additional, invented ports.
 static HBA_NAME createInventedPortName(uint32_t index)
 {
     return {{0x10, 0, 0, 0, 0xFA, 0xCE, uint8_t(index >> 8), uint8_t(index)}};

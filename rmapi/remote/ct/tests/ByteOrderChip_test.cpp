@@ -97,12 +97,14 @@ TEST(ByteOrderChip, PacksAListOfForwarders)
         uint32_t count, value;
         RM_CHIP_FCF_ENTRY entries[2];
     };
+    // The functions expect an RM_CHIP_FCF_LIST, which begins with the same members. So the pointers are converted.
     const auto pack = [](const List* list, uint8_t* wire) {
         PackFcfList(reinterpret_cast<const RM_CHIP_FCF_LIST*>(list), wire);
     };
     const auto unpack = [](const uint8_t* wire, List* list) {
         UnpackFcfList(wire, reinterpret_cast<RM_CHIP_FCF_LIST*>(list));
     };
+    // The meaning of most members is not known. So they are called value2, value3, and so on.
     const RM_CHIP_FCF_ENTRY entry = {.Mac = {1, 2, 3, 4, 5, 6},
                                      .value = 0x0708,
                                      .name = {{0x10, 1}},
@@ -113,8 +115,10 @@ TEST(ByteOrderChip, PacksAListOfForwarders)
                                      .value5 = 0x12,
                                      .value6 = 0x36,
                                      .value7 = 0x38};
-    // value6 and value7 are packed in the opposite order, after two bytes that are always 0.
     const std::string packedEntry =
-        "010203040506 0708 10010000 00000000 20020000 00000000 01020304 05060708 0011 0012 0000 0038 0036";
+        "010203040506 0708 "                    // Mac, value
+        "10010000 00000000 20020000 00000000 "  // name, name2
+        "01020304 05060708 0011 0012 "          // value2 to value5
+        "0000 0038 0036";                       // two bytes that are always 0, value7, value6
     expectPacked(pack, unpack, List{2, 9, {entry, entry}}, "00000002 00000009" + packedEntry + packedEntry);
 }

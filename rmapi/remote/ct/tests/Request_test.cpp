@@ -168,7 +168,7 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
     EXPECT_EQ(makeRequest().send(), 0x18u) << "the rule of FORMAT returns the vendor byte of an accepted request";
 }
 
-TEST_F(RequestObject, ReadsAReplyInStepsUpToItsEnd)
+TEST_F(RequestObject, ReadsSeveralFieldsOfAReplyAndChecksItsLength)
 {
     // The payload contains two statuses, and a record of 8 bytes.
     constexpr uint32_t FIRST_STATUS = 0, SECOND_STATUS = 4, RECORD = 8;  // offsets in the payload
@@ -180,6 +180,7 @@ TEST_F(RequestObject, ReadsAReplyInStepsUpToItsEnd)
     // Several reads need only one request. The last read goes beyond the end of the reply, and changes nothing.
     Request steps = makeRequest();
     Pair pair{};
+    // The arguments are the smallest and the largest allowed length of the reply.
     EXPECT_EQ(steps.sendAndCheckReplyLength(REPLY_SIZE, REPLY_SIZE), RM_STATUS_OK);
     EXPECT_EQ(steps.readStatus(FIRST_STATUS), RM_STATUS_OK);
     EXPECT_EQ(steps.readRecord(RECORD, &pair, convertByFields), RM_STATUS_OK);

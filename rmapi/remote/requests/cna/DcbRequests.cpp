@@ -31,7 +31,7 @@ constexpr RequestFormat SET_QCN        = {DCB, 0x435,  192, CT_REPLY_SIZE, {72, 
 // Offsets in the payload. In some requests, the record follows the port and the host. In other requests, it comes
 // before them.
 constexpr uint32_t SELECTOR = 4;
-constexpr uint32_t RECORD_AFTER_HOST = 20, RECORD_BEFORE_PORT = 8;
+constexpr uint32_t RECORD_OFFSET_AFTER_HOST = 20, RECORD_OFFSET_BEFORE_PORT = 8;
 constexpr uint32_t RECEIVED_RECORD_OFFSET = 4;
 
 // Agents can leave out the spare words at the end of a record. So the last argument of readRecord() is the offset of
@@ -50,7 +50,7 @@ RM_STATUS RRM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 RM_STATUS RRM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 {
     constexpr const char* NAME_IN_LOG = "RRM_CNA_SetLLDP";  // the texts in the log must not change
-    return Request(SET_LLDP, host, port, NAME_IN_LOG).writeRecord(RECORD_AFTER_HOST, lldp, swap_CeeLldp).send();
+    return Request(SET_LLDP, host, port, NAME_IN_LOG).writeRecord(RECORD_OFFSET_AFTER_HOST, lldp, swap_CeeLldp).send();
 }
 
 RM_STATUS RRM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx)
@@ -63,7 +63,7 @@ RM_STATUS RRM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcb
 
 RM_STATUS RRM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX* dcbx)
 {
-    return Request(SET_DCBX, host, port).writeRecord(RECORD_AFTER_HOST, dcbx, swap_CeeDcbx).send();
+    return Request(SET_DCBX, host, port).writeRecord(RECORD_OFFSET_AFTER_HOST, dcbx, swap_CeeDcbx).send();
 }
 
 // ---- Priority flow control (PFC)
@@ -81,7 +81,7 @@ RM_STATUS RRM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t 
 // Sets which priorities have flow control.
 RM_STATUS RRM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
 {
-    return Request(SET_PFC, host, port).writeRecord(RECORD_BEFORE_PORT, pfc, swap_CnaCeePFC).send();
+    return Request(SET_PFC, host, port).writeRecord(RECORD_OFFSET_BEFORE_PORT, pfc, swap_CnaCeePFC).send();
 }
 
 // ---- Priority groups
@@ -104,7 +104,7 @@ RM_STATUS RRM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint3
     // array is null, writeWords() makes the request fail.
     const uint32_t bitmapOfGroup15 = bitmaps ? bitmaps[CEE_PRIORITY_GROUP_COUNT] : 0;
     return Request(SET_PRIORITIES, host, port)
-        .writeWords(RECORD_BEFORE_PORT, bitmaps, CEE_PRIORITY_GROUP_COUNT)
+        .writeWords(RECORD_OFFSET_BEFORE_PORT, bitmaps, CEE_PRIORITY_GROUP_COUNT)
         .writeWord(GROUP_15, bitmapOfGroup15)
         .send();
 }
@@ -119,7 +119,9 @@ RM_STATUS RRM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares,
 // Sets the share of the bandwidth that each priority group (PG) has.
 RM_STATUS RRM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* shares)
 {
-    return Request(SET_SHARES, host, port).writeWords(RECORD_BEFORE_PORT, shares, CEE_PRIORITY_GROUP_COUNT).send();
+    return Request(SET_SHARES, host, port)
+        .writeWords(RECORD_OFFSET_BEFORE_PORT, shares, CEE_PRIORITY_GROUP_COUNT)
+        .send();
 }
 
 // Reads the priorities and the bandwidth of all priority groups (PGs).
@@ -135,7 +137,7 @@ RM_STATUS RRM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS*
 // Sets the priorities and the bandwidth of all priority groups (PGs).
 RM_STATUS RRM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETTINGS* groups)
 {
-    return Request(SET_GROUPS, host, port).writeRecord(RECORD_BEFORE_PORT, groups, swap_CnaCeePgSettings).send();
+    return Request(SET_GROUPS, host, port).writeRecord(RECORD_OFFSET_BEFORE_PORT, groups, swap_CnaCeePgSettings).send();
 }
 
 // ---- Application priorities
@@ -152,7 +154,7 @@ RM_STATUS RRM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint
 // Sets which priorities the frames of certain protocols have, for example those of FCoE and iSCSI.
 RM_STATUS RRM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv)
 {
-    return Request(SET_TLV, host, port).writeRecord(RECORD_AFTER_HOST, tlv, swap_CeeTlv).send();
+    return Request(SET_TLV, host, port).writeRecord(RECORD_OFFSET_AFTER_HOST, tlv, swap_CeeTlv).send();
 }
 
 // ---- All DCB settings in one record
@@ -172,7 +174,7 @@ RM_STATUS RRM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* par
 // Changes all DCB settings except those for congestion notification.
 RM_STATUS RRM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS* params)
 {
-    return Request(SET_ALL, host, port).writeRecord(RECORD_AFTER_HOST, params, swap_CeeParams).send();
+    return Request(SET_ALL, host, port).writeRecord(RECORD_OFFSET_AFTER_HOST, params, swap_CeeParams).send();
 }
 
 // ---- Congestion notification (QCN)

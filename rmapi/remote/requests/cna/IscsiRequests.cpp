@@ -66,7 +66,7 @@ constexpr RequestFormat GET_LUN            = {WITH_STATUS, 0x307,  388, CT_REPLY
 constexpr size_t TARGET_NAME_SIZE = 256;
 
 // These offsets in the payload are the same in several requests and replies.
-constexpr uint32_t RECORD = 8, TARGET = 16, PORTAL = 16;
+constexpr uint32_t RECORD_OFFSET = 8, TARGET_OFFSET = 16, PORTAL_OFFSET = 16;
 
 // ---- Secrets
 
@@ -117,8 +117,10 @@ static Request& writeOptionalAuthentication(Request& request, uint32_t offset, u
 template <typename List>
 static bool writeListCapacity(Request& request, uint32_t offset, const List* list, uint32_t maxCapacity)
 {
-    if (request.failUnless(list, RM_STATUS_ERROR_NULL_BUFFER).status())
+    request.failUnless(list, RM_STATUS_ERROR_NULL_BUFFER);
+    if (request.status() != RM_STATUS_OK)
         return false;
+    // Before a call, num_entries contains the capacity of the list.
     request.failUnless(list->num_entries <= maxCapacity, RM_STATUS_ERROR_PARAM_VALUE)
         .writeWord(offset, list->num_entries);
     return request.status() == RM_STATUS_OK;
@@ -160,7 +162,7 @@ static RM_STATUS readPortals(Request& request, List* list, Convert convert, cons
 }
 
 // Offsets in the payload of replies with the sessions or the LUNs of a target.
-constexpr ListOffsets SESSIONS_OR_LUNS = {.count = 4, .entries = 20, .neededCount = 4};
+constexpr ListOffsets SESSION_OR_LUN_LIST_OFFSETS = {.count = 4, .entries = 20, .neededCount = 4};
 
 // ---- Initiator
 
@@ -178,7 +180,7 @@ RM_STATUS RRM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
                                            const _RM_ISCSI_INITIATOR_PROPERTIES* properties)
 {
     Request request(SET_INITIATOR, host, port);
-    return writeRecordWithEncryptedSecrets(request, RECORD, properties, swap_InitiatorProperties).send();
+    return writeRecordWithEncryptedSecrets(request, RECORD_OFFSET, properties, swap_InitiatorProperties).send();
 }
 
 RM_STATUS RRM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_PORT_STATISTICS* statistics)
@@ -186,7 +188,8 @@ RM_STATUS RRM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_PO
     // The last field of the record is an iSCSI name. The reply can end after the NUL of the longest possible name.
     constexpr size_t MAX_NAME_SIZE = 224;
     constexpr size_t MIN_RECORD_SIZE = offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureTargetName) + MAX_NAME_SIZE;
-    return Request(GET_STATISTICS, host, port).readRecord(RECORD, statistics, swap_PortStatistics, MIN_RECORD_SIZE);
+    return Request(GET_STATISTICS, host, port)
+        .readRecord(RECORD_OFFSET, statistics, swap_PortStatistics, MIN_RECORD_SIZE);
 }
 
 // ---- Portals that report targets (SendTargets discovery)
@@ -209,7 +212,7 @@ RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_I
     // Offsets in the payload.
     constexpr uint32_t LOGIN_INFO = 36, AUTH = 40, IS_PERMANENT = 1585, HAS_LOGIN = 1586, HAS_AUTH = 1587;
     Request request(ADD_PORTAL, host, port);
-    request.writeRecord(PORTAL, portal, swap_IpInfo)
+    request.writeRecord(PORTAL_OFFSET, portal, swap_IpInfo)
         .writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo)
         .writeByte(IS_PERMANENT, isPermanent);
     return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth).send();
@@ -217,15 +220,15 @@ RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_I
 
 RM_STATUS RRM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal)
 {
-    return Request(REMOVE_PORTAL, host, port).writeRecord(PORTAL, portal, swap_IpInfo).send();
+    return Request(REMOVE_PORTAL, host, port).writeRecord(PORTAL_OFFSET, portal, swap_IpInfo).send();
 }
 
 RM_STATUS RRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
                                                   _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties)
 {
     return Request(GET_PORTAL, host, port)
-        .writeRecord(PORTAL, portal, swap_IpInfo)
-        .readRecord(RECORD, properties, swap_SendTargetPortalProperties);
+        .writeRecord(PORTAL_OFFSET, portal, swap_IpInfo)
+        .readRecord(RECORD_OFFSET, properties, swap_SendTargetPortalProperties);
 }
 
 RM_STATUS RRM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
@@ -233,7 +236,7 @@ RM_STATUS RRM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, 
 {
     Request request(SET_PORTAL, host, port);
     constexpr uint32_t PROPERTIES = 36;  // offset in the payload
-    request.writeRecord(PORTAL, portal, swap_IpInfo);
+    request.writeRecord(PORTAL_OFFSET, portal, swap_IpInfo);
     return writeRecordWithEncryptedSecrets(request, PROPERTIES, properties, swap_SendTargetPortalProperties).send();
 }
 
@@ -319,7 +322,7 @@ RM_STATUS RRM_Int_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t flags, c
     constexpr uint32_t PORTAL_OF_TARGET = 272, LOGIN_INFO = 292, AUTH = 296;
     constexpr uint32_t FLAGS = 1840, HAS_LOGIN = 1841, HAS_AUTH = 1842;
     Request request(ADD_TARGET, host, port, CALLER_NAME);
-    request.writeText(TARGET, target, TARGET_NAME_SIZE)
+    request.writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
         .writeRecord(PORTAL_OF_TARGET, portal, swap_IpInfo)
         .writeByte(FLAGS, flags);
     request.writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
@@ -342,14 +345,14 @@ RM_STATUS RRM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogi
 
 RM_STATUS RRM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target)
 {
-    return Request(REMOVE_TARGET, host, port).writeText(TARGET, target, TARGET_NAME_SIZE).send();
+    return Request(REMOVE_TARGET, host, port).writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE).send();
 }
 
 RM_STATUS RRM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_TARGET_INFO* info)
 {
     const RM_STATUS status = Request(GET_TARGET, host, port)
-                                 .writeText(TARGET, target, TARGET_NAME_SIZE)
-                                 .readRecord(RECORD, info, swap_iSCSITargetInfo);
+                                 .writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
+                                 .readRecord(RECORD_OFFSET, info, swap_iSCSITargetInfo);
     if (status == RM_STATUS_OK && isTracing(TRACE_ISCSI_NIC)) {
         rm_fprintf(LogFp, "\nISCSI: %s()", __func__);
         traceTarget(info->target);
@@ -364,7 +367,7 @@ RM_STATUS RRM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, const char
 {
     constexpr uint32_t INFO = 272;  // offset in the payload
     return Request(SET_TARGET, host, port)
-        .writeText(TARGET, target, TARGET_NAME_SIZE)
+        .writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
         .writeRecord(INFO, info, swap_iSCSITargetInfo)
         .send();
 }
@@ -386,8 +389,10 @@ RM_STATUS RRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
     Request request(GET_LOGIN_OPTIONS, host, port);
     constexpr uint32_t LOGIN_INFO = 1552;  // offset in the payload
     // The first read sends the request. Both records are in its reply.
-    request.failUnless(auth).writeText(TARGET, target, TARGET_NAME_SIZE).readRecord(LOGIN_INFO, login, swap_LoginInfo);
-    if (request.readRecord(RECORD, auth, swap_AuthInfo) == RM_STATUS_OK && isTracing(TRACE_ISCSI_NIC)) {
+    request.failUnless(auth)
+        .writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
+        .readRecord(LOGIN_INFO, login, swap_LoginInfo);
+    if (request.readRecord(RECORD_OFFSET, auth, swap_AuthInfo) == RM_STATUS_OK && isTracing(TRACE_ISCSI_NIC)) {
         rm_fprintf(LogFp, "\nISCSI: %s()", __func__);
         traceLoginOptions(*auth, *login);
     }
@@ -399,7 +404,7 @@ RM_STATUS RRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
 {
     Request request(SET_LOGIN_OPTIONS, host, port);
     constexpr uint32_t AUTH = 272, LOGIN_INFO = 1816, HAS_AUTH = 1822, HAS_LOGIN = 1823;  // offsets in the payload
-    request.writeText(TARGET, target, TARGET_NAME_SIZE)
+    request.writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
         .writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
     return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth).send();
 }
@@ -435,7 +440,7 @@ RM_STATUS RRM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target
     // Offsets in the payload.
     constexpr uint32_t PORTAL_OF_TARGET = 272, LOGIN_INFO = 292, AUTH = 296;
     constexpr uint32_t AUTO_LOGIN_FLAG = 1840, HAS_PORTAL = 1841, HAS_LOGIN = 1842, HAS_AUTH = 1843;
-    request.writeText(TARGET, target, TARGET_NAME_SIZE).writeByte(AUTO_LOGIN_FLAG, autoLogin);
+    request.writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE).writeByte(AUTO_LOGIN_FLAG, autoLogin);
     request.writeOptionalRecord(PORTAL_OF_TARGET, HAS_PORTAL, portal, swap_IpInfo)
         .writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
     return writeOptionalAuthentication(request, AUTH, HAS_AUTH, auth).send();
@@ -445,7 +450,7 @@ RM_STATUS RRM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* targe
 {
     constexpr uint32_t SESSION = 272;  // offset in the payload
     return Request(LOGOUT, host, port)
-        .writeText(TARGET, target, TARGET_NAME_SIZE)
+        .writeText(TARGET_OFFSET, target, TARGET_NAME_SIZE)
         .writeRecord(SESSION, session, swap_iSCSI_SessionId)
         .send();
 }
@@ -459,7 +464,9 @@ RM_STATUS RRM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target
     if (!writeListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
     request.writeText(TARGET_NAME, target, TARGET_NAME_SIZE);
-    return readIscsiList(request, SESSIONS_OR_LUNS, list, MAX_SESSIONS, &list->max_entries, swap_iSCSI_SessionId);
+    // The reply also contains the largest possible number of sessions, which is stored in max_entries.
+    return readIscsiList(request, SESSION_OR_LUN_LIST_OFFSETS, list, MAX_SESSIONS, &list->max_entries,
+                         swap_iSCSI_SessionId);
 }
 
 RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* target,
@@ -470,7 +477,7 @@ RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* tar
     return Request(GET_SESSION, host, port)
         .writeRecord(SESSION, session, swap_iSCSI_SessionId)
         .writeText(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
-        .readRecord(RECORD, info, swap_SessionInfo, offsetof(_RM_ISCSI_SESSION_INFO, padding));
+        .readRecord(RECORD_OFFSET, info, swap_SessionInfo, offsetof(_RM_ISCSI_SESSION_INFO, padding));
 }
 
 RM_STATUS RRM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* target,
@@ -494,8 +501,8 @@ RM_STATUS RRM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _R
     Request request(GET_LUNS, host, port);
     if (!writeListCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
-    return readIscsiList(request.writeText(TARGET_NAME, target, TARGET_NAME_SIZE), SESSIONS_OR_LUNS, list, VALUE,
-                         &list->value, convertByWords);
+    return readIscsiList(request.writeText(TARGET_NAME, target, TARGET_NAME_SIZE), SESSION_OR_LUN_LIST_OFFSETS, list,
+                         VALUE, &list->value, convertByWords);
 }
 
 RM_STATUS RRM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,
@@ -505,5 +512,5 @@ RM_STATUS RRM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* t
     return Request(GET_LUN, host, port)
         .writeWord(LUN, lun)
         .writeText(TARGET_NAME, target, TARGET_NAME_SIZE)
-        .readRecord(RECORD, properties, swap_LunProps);
+        .readRecord(RECORD_OFFSET, properties, swap_LunProps);
 }

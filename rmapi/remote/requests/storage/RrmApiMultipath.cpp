@@ -207,18 +207,19 @@ RM_STATUS RRM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_
         .readReply(FIRST_FIELD, info);
 }
 
-// Imports or exports the paths in the list. `format` decides which of the two: it is IMPORT_PATHS or EXPORT_PATHS.
+// Sends the request to import or to export the paths in the list. `importOrExport` is the format of this request:
+// IMPORT_PATHS or EXPORT_PATHS. The two formats differ only in their opcode.
 static RM_STATUS remoteMpImportExportPath(const HBA_NAME& host, const HBA_NAME& port, const mplPathList* list,
-                                          const MultipathFormat& format)
+                                          const MultipathFormat& importOrExport)
 {
     constexpr uint32_t MAX_REQUEST_SIZE = 16383;
     constexpr uint32_t LIST = 8;  // offset in the payload
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (list->pathCount > (MAX_REQUEST_SIZE - format.request.size) / sizeof(mplPathEntry))
+    if (list->pathCount > (MAX_REQUEST_SIZE - importOrExport.request.size) / sizeof(mplPathEntry))
         return RM_STATUS_ERROR_BAD_DATA;
     // Even if the list is empty, the request has space for one entry.
-    return MultipathRequest(addPathsToRequestSize(format, std::max(list->pathCount, 1u)), host, port)
+    return MultipathRequest(addPathsToRequestSize(importOrExport, std::max(list->pathCount, 1u)), host, port)
         .writeRecordAsWords(LIST, list, getPathListSize(*list))
         .sendAndReadStatus();
 }

@@ -1,5 +1,8 @@
-// The fixture for tests that compare requests byte by byte, and that send files to a test agent. A test file that uses
-// this fixture begins with "// CTest runs this file on a simulated host: --scenario none --net NAME=10.34.0.1".
+// The fixture for tests that compare requests byte by byte, and that send files to a test agent.
+//
+// The agent needs a simulated network. So the first line of a test file that uses this fixture must be:
+//
+//     // CTest runs this file on a simulated host: --scenario none --net NAME=10.34.0.1
 #pragma once
 
 #include "common/Settings.h"

@@ -50,8 +50,9 @@ protected:
 
 TEST_F(DiagRequests, SendsRequestsInTheAgreedFormat)
 {
-    // Each row of the table below contains a call, and the request that this call must send. formatStart() returns the
-    // payload of a request that starts a diagnostic test.
+    // Each row of the table below contains a call, and the request that this call must send. The agent refuses all
+    // these requests, because only their format matters. formatStart() returns the payload of a request that starts a
+    // diagnostic test.
     constexpr HBA_NAME DESTINATION{{1, 2, 3, 4, 5, 6, 7, 8}};
     constexpr uint8_t INTERNAL = 1, STOP = 1, CONTINUE = 0, ENDLESS = 1, LIMITED = 0;
     constexpr uint32_t CYCLES = 5, LANE = 2, HANDLE = 0x01020304, UNCHANGED = 77;

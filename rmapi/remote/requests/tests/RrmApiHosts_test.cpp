@@ -18,9 +18,11 @@ protected:
 
 TEST_F(RemoteHosts, RegistersAndUnregistersAHost)
 {
-    // The request contains the name in a field of 64 bytes.
+    // The request contains an unused word, a word for the action (0 registers the host), and the name in a field of 64
+    // bytes.
+    const std::string unused = formatZeros(4), registers = formatZeros(4);
     EXPECT_EQ(registerHost("here"), RM_STATUS_OK);
-    EXPECT_EQ(formatLastPayload(CT_GS4_HEADER_SIZE), PAYLOAD_MARK + formatZeros(8) + formatTextField("here", 64));
+    EXPECT_EQ(formatLastPayload(CT_GS4_HEADER_SIZE), PAYLOAD_MARK + unused + registers + formatTextField("here", 64));
 
     // A longer name is shortened to 64 characters.
     const std::string longestName(64, 'h');

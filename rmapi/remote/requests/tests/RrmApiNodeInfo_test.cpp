@@ -199,7 +199,8 @@ TEST_F(RemoteNodes, ReadsTheRestAfterAShortPage)
 TEST_F(RemoteNodes, ReturnsWhyTheCountCouldNotBeRead)
 {
     // The first request reads the number of targets. In these rows, this request fails. The texts in the log are fixed:
-    // "0 > request length" also stands for a reply that is too short.
+    // "0 > request length" also stands for a reply that is too short. The length 9216 in these texts is the size of the
+    // reply buffer (CT_REPLY_SIZE).
     constexpr uint32_t UNUSED_EXPLANATION = 5;
     const struct {
         const char* scenario;
@@ -218,6 +219,7 @@ TEST_F(RemoteNodes, ReturnsWhyTheCountCouldNotBeRead)
         // The count is the fifth word of the payload, but this payload has only four words.
         {"reply without the count", formatAcceptOrder(opcodes::TARGETS, formatZeros(16)), RM_STATUS_ERROR_BAD_DATA,
          "initreq - returned data length 0 (0x0) > request length 9216 for host 10.46.0.2"},
+        // With the header of 104 bytes, this reply has 9304 bytes.
         {"reply that is too long", formatAcceptOrder(opcodes::TARGETS, formatZeros(9200)), RM_STATUS_ERROR_BAD_DATA,
          "initreq - received data size 9304 > orig. receive size 9216 for host 10.46.0.2"},
     };

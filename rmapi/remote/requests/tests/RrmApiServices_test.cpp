@@ -54,17 +54,19 @@ TEST_F(RemoteServices, LogsDifferencesInTheReply)
 {
     // Sends the bytes 0 to 11 as a test pattern, to which the agent replies with replyPayload. Returns what RRM_Test()
     // writes to the log.
+    constexpr uint32_t NO_TRACE_FLAGS = 0;
     RM_TestRecord record{.length = 12, .compareLength = 12, .patternKind = NUMBERED_BYTES};
     const auto captureLogFor = [&](const std::string& replyPayload) {
         agent.sendOrder(formatReplyOrder(opcodes::ECHO, {.payload = replyPayload}));
-        return captureLog(0, [&] { EXPECT_EQ(RRM_Test(agent.host(), PORT, &record), RM_STATUS_OK); });
+        return captureLog(NO_TRACE_FLAGS, [&] { EXPECT_EQ(RRM_Test(agent.host(), PORT, &record), RM_STATUS_OK); });
     };
     const std::string head = formatZeros(16);  // four words before the pattern, which are not checked
 
     // The agent sends back the pattern with all bits inverted, as it must.
     EXPECT_EQ(captureLogFor(head + "fffefdfc fbfaf9f8 f7f6f5f4"), "");
 
-    // The byte with the index 5 is wrong.
+    // The byte with the index 5 is wrong. The log also contains its offset in the whole reply: 104 bytes for the
+    // header, 16 for `head`, and 5, which is 0x7d.
     const std::string log = captureLogFor(head + "fffefdfc fb00f9f8 f7f6f5f4");
     EXPECT_NE(log.find("First Data Error at Data Offset 0005, Buffer Offset 007d"), std::string::npos) << log;
     EXPECT_NE(log.find("TEST:Response"), std::string::npos) << "the whole reply must be in the log";

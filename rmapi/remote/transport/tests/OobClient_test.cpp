@@ -118,7 +118,8 @@ static size_t countResidentPages()
 
 TEST_F(OobClientTest, AllocatesNoMemoryForTheAnnouncedLength)
 {
-    // The peer announces a reply of 4 GB. The request is finished when its buffer of 100 bytes is full.
+    // The peer announces a reply of 4 GB, and sends its first megabyte. The request is finished when its buffer of 100
+    // bytes is full.
     constexpr uint32_t ANNOUNCED_LENGTH = 0xFFFFFFFF, BUFFER_SIZE = 100, TIMEOUT_SECONDS = 1;
     const std::string part(1 << 20, 'x');
     Exchange request(handle, "?", BUFFER_SIZE);
@@ -126,7 +127,9 @@ TEST_F(OobClientTest, AllocatesNoMemoryForTheAnnouncedLength)
     EXPECT_EQ(request.wait(), OOB_OK);
     EXPECT_EQ(request.length(), ANNOUNCED_LENGTH);
 
-    // The peer continues to send this reply, and stops after 100 MB. So the next request gets no reply.
+    // The peer continues to send this reply, and stops after 100 MB. The client must read these bytes without storing
+    // them. It only reads while a thread waits for a reply, so the test sends a second request. This request times out,
+    // because the first reply never ends.
     const size_t before = countResidentPages();
     Exchange next(handle, "?", BUFFER_SIZE, TIMEOUT_SECONDS);
     std::thread writer([&] {

@@ -20,10 +20,11 @@ static bool isOpen(uint32_t handle)
 }
 
 // This test must be the first one in the file, because its process must not have used the address table before.
-TEST(OobForked, ChildCanUseTheAddressTableAfterAForkDuringItsFirstUse)
+TEST(OobForked, ForkDuringFirstUseOfAddressTableDoesNotBlockChild)
 {
-    // IsProxyLocalhost() uses the address table. In each round, a new process starts a thread that uses the table for
-    // the first time. At the same moment, the process forks a child, which must also be able to use the table.
+    // IsProxyLocalhost() uses the address table. In each round, this test starts a new process, the parent. A thread of
+    // the parent uses the table for the first time. At the same moment, the parent forks a child, which must also be
+    // able to use the table.
     const HBA_NAME unknown = {{HOST_OUT_OF_BAND, HOST_IN_TABLE}};
     for (int i = 0; i < 100 && !HasFailure(); ++i)
         EXPECT_TRUE(runInOtherProcess([=] {

@@ -259,7 +259,8 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
     Gate clientHasLeft;
     handleRequest = [&](const std::string& payload, uint32_t, uint32_t) {
         clientHasLeft.waitUntilOpen();
-        // Erase this payload, because it is a copy that callHandleRequest() has made, and not the server.
+        // This string is not a copy of the server, but of this test (see callHandleRequest()). Overwrite it, because
+        // the search at the end of the test must not find it.
         explicit_bzero(const_cast<char*>(payload.data()), payload.size());
         return 0;
     };
@@ -267,8 +268,8 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
     char text[1000];
     for (size_t i = 0; i < sizeof text; ++i)
         text[i] = secret[i % secret.size()];
-    // isInMemoryTwice() finds the secret only where it is repeated without a gap, as in `text`. So it does not find the
-    // variable `secret`.
+    // `text` contains the secret many times in succession. isInMemoryTwice() searches the memory for two copies in
+    // succession. So it finds `text` and its copies, but not the variable `secret`.
     EXPECT_TRUE(isInMemoryTwice(secret)) << "the search must find the secret in `text`";
 
     // During the first request, the callback waits until the client has disconnected. So the server must keep the other

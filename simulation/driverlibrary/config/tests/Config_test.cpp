@@ -549,9 +549,10 @@ TEST_F(Config, ProfileControlsVisibilityOfExpansionRom)
 
     // A program changes the descriptor to ROM_OFF, and writes it back. If the program writes 0xFF to an optional field,
     // this field keeps its old value.
+    constexpr size_t OPTIONAL_FIELDS[] = {12, 13, 14, 16, 17};  // byte offsets; the content does not matter here
     Bytes changed = before;
     changed[ROM] = ROM_OFF;
-    for (const size_t optionalField : {12, 13, 14, 16, 17})
+    for (const size_t optionalField : OPTIONAL_FIELDS)
         changed[optionalField] = 0xFF;
     const auto writePciFunction = [&](const Bytes& descriptor) {
         constexpr uint32_t UNUSED = 0, ONE_DESCRIPTOR = 1;
@@ -562,7 +563,7 @@ TEST_F(Config, ProfileControlsVisibilityOfExpansionRom)
     EXPECT_EQ(writePciFunction(changed), DONE);
     Bytes expected = before;
     expected[ROM] = ROM_OFF | ROM_CHANGEABLE;
-    EXPECT_EQ(readPciFunction(), expected);
+    EXPECT_EQ(readPciFunction(), expected) << "only the byte ROM (index " << ROM << ") must change";
 
     // The port has the function number 1, and so it rejects the descriptor of function 0.
     changed[FUNCTION_NUMBER] = 0;
@@ -659,7 +660,7 @@ TEST_F(Config, NewTrunkModeTakesEffectAtNextReset)
     EXPECT_EQ(setTrunkMode(port(DIREZOV_G6), TRUNKS_OF_TWO_LINKS), UNSUPPORTED) << "this adapter has no trunks";
 }
 
-TEST_F(Config, FecRegistersAreClearedAfterRead)
+TEST_F(Config, FecRegistersAreClearedOnRequest)
 {
     // The registers count errors of the forward error correction: one register of 8 bytes, and 16 registers of 4 bytes.
     constexpr long REGISTERS = 72, REGISTERS_SIZE = 8 + 16 * 4;  // offset in the payload, and size

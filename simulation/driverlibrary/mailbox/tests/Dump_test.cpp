@@ -360,8 +360,8 @@ TEST_F(Dump, TransceiverPagesAreInByteOrderOfFirmware)
     constexpr uint8_t SFP = 0x03;                                  // the kind of the simulated transceivers
     constexpr int WAVELENGTH_NM = 850;
 
-    // The firmware of an SLI-3 adapter reverses the bytes of each word in the page. In the page itself, numbers begin
-    // with their highest byte.
+    // In the memory of a transceiver, numbers begin with their highest byte. The firmware of an SLI-3 adapter reverses
+    // the bytes of each 32-bit word before it returns the page. So the test reads each byte at its reversedOffset().
     Bytes page;
     TestMailbox mailbox(NO_COMMAND);
     ASSERT_EQ(readRegionOrTransceiver(this->port(PELLIX), TRANSCEIVER, IDENTIFICATION_PAGE, page, mailbox), KDL_OK);

@@ -79,7 +79,7 @@ TEST_F(Mailbox, PortUsesNamesInFlashAfterNextStart)
             TestMailbox written(READ_NV);
             return written.issue(port) == KDL_OK && mailboxContainsNames(port, written, NEW_NAMES) &&
                    written.bytes[LOOP_ADDRESS] == NEW_LOOP_ADDRESS;
-        }));
+        })) << "another process must read the new names and the new loop address";
 
         // The port itself uses the new names only after the driver has been loaded again.
         EXPECT_FALSE(usesNames(port, NEW_NAMES));

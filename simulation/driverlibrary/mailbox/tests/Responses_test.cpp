@@ -258,7 +258,8 @@ TEST_F(Responses, ExpansionRomIsCopiedInSteps)
     constexpr uint32_t BOOT_BIOS[] = {0x03795317, 5};  // the id of the program that is copied
     constexpr uint32_t MISSING_PROGRAM = 0x03795300;
 
-    // The adapter refuses to continue before the start, and to copy a program that is not in its flash.
+    // The adapter refuses to continue before the start, and to copy a program that is not in its flash. These commands
+    // use copies of the mailbox, so that `copy` stays unchanged.
     const sim::Port& port = this->port(PELLIX);
     TestMailbox copy(COPY_EXPANSION_ROM);
     ASSERT_NE(TestMailbox(copy).setByte(STEP, CONTINUE_COPY).issue(port), KDL_OK);
@@ -270,8 +271,8 @@ TEST_F(Responses, ExpansionRomIsCopiedInSteps)
     EXPECT_EQ(copy.bytes[PROGRESS], ERASE_STARTED);
 
     // Both phases, the erase and the copy, need several commands. The test repeats the command of a phase until the
-    // adapter reports the end of this phase. Each reply contains a context, which the next command must contain. So the
-    // test always uses the same mailbox.
+    // adapter reports the end of this phase. The adapter writes its reply into the mailbox. A reply contains a context,
+    // which the next command must contain. So from now on, the test sends the same mailbox again and again.
     constexpr int MAX_COMMANDS = 10;
     for (const auto& [step, lastProgress] :
          {std::pair{CONTINUE_ERASE, ERASE_COMPLETE}, std::pair{CONTINUE_COPY, COPY_COMPLETE}}) {

@@ -104,7 +104,8 @@ RM_STATUS setAuthenticationSettings(const Request& request, Reply&)
 }
 const Handler newConfig(0x1F1, handleAndReplyStatus<setAuthenticationSettings>);
 
-// Request 0x1F2: byte 12 contains the remote entity, byte 20 the current secret of the port.
+// Request 0x1F2: byte 4 contains the name of the port, byte 12 the name of the remote entity, and byte 20 the current
+// secret of the port.
 RM_STATUS removeAuthenticationSettings(const Request& request, Reply&)
 {
     const AuthenticationSettings* settings = findAuthenticationSettings(request, 12);

@@ -165,9 +165,13 @@ static std::string restartDriverAsType(const std::string& type)
 }
 static const ControlCommand typeOrder("multipath", restartDriverAsType);
 
-// Restarts the driver with invented routes, each with one path. Two more paths lead to the device of each route, but do
-// not belong to the route: one is free, and the other is exported to the operating system. The three paths lead to LUNs
-// 0 to 2 of a target of board 0. The name of the target is the index of the route, little-endian.
+// Restarts the driver with this number of invented routes. Three paths lead to the device of each route:
+// - The first path belongs to the route.
+// - The second path is free.
+// - The third path is exported to the operating system.
+//
+// Each route has a target of its own, whose name is the index of the route (little-endian). The three paths lead from
+// board 0 to the LUNs 0, 1 and 2 of this target.
 static std::string restartDriverWithRoutesAndPaths(const std::string& count)
 {
     restartDriverWithRoutes(count);

@@ -48,8 +48,11 @@ protected:
 
 TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
 {
-    // Each row of the table below contains a call, and the request that this call must send. Then the test checks that
-    // invalid arguments are not sent, and how the settings of a log are read from a reply.
+    // This test has three parts:
+    // 1. Each row of the table below contains a call, and the request that this call must send. The agent refuses all
+    //    these requests, because only their format matters.
+    // 2. Calls with invalid arguments must send nothing.
+    // 3. RM_Get_BC_EventLogConfigDataAll() reads the settings of a log from a reply.
     startRemoteHost();
     const std::string portAndHost = formatHex(PORT) + formatHex(host), none = formatWord(0);
     const std::string onlyNames = none + portAndHost;
@@ -127,8 +130,8 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     EXPECT_EQ(agent->query("file a_b.cfg"), tagFile);
     EXPECT_EQ(state, STATE) << "a refused request must not change the state";
 
-    // Nothing is sent if an argument is invalid: a number with two bytes, a path that is too long, a null pointer, and
-    // names that are not plain file names.
+    // Part 2: nothing is sent if an argument is invalid: a number with two bytes, a path that is too long, a null
+    // pointer, and names that are not plain file names.
     agent->replyNormally();
     EXPECT_EQ(RM_SetAdapterAttribute(host, PORT, VNTagState, &NUMBER, 2), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_SetDumpDirectory(host, PORT, std::string(256, 'a').c_str()), RM_STATUS_ERROR_INVALID_ARG);
@@ -138,8 +141,8 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
     EXPECT_THAT(listDumpFiles(), testing::IsEmpty());
 
-    // The settings of the log begin with five numbers. The fourth one is the number of modules, which is at most 64.
-    // Zeros fill the rest of the record.
+    // Part 3: the settings of the log begin with five numbers. The fourth one is the number of modules, which is at
+    // most 64. Zeros fill the rest of the record.
     const std::string maxLogEntries = formatWord(0x800), logEntrySize = formatWord(0x60), modeCount = formatWord(2);
     const auto formatSettingsOrder = [&](const std::string& moduleCount, const std::string& otherFields = "") {
         std::string record = maxLogEntries + logEntrySize + modeCount + moduleCount + otherFields;

@@ -113,7 +113,7 @@ TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
                       nodeState = formatWord(NODE_STATE);
     const std::string sentBinding = formatWord(1) + none + type + formatZeros(260) + targetId + formatZeros(28) +
                                     fcpLun + formatZeros(256) + nodeState;
-    // The bytes of a LUN keep their order.
+    // A LUN is sent as it is in the memory of this host, where the lowest byte comes first.
     constexpr uint64_t LUN = 0x2C41;
     const std::string sentLun = "412c000000000000";
     const RM_OAS_LUN_INFO info{.version = 1, .priority = 9, .reserved = {0xEE, 0xEE}, .lun = 300, .state = 1};
@@ -390,8 +390,9 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
 TEST_F(RemoteStorage, ChecksRepliesAndArgumentsForBindingsAndBooting)
 {
     // Each row below contains a call, the reply of the agent, and the status that the call must return. NO_REQUEST
-    // means that the call must not send a request. First, set bindings. In the reply, a binding has 564 bytes, because
-    // its last field is missing.
+    // means that the call must not send a request.
+
+    // These rows set bindings. In the reply, a binding has 564 bytes, because its last field is missing.
     constexpr size_t BEFORE_BINDINGS = 12, BINDING_SIZE = 564, MOST_BINDINGS = 114;
     const Call setBinding = [&] { return RRM_SetPersistentBinding(host, PORT, BIND_STORED, bindings.get()); };
     const auto setEmptyBindings = [&](uint32_t count) {
@@ -578,8 +579,9 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
     const std::string unused = formatWord(0);
 
     // Each row below contains a call, the reply of the agent, and the status that the call must return. NO_REQUEST
-    // means that the call must not send a request. First, read the number of routes, which must be the last word of the
-    // reply.
+    // means that the call must not send a request.
+
+    // These rows read the number of routes, which must be the last word of the reply.
     expectStatuses({
         {"a reply that is too long", [&] { return RRM_mplGetRouteListCount(host, PORT, &number); },
          formatAcceptOrder(opcodes::ROUTE_COUNT, formatZeros(12)), RM_STATUS_ERROR_BAD_DATA},
@@ -592,8 +594,9 @@ TEST_F(RemoteStorage, RejectsInvalidRepliesAndArgumentsForMultipathRequests)
          RM_STATUS_ERROR_INVALID_ARG},
     });
 
-    // A list of routes is sent in chunks: an unused word, the position of the chunk in the list, and the chunk. The
-    // list begins with the number of routes and another word. The caller's list has space for two routes.
+    // A list of routes consists of the number of routes, a word that is 0 here, and the routes. The agent sends the
+    // list in chunks. Each reply contains an unused word, the position of the chunk in the list, and the chunk. The
+    // caller's list has space for two routes.
     constexpr size_t ROUTE_SIZE = 148;
     const Call readRoutes = [&] {
         return RRM_mplGetRouteList(host, PORT, makeEntryList(&mplRouteList::routeCount, 2).get());
