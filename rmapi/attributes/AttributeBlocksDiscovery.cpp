@@ -18,7 +18,8 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
         appendAvailableAttributes(block, function, CONVERGED_MODEL, {SriovState});
 }
 
-static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+// Appends the attributes of a Fibre Channel port.
+static RM_STATUS appendFcPortAttributes(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     uint32_t type = FUNCTION_TYPE_FC;
     if (readPortFunctionType(port, type) == RM_STATUS_OK)
@@ -28,7 +29,7 @@ static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, 
     // Only ports of converged adapters have a separate state of the physical port.
     block.addNumber32(PhysicalPortState, fc.port.PortState);
     block.addNumber32(PortState, fc.port.PortState);
-    appendAvailableAttributes(block, port, INVENTORY, {AdapterIdString});
+    appendAvailableAttributes(block, port, INVENTORY, {AdapterIdString});  // left out if the inventory has no such text
     return RM_STATUS_OK;
 }
 
@@ -46,7 +47,7 @@ static RM_STATUS appendPortAttributes(AttributeWriter& block, const HBA_NAME& po
         block.addNumber32(FunctionType, FUNCTION_TYPE_FCOE);
         appendAvailableAttributes(block, port, CONVERGED_MODEL,
                                   {SerialNumber, Model, PHYSICAL_PORT_NUMBER, PortState, PhysicalPortState});
-    } else if (const RM_STATUS failed = appendFcIdentity(block, port, fc)) {
+    } else if (const RM_STATUS failed = appendFcPortAttributes(block, port, fc)) {
         return failed;
     }
     block.addNumber32(FamilyCode, getFamilyCode(fc, kind));

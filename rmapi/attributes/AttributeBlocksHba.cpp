@@ -75,8 +75,8 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
 
 // ---- Firmware of Fibre Channel ports and FCoE functions
 
-// Appends the firmware versions of an SLI-3 adapter. Returns false if the versions cannot be read. Then the caller must
-// not append further attributes.
+// Appends the firmware versions of an SLI-3 adapter. Returns false if the versions cannot be read. Then the block must
+// end here, so the caller appends no further attributes.
 static bool appendSli3Firmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     using Firmware = AddlHbaAttributes;
@@ -93,7 +93,7 @@ static bool appendSli3Firmware(AttributeWriter& block, const HBA_NAME& port, con
     };
     appendValue(block, FirmwareVersion, fc.adapter.FirmwareVersion);
     Firmware firmware;
-    // The handle is already closed, and appears only in traces.
+    // The handle is already closed, but this function only writes it to the trace.
     if (!block.ok() || getAddlHbaAttributes(&port, fc.closedHandle, &firmware, nullptr) != RM_STATUS_OK)
         return false;
     appendFields(block, firmware, FIRMWARE);
@@ -113,7 +113,7 @@ static void appendBootVersionsAndState(AttributeWriter& block, const HBA_NAME& p
     };
     ControllerBootAttributes boot;
     uint8_t state = 0;
-    // The handle is already closed, and appears only in traces.
+    // The handle is already closed, but this function only writes it to the trace.
     if (!block.ok() || getBootAttributesSLI4(&port, fc.closedHandle, &boot, &state) != RM_STATUS_OK)
         return;
     appendFields(block, boot, VERSIONS);
@@ -125,7 +125,7 @@ static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const 
 {
     constexpr ControllerBootAttributes* NO_VERSIONS = nullptr;  // read only the state
     uint8_t state = 0;
-    // The handle is already closed, and appears only in traces.
+    // The handle is already closed, but this function only writes it to the trace.
     if (block.ok() && getBootAttributesSLI4(&port, fc.closedHandle, NO_VERSIONS, &state) == RM_STATUS_OK)
         block.addNumber32(BootBiosState, state);
 }
@@ -178,7 +178,7 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
     constexpr void* UNUSED = nullptr;
     const bool isFc = isSli4FcType(type);
     Firmware firmware;
-    // The handle is already closed, and appears only in traces.
+    // The handle is already closed, but this function only writes it to the trace.
     if (!block.ok() || getAddlHbaAttributesSLI4(&port, fc.closedHandle, &firmware, UNUSED, int(type)) != RM_STATUS_OK)
         return;
 
@@ -222,7 +222,7 @@ static void appendPciIds(AttributeWriter& block, const PciIds& ids)
 
 // Appends the attributes that identify an FCoE function. CnaHbaAttr559 and CnaHbaAttr595 are two numbers of its
 // physical port, which the management service calls PortName and PortNumber.
-static void appendFcoeIdentity(AttributeWriter& block, const HBA_NAME& port)
+static void appendFcoeModelAndVersions(AttributeWriter& block, const HBA_NAME& port)
 {
     appendAvailableAttributes(
         block, port, CONVERGED_MODEL,
@@ -231,7 +231,9 @@ static void appendFcoeIdentity(AttributeWriter& block, const HBA_NAME& port)
     appendCommonAttributes(block, port);
 }
 
-static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+// Appends the serial number, the model and the versions of a Fibre Channel adapter. The last attribute is left out if
+// the inventory has no such text.
+static RM_STATUS appendFcModelAndVersions(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     if (const RM_STATUS failed = appendSerialNumberAndModel(block, port, fc))
         return failed;
@@ -301,8 +303,8 @@ RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* coun
     appendHostName(block, HostName);
     appendFields(block, fc.adapter, MAKER_AND_DRIVER);
     if (kind == PortKind::Fcoe)
-        appendFcoeIdentity(block, *port);
-    else if (const RM_STATUS failed = appendFcIdentity(block, *port, fc))
+        appendFcoeModelAndVersions(block, *port);
+    else if (const RM_STATUS failed = appendFcModelAndVersions(block, *port, fc))
         return block.finalStatus(failed);
     const RM_STATUS status = appendFirmwareAndState(block, *port, kind, fc);
     return block.finalStatus(status);

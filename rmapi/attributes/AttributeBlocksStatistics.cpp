@@ -1,5 +1,5 @@
-// Builds the block with the statistics of a port. This block has two versions, with different tags. Version 2 contains
-// only the counters of Fibre Channel ports, and lacks a few of these.
+// Builds the block with the statistics of a port. This block has two versions, with different tags. Version 2 has
+// fewer counters: those of converged adapters are missing, and also a few counters of Fibre Channel ports.
 #include "common/Bytes.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/inventory/Capabilities.h"

@@ -110,8 +110,11 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
     const bool hasSemaphore = m_board < MAX_BOARDS;
     const bool needsSemaphore = test->UseBoardLock() && hasSemaphore;
     const RM_STATUS lockStatus = needsSemaphore ? acquireHbaSemaphoreLong(m_port) : RM_STATUS_OK;
-    // acquireHbaSemaphoreLong() waits for a busy port, but only for some seconds. If the port is still busy then, the
-    // test stays in the list, and the worker tries again without a further pause.
+    // lockStatus has three kinds of values:
+    // - RM_STATUS_OK: the semaphore was acquired, or is not needed. The test runs.
+    // - RM_STATUS_ERROR_HBA_BUSY: the port was busy for some seconds, and still is. The test stays in the list, and the
+    //   worker tries again without a further pause.
+    // - Any other status: the semaphore cannot be acquired. The test fails.
     if (lockStatus != RM_STATUS_ERROR_HBA_BUSY && BeginTest(test)) {
         if (lockStatus == RM_STATUS_OK)
             test->Run();

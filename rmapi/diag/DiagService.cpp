@@ -350,7 +350,7 @@ RM_STATUS CRizDiagnostics::PauseDiagnostic(HBA_NAME port, uint32_t handle)
 
 RM_STATUS CRizDiagnostics::ResumeDiagnostic(HBA_NAME port, uint32_t handle)
 {
-    if (IsDrusselUsingHbaName(port))
+    if (IsDrusselUsingHbaName(port))  // the port belongs to a converged adapter
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     const Queue queue = FindQueueOfTest(port, handle);
     return queue ? queue->ResumeDiagnostic(DiagHandleToSlot(handle)) : INVALID_HANDLE;

@@ -103,6 +103,7 @@ RunningTest::RunningTest(int board, RM_DIAG_TEST kind, rm_diag_results& results,
         atomicWord(*counter) = 0;
 }
 
+// Removes the mark that the constructor has set, so that another test of this kind can start on the board.
 RunningTest::~RunningTest()
 {
     if (!m_isMarked)  // the mark belongs to another test

@@ -317,7 +317,8 @@ RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uin
     if (!runningTest)
         return RM_STATUS_ERROR_TEST_RUNNING;
 
-    // The first link has the number 1 for the caller, and 0 for the driver library and in the results.
+    // In a test of a single link, the caller has set TrunkLink to the number of this link, beginning with 1. The driver
+    // library counts the links from 0, and so do the results of a running test. So the number is decreased here.
     const bool isTrunked = atomicWord(results->TrunkLink) != 0;
     std::optional<uint32_t> link;
     if (isTrunked)

@@ -26,7 +26,6 @@ RM_STATUS Diag_GetPortStatistics(int board, HBA_PORTSTATISTICS* statistics, Addl
     return RM_STATUS_OK;
 }
 
-// Subtracts the counters in `before` from the counters in `after`.
 static void subtractCounters(HBA_PORTSTATISTICS& after, const HBA_PORTSTATISTICS& before)
 {
     using Port = HBA_PORTSTATISTICS;

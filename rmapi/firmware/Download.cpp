@@ -161,10 +161,11 @@ FirmwareVersions PortDownload::readNewFirmwareVersions() const
 void PortDownload::writeSystemLog(RM_STATUS status) const
 {
     // Files for newer and for converged adapters always count as firmware. For older adapters, LegacyDownloadLog()
-    // reads the file, and finds out whether it contains firmware or boot code. If it finds neither of them, the system
-    // log gets no line.
+    // reads the file (it writes no log), and finds out whether it contains firmware or boot code. If it finds neither
+    // of them, the system log gets no line.
     char hasFirmware = 1, hasBootCode = 0;
-    if (int fileKind = 0; !m_portsShareFirmware && !m_isConverged)
+    const bool isOlderAdapter = !m_portsShareFirmware && !m_isConverged;
+    if (int fileKind = 0; isOlderAdapter)
         LegacyDownloadLog(m_path, &fileKind, &hasFirmware, &hasBootCode);
     const bool isWritten = status == RM_STATUS_OK || status == RM_STATUS_ERROR_REBOOT_REQUIRED ||
                            status == RM_STATUS_ERROR_INT_REBOOT_REQ || status == RM_STATUS_CHANGES_WAIT;

@@ -259,6 +259,8 @@ RM_STATUS convertDownloadFailure(uint32_t result)
 
 }  // namespace
 
+// Writes a firmware file to an adapter. If the adapter needs a reset to start the new firmware, also resets the
+// adapter.
 RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
 {
     // The reason for this pause is unknown.
@@ -295,7 +297,7 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
         return convertDownloadFailure(result);
     }
     const bool wasReset = resetAdapter(board, resetKind);
-    // The reset has ended any link test. It was also the reset that the mark RESET_DUE requests.
+    // After a successful reset, no link test is running any more (IN_LINK_TEST), and no other reset is due (RESET_DUE).
     if (wasReset)
         clearRecoveryMarks(board, IN_LINK_TEST | RESET_DUE);
     if (wasReset && loopback)

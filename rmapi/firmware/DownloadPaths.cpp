@@ -152,7 +152,7 @@ static uint32_t downloadToOlderAdapter(int board, const char* path)
 {
     // If the family of the adapter is unknown, the checks in Compatibility.h would accept every program. So the
     // download must fail before these checks.
-    const ReadResult<uint32_t> family = getOrReadFamily(board);
+    const ReadResult<uint32_t> family = getOrReadAdapterFamily(board);
     if (!family || *family == 0)
         return family ? IMAGE_INCOMPATIBLE : static_cast<uint32_t>(MBX_READ_FAILED);
     uint8_t signedFlag = 0;

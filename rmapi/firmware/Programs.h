@@ -57,7 +57,7 @@ uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int da
 
 // Deletes all programs of a type. Returns 1 if the flash contains no programs.
 uint32_t DeleteImageType(int board, uint8_t type);
-// Deletes all programs except those in the wake-up record, and one test program: the first one with the id 0xF8. It is
+// Deletes most programs. Keeps the programs in the wake-up record, and the first test program with the id 0xF8. It is
 // unknown why this test program is kept. Returns 1 if the flash contains no programs.
 uint32_t CleanFlash(int board);
 // Deletes all programs that are not in keepList. Ignores all failures. If the programs in flash cannot be listed,

@@ -29,8 +29,8 @@ RM_STATUS LRM_InitLib()
     const bool hasAdapters = loadHbaApiAndFindAdapters(__func__);
     openLog();
     const bool hasSemaphores = openSemaphores(__func__);
-    gTransactionId = 1;  // the same value as after RM_InitLib(); only requests to remote hosts use this id
-    gLglobalUseCount = 1;
+    gTransactionId = 1;    // the same value as after RM_InitLib(); only requests to remote hosts use this id
+    gLglobalUseCount = 1;  // also if adapters or semaphores are missing: programs can still use parts of the library
     return hasAdapters && hasSemaphores ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 

@@ -1,4 +1,5 @@
-// Functions for the targets of a local port, and for the bindings that keep the targets' SCSI target numbers.
+// Functions for the targets of a local port, and for bindings. A binding reserves a SCSI target number for a target, so
+// that the target always has the same number.
 //
 // The argument `handle` is an open handle of the HBA API for the port. If a list is too small, the functions return
 // RM_STATUS_ERROR_MORE_DATA and set the list's count to the number of entries needed. They return

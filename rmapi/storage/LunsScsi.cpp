@@ -267,8 +267,8 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
     }
 
     if (response.status == GOOD) {
-        // The caller receives the same record as for a small disk. Its first field says that the number is in the last
-        // field.
+        // The caller receives the same record as for a small disk. Its first field says that the number of the last
+        // block is in the field lastBlock64.
         const LunCapacity reply{LAST_BLOCK_NEEDS_64_BITS, data.blockLength, data.lastBlock};
         // SendFcpCmd() has set dataLength to the number of received bytes. If one of the two numbers is missing, the
         // other one is of no use for the caller. So the whole reply counts as lost.

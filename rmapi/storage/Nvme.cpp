@@ -105,7 +105,8 @@ bool parseConnectionEndpoint(const std::string& address, const char* key, HBA_NA
            parseWwn("wwpn", portText, port) && parseWwn("wwnn", nodeText, node);
 }
 
-bool readPort(const std::string& host, FcPort& port)
+// Reads the name and the state of a local Fibre Channel port. `host` is its directory in sysfs, such as "host3".
+bool readPortFromSysfs(const std::string& host, FcPort& port)
 {
     std::string name, state;
     // Read the file port_name into `name`, and the file port_state into `state`.
@@ -169,7 +170,7 @@ RM_STATUS findSysfsInfo(SysfsInfo& info)
         if (!readAttribute(FC_HOST_DIRECTORY + host + "/device/scsi_host/" + host + "/proc_name", driver) ||
             !driver.starts_with("frfc"))
             continue;
-        if (!readPort(host, info.ports.emplace_back()))
+        if (!readPortFromSysfs(host, info.ports.emplace_back()))
             return RM_STATUS_ERROR;
     }
     if (info.ports.empty()) {

@@ -421,7 +421,7 @@ int RizHbaApiBrdNumToBrdNum(int hbaIndex)
     return -1;
 }
 
-ReadResult<uint32_t> getOrReadFamily(int board)
+ReadResult<uint32_t> getOrReadAdapterFamily(int board)
 {
     if (!isInBoardMap(board))
         return {nullptr, RM_STATUS_ERROR_NOT_DOVOVE_PORT};
@@ -431,7 +431,7 @@ ReadResult<uint32_t> getOrReadFamily(int board)
 uint32_t AdapterFamily(int board)
 {
     if (isInBoardMap(board)) {
-        const ReadResult<uint32_t> result = getOrReadFamily(board);
+        const ReadResult<uint32_t> result = getOrReadAdapterFamily(board);
         return result ? *result : 0;
     }
     // Functions of converged adapters are not in the board map.

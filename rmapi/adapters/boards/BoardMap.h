@@ -83,7 +83,7 @@ int RizHbaApiBrdNumToBrdNum(int hbaIndex);
 // Returns the family code of an adapter (Families.h), or 0 if it is unknown or cannot be read at the moment.
 uint32_t AdapterFamily(int board);
 // Like AdapterFamily(), but also returns why the family cannot be read. Accepts only the boards of the board map.
-ReadResult<uint32_t> getOrReadFamily(int board);
+ReadResult<uint32_t> getOrReadAdapterFamily(int board);
 // Copies the serial number of an adapter. Returns RM_STATUS_ERROR_INVALID_ARG for a board that is not in the map, and
 // RM_STATUS_ERROR if the map has not been built yet.
 RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64]);

@@ -73,15 +73,17 @@ template <typename Read, typename AcceptsStaleData>
 RM_STATUS HbaApiPort::readAndRefreshIfStale(TraceNumbers numbers, Read read, AcceptsStaleData acceptsStaleData)
 {
     HBA_STATUS status = read();
-    int failureNumber = numbers.firstReadFailed;
+    int traceNumberOfFailure = numbers.firstReadFailed;
     if (status == HBA_STATUS_ERROR_STALE_DATA) {
         HBA_RefreshInformation(handle());
         status = read();
-        failureNumber = status == HBA_STATUS_ERROR_STALE_DATA ? numbers.dataStillStale : numbers.secondReadFailed;
-        if (status == HBA_STATUS_ERROR_STALE_DATA && acceptsStaleData())
+        const bool isStillStale = status == HBA_STATUS_ERROR_STALE_DATA;
+        traceNumberOfFailure = isStillStale ? numbers.dataStillStale : numbers.secondReadFailed;
+        if (isStillStale && acceptsStaleData())
             status = HBA_STATUS_OK;
     }
-    m_semaphore->setTraceNumber(status == HBA_STATUS_OK ? numbers.success : failureNumber, m_textBeforeTraceNumber);
+    const int traceNumber = status == HBA_STATUS_OK ? numbers.success : traceNumberOfFailure;
+    m_semaphore->setTraceNumber(traceNumber, m_textBeforeTraceNumber);
     return status;
 }
 

@@ -154,7 +154,8 @@ bool verifyPortOfBoard(int board)
     if (isUpToDate || isInPause)
         return !owner.isReplaced;
 
-    // Check again. If the driver does not report a name, the result is unknown, and owner.isReplaced does not change.
+    // Check again whether the board number now belongs to another port. If the driver does not report the name of the
+    // port, the result is unknown, and owner.isReplaced does not change.
     HBA_NAME currentName;
     const bool hasName = readPortWwn(board, currentName) == KDL_OK;
     const std::optional<bool> isReplaced = hasName ? checkIfReplaced(owner, currentName) : std::nullopt;

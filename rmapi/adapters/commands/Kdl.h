@@ -7,8 +7,8 @@
  * The caller owns all buffers. The library does not know their sizes: it relies on the sizes that the caller passes,
  * and on the record types in the prototypes. Numbers have host byte order. World-wide names begin with the most
  * significant byte. If a length is a pointer, it contains the size of the buffer before the call. After the call, it
- * contains the number of bytes returned, or the size that is needed. Reserved members have no meaning, and neither
- * have the bytes after a reply or a text. */
+ * contains the number of bytes returned, or the size that is needed. Ignore reserved
+ * members, and also what a buffer contains after the end of the returned data or text. */
 #ifndef KDL_H
 #define KDL_H
 

@@ -434,8 +434,8 @@ RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int board, uint32_t feature, uint32_
 
 // ---- Profile
 
-// Reads the profile of a port, which is a list of descriptors. Before the call, *count is the capacity of the list;
-// after the call, it is the number of descriptors that the port has.
+// Reads the configuration profile of a port, which is a list of descriptors. Before the call, *count is the capacity of
+// the list; after the call, it is the number of descriptors that the port has.
 RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second, uint8_t third,
                                        ProfileDescriptor* descriptors, uint32_t* count)
 {
@@ -446,7 +446,7 @@ RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second,
     ConfigRequest request = GET_PROFILE.request;
     request.areaSize = static_cast<uint32_t>(std::min(area, ConfigMailbox::MAX_AREA_SIZE));
     Exchange exchange(GET_PROFILE, request);
-    // The meaning of these three bytes is not known. The library always sets them to 0.
+    // The meaning of these three bytes in the header of the request is not known. All callers set them to 0.
     exchange.header()[15] = first;
     exchange.header()[14] = second;
     exchange.header()[3] = third;
@@ -460,6 +460,7 @@ RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second,
     while (copied < limit && in.remaining() >= sizeof(ProfileDescriptor))
         descriptors[copied++] = in.raw<ProfileDescriptor>();
     *count = available;
+    // Descriptors are missing if the caller's list is too short, or if the mailbox is too small for the whole response.
     const bool isComplete = copied == available && exchange.responseLength() >= exchange.fullResponseLength();
     return isComplete ? RM_STATUS_OK : RM_STATUS_ERROR_MORE_DATA;
 }

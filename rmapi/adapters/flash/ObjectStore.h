@@ -52,7 +52,8 @@ RM_API RM_STATUS SLI_CFG_GetObjectSize(int board, const char* name, uint32_t* si
 // Reads a whole object. The size of the buffer must be a multiple of 4. If the buffer is null or too small, returns
 // RM_STATUS_ERROR_MORE_DATA, and bytesRead receives the size of the object.
 RM_API RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int bufferSize, uint32_t* bytesRead);
-// Replaces the contents of an object. Returns RM_STATUS_OK or an ObjectActivation if the object was written, and
+// Replaces the contents of an object. If the object was written, returns RM_STATUS_OK, or an ObjectActivation, which
+// says what the adapter needs before it uses the new contents: for example, a reset. Returns
 // RM_STATUS_ERROR_INCOMP_IMAGE if the length is not a multiple of 4. If "commit" is 0, the adapter accepts the data but
 // does not change the object.
 RM_API RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int length, int* written,

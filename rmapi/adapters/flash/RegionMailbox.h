@@ -1,4 +1,5 @@
-// The mailbox for configuration regions, and helper functions for the files ConfigRegions*.cpp.
+// RegionMailbox, the buffer for mailbox commands that access the configuration regions in flash, and helper functions.
+// The files ConfigRegions*.cpp use them.
 #pragma once
 
 #include <algorithm>
@@ -22,8 +23,8 @@ inline bool canDriverAccessRegions(int board)
     return IsDrusselUsingBoardNum(board) || isSli4FcAdapter(board);
 }
 
-// A mailbox for regions. The file rm.conf defines how many words are sent and received. The mailbox has enough space
-// for the largest values that rm.conf can contain.
+// A buffer for a mailbox command that accesses a configuration region. The file rm.conf defines how many words are sent
+// and received. The mailbox has enough space for the largest values that rm.conf can contain.
 struct RegionMailbox : SliMailbox {
     uint8_t extraBytes[256];
 

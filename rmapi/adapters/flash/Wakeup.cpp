@@ -299,7 +299,7 @@ uint32_t readBootBiosState(int board, int& state, BootBiosImages& images)
     constexpr uint32_t SILVAR_KZ8131 = 0xE131;
     images = {};
     state = NONE_OR_UNKNOWN;
-    const ReadResult<uint32_t> family = getOrReadFamily(board);
+    const ReadResult<uint32_t> family = getOrReadAdapterFamily(board);
     if (!family)
         return static_cast<uint32_t>(MBX_READ_FAILED);
     // For this family, the boot BIOS counts as enabled if the list of programs is empty or cannot be read. Otherwise

@@ -57,8 +57,8 @@ RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, u
                        logical, index);
 }
 
-// CRizCNAMgmt::GetPortDiscoConfigTags() exists twice: the caller identifies the function of the adapter by its name or
-// by its board number. getTagsBy<HBA_NAME> and getTagsBy<uint32_t> select one of the two.
+// CRizCNAMgmt::GetPortDiscoConfigTags() has two overloads: one expects the name of a PCI function, and the other one
+// its board number. getTagsBy<HBA_NAME> and getTagsBy<uint32_t> are pointers to these overloads.
 template <typename Id>
 static constexpr RM_STATUS (CRizCNAMgmt::*getTagsBy)(Id, uint32_t*, uint32_t*) = &CRizCNAMgmt::GetPortDiscoConfigTags;
 

@@ -24,7 +24,7 @@ static bool isOneOf(uint32_t value, std::initializer_list<uint32_t> values)
 uint32_t PortFacts::family()
 {
     if (!m_family)
-        m_family = getOrReadFamily(port.m_BoardNum);
+        m_family = getOrReadAdapterFamily(port.m_BoardNum);
     const ReadResult<uint32_t>& result = *m_family;
     if (!result)
         m_failure = result.status;

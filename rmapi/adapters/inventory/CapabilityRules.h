@@ -6,8 +6,7 @@
 
 #include "rmapi/adapters/inventory/Inventory.h"
 
-// Provides the data of a port on which the rules depend. Reads each kind of data at most once, even if several rules
-// use it.
+// Reads the data that the rules need about a port. Reads each kind of data at most once, even if several rules use it.
 //
 // If data cannot be read, the rule works with zeros, and its result is invalid. Then failure() returns the reason. If
 // the adapter refuses to return its product data, the result is valid at the moment, but must not be stored, because
@@ -75,8 +74,8 @@ private:
 };
 
 // Evaluates the rule of a capability whose tag is below 100. Returns 0 if the port does not have the capability, and 1
-// if the port has it. Some older adapters have a capability in another form. The result is then 2 (see
-// RM_CAPABILITIES).
+// if the port has it. Returns 2 if the port has the capability in another form than most ports: for example, if only
+// the conventional PCI registers can be read (see RM_CAPABILITIES).
 uint8_t SearchCommonHbaFeatureList(PortFacts& facts, uint32_t tag);
 // Evaluates the rule of a capability whose tag is at least 100. Returns 1 if the port has the capability, otherwise 0.
 // Some of these rules send commands to the adapter, so the caller must have locked the port's m_CommandLock.

@@ -255,7 +255,8 @@ private:
     std::string m_CnaLogPath;
 };
 
-// Returns the inventory of this process. The first call creates it.
+// Returns the inventory of this host's adapters. Each process has an inventory of its own, which the first call
+// creates.
 CRizFeatureList& getInventory();
 // Makes the next call of getInventory() create a new inventory. This is for a forked child: threads of the parent
 // process may have been changing the old inventory, so it cannot even be deleted.

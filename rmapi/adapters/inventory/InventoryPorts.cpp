@@ -368,7 +368,7 @@ std::unique_ptr<HbaPort> createHbaPort(int board, HBAFeatureLogFile* log)
     logIfFailed(log, "PCI ids", *port, port->Ids());
 
     // If the family cannot be read, the adapter is probably busy. Then each further command would take a long time.
-    const ReadResult<uint32_t> family = getOrReadFamily(board);
+    const ReadResult<uint32_t> family = getOrReadAdapterFamily(board);
     logIfFailed(log, "adapter family", *port, family);
     if (!family)
         return port;

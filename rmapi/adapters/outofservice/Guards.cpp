@@ -40,7 +40,7 @@ int DumpEnvironment::enter(uint32_t mode)
 RM_STATUS DumpEnvironment::end()
 {
     if (!disableEnd())
-        return RM_STATUS_OK;  // end() has already done its work, or must do nothing
+        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by dismiss()
     m_onlineResult = repeatUntilResultIs(KDL_ENV_ONLINE, [this] { return KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE); });
     if (m_onlineResult == KDL_ENV_ONLINE) {
         clearOutOfServiceMark();
@@ -67,7 +67,7 @@ int ExclusiveAccess::enter()
 RM_STATUS ExclusiveAccess::end()
 {
     if (!disableEnd())
-        return RM_STATUS_OK;  // end() has already done its work, or must do nothing
+        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by dismiss()
     return clearOutOfServiceMarkOnSuccess(convertKdlResult(endExclusiveAccess(m_board, m_attempts)));
 }
 
@@ -84,7 +84,7 @@ int LoopbackMode::enter(uint32_t mode)
 RM_STATUS LoopbackMode::end()
 {
     if (!disableEnd())
-        return RM_STATUS_OK;  // end() has already done its work, or must do nothing
+        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by dismiss()
     // If only one link of a trunk is in loopback mode, this link leaves the mode first. KDL_EndLoopback() then ends the
     // loopback mode of the whole port.
     if (m_link)
@@ -120,7 +120,7 @@ RM_STATUS LinkDiagnosticState::enter()
 RM_STATUS LinkDiagnosticState::end(bool resetAnyway)
 {
     if (!disableEnd())
-        return RM_STATUS_OK;  // end() has already done its work, or must do nothing
+        return RM_STATUS_OK;  // end() has already run, or was disabled, for example by dismiss()
     m_leaveResult = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
     const bool needsReset = m_leaveResult != RM_STATUS_OK || resetAnyway;
     // Without a reset, the port is already back in service.
@@ -142,7 +142,7 @@ int FirmwareLogPause::enter(KdlFwLogConfig& config)
 int FirmwareLogPause::end()
 {
     if (!disableEnd())
-        return KDL_OK;  // end() has already done its work, or must do nothing
+        return KDL_OK;  // end() has already run, or was disabled, for example by dismiss()
     KdlFwLogConfig config{.action = KDL_FW_LOG_START, .level = m_logLevel};
     return KDL_FwLogConfig(m_board, &config);
 }

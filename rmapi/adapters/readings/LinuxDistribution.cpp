@@ -86,11 +86,12 @@ static std::string describeSuseRelease(const std::string& release)
 
 int GetLinuxDistribution(char* text, uint32_t size)
 {
+    constexpr int SUCCESS = 0, FAILURE = 1;
     static constexpr struct {
         const char* path;
         std::string (*describe)(const std::string& release);
         // The descriptions from the two older files are short, such as "RH6.5". A longer text is not copied, but the
-        // function still returns 0.
+        // function still returns SUCCESS.
         size_t maxLength;
     } RELEASES[] = {
         {"/etc/os-release", describeOsRelease, std::string::npos},
@@ -104,10 +105,10 @@ int GetLinuxDistribution(char* text, uint32_t size)
         const std::string description = release->empty() ? "" : file.describe(*release);
         if (description.size() <= file.maxLength)
             snprintf(text, size, "%s", description.c_str());
-        return release->empty();  // 0 means success. An empty or unreadable file is a failure.
+        return release->empty() ? FAILURE : SUCCESS;  // the text is empty if the file is empty or unreadable
     }
     snprintf(text, size, "%s", "");
-    return 1;
+    return FAILURE;
 }
 
 // Describes the operating system: its name, the distribution, the type of the machine, and the release of the kernel.

@@ -54,7 +54,8 @@ static void readStatistics(int board, AddlHbaStatistics& record)
     record.linkTransitions = link.transitions;
 }
 
-// Reads additional counters, which the HBA API does not have. If semaphoreHeld is 1, the caller already holds the port.
+// Reads additional counters, which the HBA API does not have. If semaphoreHeld is 1, the caller already holds the
+// semaphore of the port.
 RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaStatistics* record, int semaphoreHeld)
 {
     const int board = RizGetBoardNumber(port);

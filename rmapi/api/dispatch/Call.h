@@ -1,10 +1,12 @@
 // The class Call chooses the implementation of a public function: for local ports, for remote ports or for CIM hosts.
 // It can be used if all implementations take the same arguments:
 //
-//     return Call(host, port, lldp).requireNonNull(lldp).run(LRM_CNA_GetLldp, RRM_CNA_GetLldp, CIM_CNA_GetLldp);
+//     return Call(host, port, lldp)
+//         .requireNonNull(lldp)
+//         .runLocalRemoteOrCim(LRM_CNA_GetLldp, RRM_CNA_GetLldp, CIM_CNA_GetLldp);
 //
-// require() and requireNonNull() define conditions. If a condition is false, run() does not call an implementation. It
-// returns the status code that belongs to the first false condition.
+// require() and requireNonNull() define conditions. If a condition is false, no implementation is called, and the
+// status code that belongs to the first false condition is returned.
 #pragma once
 
 #include <tuple>
@@ -12,7 +14,7 @@
 #include "common/Log.h"
 #include "rmapi/api/dispatch/Dispatch.h"
 
-// Pass these codes to run() if an implementation does not exist.
+// Pass one of these codes in place of an implementation that does not exist.
 constexpr RM_STATUS NOT_SUPPORTED_FOR_LOCAL_PORTS = RM_STATUS_ERROR_NOT_SUPPORTED;
 constexpr RM_STATUS NOT_SUPPORTED_FOR_REMOTE_PORTS = RM_STATUS_ERROR_NOT_SUPPORTED;
 constexpr RM_STATUS NOT_SUPPORTED_FOR_CIM_HOSTS = RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -40,27 +42,27 @@ public:
 
     // Calls `local` if the port belongs to this host, and `remote` if not, whatever the host address is. Returns the
     // status of the implementation. If an implementation does not exist, pass a status code instead of a function:
-    // run() then returns this code.
-    RM_STATUS run(auto local, auto remote) const
+    // runLocalOrRemote() then returns this code.
+    RM_STATUS runLocalOrRemote(auto local, auto remote) const
     {
         if (m_checkStatus != RM_STATUS_OK)
             return m_checkStatus;
         return dispatch(m_port, bindArguments(local, m_port), bindArguments(remote, m_host, m_port));
     }
-    // Like run() above, but calls `cim` if the host is a CIM host.
-    RM_STATUS run(auto local, auto remote, auto cim) const
+    // Like runLocalOrRemote(), but calls `cim` if the host is a CIM host.
+    RM_STATUS runLocalRemoteOrCim(auto local, auto remote, auto cim) const
     {
         const bool runsOnCimHost = m_checkStatus == RM_STATUS_OK && isCimHost(m_host);
-        return runsOnCimHost ? runImplementation(bindArguments(cim, m_host, m_port)) : run(local, remote);
+        return runsOnCimHost ? runImplementation(bindArguments(cim, m_host, m_port)) : runLocalOrRemote(local, remote);
     }
     // Calls `cim` for a CIM host, and `remote` for the address of a remote host, even if the port belongs to this host.
-    // With the address of this host, the port decides, as in run().
+    // With the address of this host, the port decides, as in runLocalOrRemote().
     RM_STATUS runByHost(auto local, auto remote, auto cim) const
     {
         if (m_checkStatus != RM_STATUS_OK)
             return m_checkStatus;
         return dispatchByHost(
-            m_host, [&] { return run(local, remote); }, bindArguments(remote, m_host, m_port),
+            m_host, [&] { return runLocalOrRemote(local, remote); }, bindArguments(remote, m_host, m_port),
             bindArguments(cim, m_host, m_port));
     }
 

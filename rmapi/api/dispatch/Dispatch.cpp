@@ -12,7 +12,7 @@
 // Checks whether the host of a port replies to requests.
 RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port)
 {
-    return Call(host, port).run(LRM_QueryHBA, RRM_QueryHBA);
+    return Call(host, port).runLocalOrRemote(LRM_QueryHBA, RRM_QueryHBA);
 }
 
 // Returns true if a remote host may have carried out a request, although the request has ended with this status.

@@ -11,28 +11,28 @@ RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* b
 {
     return Call(host, port, block, size)
         .require(isValidBuffer(block, size), RM_STATUS_ERROR_INVALID_ARG)
-        .run(LRM_GetHBAAttributes, RRM_GetHBAAttributes, CIM_GetHBAAttributes);
+        .runLocalRemoteOrCim(LRM_GetHBAAttributes, RRM_GetHBAAttributes, CIM_GetHBAAttributes);
 }
 
 RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     return Call(host, port, block, size)
         .require(isValidBuffer(block, size), RM_STATUS_ERROR_INVALID_ARG)
-        .run(LRM_GetPortAttributes, RRM_GetPortAttributes, CIM_GetPortAttributes);
+        .runLocalRemoteOrCim(LRM_GetPortAttributes, RRM_GetPortAttributes, CIM_GetPortAttributes);
 }
 
 RM_STATUS RM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     return Call(host, port, block, size)
         .require(isValidBuffer(block, size), RM_STATUS_ERROR_INVALID_ARG)
-        .run(LRM_GetPortStatistics, RRM_GetPortStatistics, CIM_GetPortStatistics);
+        .runLocalRemoteOrCim(LRM_GetPortStatistics, RRM_GetPortStatistics, CIM_GetPortStatistics);
 }
 
 RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     return Call(host, port, block, size)
         .require(isValidBuffer(block, size), RM_STATUS_ERROR_INVALID_ARG)
-        .run(LRM_GetDiscoveryAttributes, RRM_GetDiscoveryAttributes, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_GetDiscoveryAttributes, RRM_GetDiscoveryAttributes, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -47,7 +47,7 @@ RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock
 
 RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
 {
-    return Call(host, port, type).run(LRM_GetDriverType, RRM_GetDriverType, CIM_GetDriverType);
+    return Call(host, port, type).runLocalRemoteOrCim(LRM_GetDriverType, RRM_GetDriverType, CIM_GetDriverType);
 }
 
 // Reads the versions of the software on this host, for example of this library and of the driver library. `texts`
@@ -61,12 +61,12 @@ RM_STATUS RM_GetAllVersions(HBA_NAME host, char texts[448])
 
 RM_STATUS RM_ResetPortStatistics(HBA_NAME host, HBA_NAME port)
 {
-    return Call(host, port).run(LRM_ResetPortStatistics, RRM_ResetPortStatistics);
+    return Call(host, port).runLocalOrRemote(LRM_ResetPortStatistics, RRM_ResetPortStatistics);
 }
 
 RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
 {
-    return Call(host, port).run(LRM_Clear10GBaseTCounter, RRM_Clear10GBaseTCounter);
+    return Call(host, port).runLocalOrRemote(LRM_Clear10GBaseTCounter, RRM_Clear10GBaseTCounter);
 }
 
 // ---- Functions for remote ports only
@@ -78,19 +78,19 @@ static constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);
 // Not supported: changes nothing. RRM_SetHBAAttributes() ignores its arguments, and returns RM_STATUS_OK.
 RM_STATUS RM_SetHBAAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
 {
-    return Call(host, port, block).run(NOT_FOR_LOCAL_PORTS, RRM_SetHBAAttributes);
+    return Call(host, port, block).runLocalOrRemote(NOT_FOR_LOCAL_PORTS, RRM_SetHBAAttributes);
 }
 
 // Not supported: changes nothing. RRM_SetPortAttributes() ignores its arguments, and returns RM_STATUS_OK.
 RM_STATUS RM_SetPortAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
 {
-    return Call(host, port, block).run(NOT_FOR_LOCAL_PORTS, RRM_SetPortAttributes);
+    return Call(host, port, block).runLocalOrRemote(NOT_FOR_LOCAL_PORTS, RRM_SetPortAttributes);
 }
 
 // Not supported: changes nothing. RRM_SetServerAttributes() ignores its arguments, and returns RM_STATUS_OK.
 RM_STATUS RM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
 {
-    return Call(host, port, block).run(NOT_FOR_LOCAL_PORTS, RRM_SetServerAttributes);
+    return Call(host, port, block).runLocalOrRemote(NOT_FOR_LOCAL_PORTS, RRM_SetServerAttributes);
 }
 
 // RM_GetHBAAttributes2(), RM_GetPortAttributes2() and RM_GetPortStatistics2() send a request to the fabric, which can
@@ -136,7 +136,7 @@ RM_STATUS RM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, uin
                               uint32_t* size)
 {
     return Call(host, port, target, fcpLun, block, size)
-        .run(LRM_GetLunAttributes, RRM_GetLunAttributes, CIM_GetLunAttributes);
+        .runLocalRemoteOrCim(LRM_GetLunAttributes, RRM_GetLunAttributes, CIM_GetLunAttributes);
 }
 
 // Not supported: RRM_MountRemoteLun() does nothing, and returns RM_STATUS_ERROR_NOT_AVAILABLE.

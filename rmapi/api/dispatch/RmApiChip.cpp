@@ -23,13 +23,14 @@ RM_STATUS RM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
     // marks a function call.
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nEPT: RM_GetZozoviParams:");
-    return Call(host, port, params).run(LRM_GetZozoviParams, RRM_GetZozoviParams, CIM_GetZozoviParams);
+    return Call(host, port, params).runLocalRemoteOrCim(LRM_GetZozoviParams, RRM_GetZozoviParams, CIM_GetZozoviParams);
 }
 
 // Changes one parameter of the adapter's FCoE chip.
 RM_STATUS RM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, uint32_t value)
 {
-    return Call(host, port, parameter, value).run(LRM_SetZozoviParam, RRM_SetZozoviParam, CIM_SetZozoviParam);
+    return Call(host, port, parameter, value)
+        .runLocalRemoteOrCim(LRM_SetZozoviParam, RRM_SetZozoviParam, CIM_SetZozoviParam);
 }
 
 // ---- DCB and FIP
@@ -37,36 +38,40 @@ RM_STATUS RM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, ui
 // Reads two further settings of the adapter's FCoE chip: its flow control and its mode of DCBX.
 RM_STATUS RM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
 {
-    return Call(host, port, params).run(LRM_CEE_GetAddlParams, RRM_CEE_GetAddlParams, NOT_SUPPORTED_FOR_CIM_HOSTS);
+    return Call(host, port, params)
+        .runLocalRemoteOrCim(LRM_CEE_GetAddlParams, RRM_CEE_GetAddlParams, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 // Reads the priority groups of the adapter's FCoE chip.
 RM_STATUS RM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
 {
-    return Call(host, port, info).run(LRM_GetEtsPgInfo, RRM_GetEtsPgInfo, NOT_SUPPORTED_FOR_CIM_HOSTS);
+    return Call(host, port, info).runLocalRemoteOrCim(LRM_GetEtsPgInfo, RRM_GetEtsPgInfo, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 // Changes the priority groups of the adapter's FCoE chip.
 RM_STATUS RM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups)
 {
-    return Call(host, port, groups).run(LRM_SetEtsPgInfo, RRM_SetEtsPgInfo, NOT_SUPPORTED_FOR_CIM_HOSTS);
+    return Call(host, port, groups)
+        .runLocalRemoteOrCim(LRM_SetEtsPgInfo, RRM_SetEtsPgInfo, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
 {
-    return Call(host, port, params).run(LRM_GetFcoeFipParams, RRM_GetFcoeFipParams, NOT_SUPPORTED_FOR_CIM_HOSTS);
+    return Call(host, port, params)
+        .runLocalRemoteOrCim(LRM_GetFcoeFipParams, RRM_GetFcoeFipParams, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_PARAMS* params)
 {
-    return Call(host, port, params).run(LRM_SetFcoeFipParams, RRM_SetFcoeFipParams, NOT_SUPPORTED_FOR_CIM_HOSTS);
+    return Call(host, port, params)
+        .runLocalRemoteOrCim(LRM_SetFcoeFipParams, RRM_SetFcoeFipParams, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
 {
     if (!list || list->count < 1 || list->count > RM_CHIP_MOST_FCFS)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, list).run(LRM_GetFcfList, RRM_GetFcfList);
+    return Call(host, port, list).runLocalOrRemote(LRM_GetFcfList, RRM_GetFcfList);
 }
 
 // ---- Firmware

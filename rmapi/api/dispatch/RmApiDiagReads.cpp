@@ -11,7 +11,7 @@ RM_STATUS RM_DiagReadPCIRegisters(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTERS
     if (!registers)
         return RM_STATUS_ERROR_INVALID_ARG;
     return Call(host, port, registers)
-        .run(LRM_DiagReadPCIRegisters, RRM_DiagReadPCIRegisters, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_DiagReadPCIRegisters, RRM_DiagReadPCIRegisters, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTERS_V2* registers)
@@ -20,7 +20,7 @@ RM_STATUS RM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTE
         return RM_STATUS_ERROR_NULL_BUFFER;
     *registers = {};
     return Call(host, port, registers)
-        .run(LRM_DiagReadPCIRegistersV2, RRM_DiagReadPCIRegistersV2, CIM_DiagReadPCIRegistersV2);
+        .runLocalRemoteOrCim(LRM_DiagReadPCIRegistersV2, RRM_DiagReadPCIRegistersV2, CIM_DiagReadPCIRegistersV2);
 }
 
 // Lists the programs in the flash of an SLI-3 adapter.
@@ -28,7 +28,8 @@ RM_STATUS RM_DiagGetLoadListParams(HBA_NAME host, HBA_NAME port, RM_FLASHLOADLIS
 {
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, list).run(LRM_DiagGetLoadListParams, RRM_DiagGetLoadListParams, CIM_DiagGetLoadListParams);
+    return Call(host, port, list)
+        .runLocalRemoteOrCim(LRM_DiagGetLoadListParams, RRM_DiagGetLoadListParams, CIM_DiagGetLoadListParams);
 }
 
 // Reads which programs an SLI-3 adapter loads when it starts.
@@ -36,19 +37,20 @@ RM_STATUS RM_DiagGetWakeupParams(HBA_NAME host, HBA_NAME port, RM_WAKEUP_PARAMS*
 {
     if (!params)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, params).run(LRM_DiagGetWakeupParams, RRM_DiagGetWakeupParams);
+    return Call(host, port, params).runLocalOrRemote(LRM_DiagGetWakeupParams, RRM_DiagGetWakeupParams);
 }
 
 RM_STATUS RM_DiagGetLoopMap(HBA_NAME host, HBA_NAME port, _RM_LOOPMAP* map)
 {
     if (!map)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, map).run(LRM_DiagGetLoopMap, RRM_DiagGetLoopMap, NOT_SUPPORTED_FOR_CIM_HOSTS);
+    return Call(host, port, map)
+        .runLocalRemoteOrCim(LRM_DiagGetLoopMap, RRM_DiagGetLoopMap, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_DiagBeacon(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state)
 {
-    return Call(host, port, state).run(LRM_DiagBeacon, RRM_DiagBeacon, CIM_DiagSetBeaconState);
+    return Call(host, port, state).runLocalRemoteOrCim(LRM_DiagBeacon, RRM_DiagBeacon, CIM_DiagSetBeaconState);
 }
 
 // Like RM_DiagBeacon(), but a beacon that is switched on can also go out by itself after some seconds.
@@ -60,12 +62,14 @@ RM_STATUS RM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, u
     // nevertheless, because older agents cannot report features.
     if (status == RM_STATUS_OK && isSli4Adapter != 1)
         return RM_STATUS_ERROR_HW_NOT_SUPPORTED;
-    return Call(host, port, state, seconds).run(LRM_DiagBeaconV2, RRM_DiagBeaconV2, CIM_DiagSetBeaconStateV2);
+    return Call(host, port, state, seconds)
+        .runLocalRemoteOrCim(LRM_DiagBeaconV2, RRM_DiagBeaconV2, CIM_DiagSetBeaconStateV2);
 }
 
 RM_STATUS RM_DiagBeaconState(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE* state)
 {
     if (!state)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, state).run(LRM_DiagBeaconState, RRM_DiagBeaconState, CIM_DiagGetBeaconState);
+    return Call(host, port, state)
+        .runLocalRemoteOrCim(LRM_DiagBeaconState, RRM_DiagBeaconState, CIM_DiagGetBeaconState);
 }

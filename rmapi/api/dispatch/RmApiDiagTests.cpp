@@ -18,7 +18,7 @@ RM_STATUS RM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle)
 {
     if (!handle)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, handle).run(LRM_DiagRunPOST, RRM_DiagRunPOST, CIM_DiagRunPOST);
+    return Call(host, port, handle).runLocalRemoteOrCim(LRM_DiagRunPOST, RRM_DiagRunPOST, CIM_DiagRunPOST);
 }
 
 RM_STATUS RM_DiagLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
@@ -26,7 +26,8 @@ RM_STATUS RM_DiagLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t internal, ui
 {
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, internal, cycles, stopOnError, handle).run(LRM_DiagLoopBackTest, RRM_DiagLoopBackTest);
+    return Call(host, port, internal, cycles, stopOnError, handle)
+        .runLocalOrRemote(LRM_DiagLoopBackTest, RRM_DiagLoopBackTest);
 }
 
 RM_STATUS RM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
@@ -36,7 +37,7 @@ RM_STATUS RM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t internal, 
         return RM_STATUS_ERROR_INVALID_ARG;
     cycles = getNumberOfCycles(cycles, infinite);
     return Call(host, port, internal, cycles, stopOnError, handle, infinite, pattern)
-        .run(LRM_DiagLoopBackTestV2, RRM_DiagLoopBackTestV2);
+        .runLocalOrRemote(LRM_DiagLoopBackTestV2, RRM_DiagLoopBackTestV2);
 }
 
 // Starts a loopback test, and does not wait for its end. Like RM_DiagLoopBackTestV2(), but supports more types of
@@ -61,14 +62,15 @@ RM_STATUS RM_DiagTrunkedLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t type,
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
     return Call(host, port, type, lane, cycles, stopOnError, handle, infinite, pattern)
-        .run(LRM_DiagTrunkedLoopBackTest, RRM_DiagTrunkedLoopBackTest, CIM_DiagTrunkedLoopBackTest);
+        .runLocalRemoteOrCim(LRM_DiagTrunkedLoopBackTest, RRM_DiagTrunkedLoopBackTest, CIM_DiagTrunkedLoopBackTest);
 }
 
 RM_STATUS RM_DiagPciLoopBackTest(HBA_NAME host, HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, cycles, stopOnError, handle).run(LRM_DiagPciLoopBackTest, RRM_DiagPciLoopBackTest);
+    return Call(host, port, cycles, stopOnError, handle)
+        .runLocalOrRemote(LRM_DiagPciLoopBackTest, RRM_DiagPciLoopBackTest);
 }
 
 RM_STATUS RM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
@@ -92,7 +94,7 @@ RM_STATUS RM_DiagEchoTest(HBA_NAME host, HBA_NAME port, HBA_NAME destination, ui
     if (!handle || !cycles || destination == HBA_NAME{})
         return RM_STATUS_ERROR_INVALID_ARG;
     return Call(host, port, destination, cycles, stopOnError, handle)
-        .run(LRM_DiagEchoTest, RRM_DiagEchoTest, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_DiagEchoTest, RRM_DiagEchoTest, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
@@ -102,7 +104,7 @@ RM_STATUS RM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination, 
         return RM_STATUS_ERROR_INVALID_ARG;
     cycles = getNumberOfCycles(cycles, infinite);
     return Call(host, port, destination, cycles, stopOnError, handle, infinite, pattern)
-        .run(LRM_DiagEchoTestV2, RRM_DiagEchoTestV2, CIM_DiagEchoTestV2);
+        .runLocalRemoteOrCim(LRM_DiagEchoTestV2, RRM_DiagEchoTestV2, CIM_DiagEchoTestV2);
 }
 
 RM_STATUS RM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t unused, uint32_t* handle)
@@ -119,7 +121,7 @@ RM_STATUS RM_DiagMDIOSelfTest(HBA_NAME host, HBA_NAME port, uint32_t* handle)
 {
     if (!handle)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, handle).run(LRM_DiagMDIOSelfTest, RRM_DiagMDIOSelfTest);
+    return Call(host, port, handle).runLocalOrRemote(LRM_DiagMDIOSelfTest, RRM_DiagMDIOSelfTest);
 }
 
 // Starts a test of the cable (TDR: time-domain reflectometry).
@@ -127,7 +129,7 @@ RM_STATUS RM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_
 {
     if (!handle)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, handle, unused).run(LRM_DiagRunTDR, RRM_DiagRunTDR);
+    return Call(host, port, handle, unused).runLocalOrRemote(LRM_DiagRunTDR, RRM_DiagRunTDR);
 }
 
 // Starts a trace route through the fabric to another port.
@@ -135,7 +137,7 @@ RM_STATUS RM_DiagRunFTR(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint
 {
     if (!handle)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, destination, handle).run(LRM_DiagRunFTR, RRM_DiagRunFTR);
+    return Call(host, port, destination, handle).runLocalOrRemote(LRM_DiagRunFTR, RRM_DiagRunFTR);
 }
 
 // ---- Read the results of a test, or cancel it
@@ -144,7 +146,8 @@ RM_STATUS RM_DiagGetResults(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_di
 {
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, handle, results).run(LRM_DiagGetResults, RRM_DiagGetResults, CIM_DiagGetResults);
+    return Call(host, port, handle, results)
+        .runLocalRemoteOrCim(LRM_DiagGetResults, RRM_DiagGetResults, CIM_DiagGetResults);
 }
 
 RM_STATUS RM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_diag_results* results,
@@ -152,7 +155,7 @@ RM_STATUS RM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, rm
 {
     if (!results || !route)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, handle, results, route).run(LRM_DiagGetResultsFTR, RRM_DiagGetResultsFTR);
+    return Call(host, port, handle, results, route).runLocalOrRemote(LRM_DiagGetResultsFTR, RRM_DiagGetResultsFTR);
 }
 
 RM_STATUS RM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results)
@@ -160,7 +163,7 @@ RM_STATUS RM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle, 
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
     return Call(host, port, handle, results)
-        .run(LRM_DiagGetResultsDPort, RRM_DiagGetResultsDPort, CIM_DiagGetResultsDPort);
+        .runLocalRemoteOrCim(LRM_DiagGetResultsDPort, RRM_DiagGetResultsDPort, CIM_DiagGetResultsDPort);
 }
 
 RM_STATUS RM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle)
@@ -177,10 +180,10 @@ RM_STATUS RM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle)
 // Sets how fast signals travel in the cable (NVP: nominal velocity of propagation). The cable test needs this value.
 RM_STATUS RM_DiagSetNVP(HBA_NAME host, HBA_NAME port, uint32_t nvp)
 {
-    return Call(host, port, nvp).run(LRM_DiagSetNVP, RRM_DiagSetNVP);
+    return Call(host, port, nvp).runLocalOrRemote(LRM_DiagSetNVP, RRM_DiagSetNVP);
 }
 
 RM_STATUS RM_SetAdvertisedLineRate(HBA_NAME host, HBA_NAME port, uint64_t rate)
 {
-    return Call(host, port, rate).run(LRM_SetAdvertisedLineRate, RRM_SetAdvertisedLineRate);
+    return Call(host, port, rate).runLocalOrRemote(LRM_SetAdvertisedLineRate, RRM_SetAdvertisedLineRate);
 }

@@ -92,7 +92,7 @@ RM_STATUS RM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name)
 
 RM_STATUS RM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port)
 {
-    return Call(host, port).run(LRM_DeleteDumpFiles, RRM_DeleteDumpFiles, CIM_DeleteDumpFiles);
+    return Call(host, port).runLocalRemoteOrCim(LRM_DeleteDumpFiles, RRM_DeleteDumpFiles, CIM_DeleteDumpFiles);
 }
 
 // ---- Dumps
@@ -222,17 +222,19 @@ RM_STATUS RM_RetrieveFATDump2(HBA_NAME host, HBA_NAME port)
 // Writes the log of a converged adapter's processor into the dump directory.
 RM_STATUS RM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32_t unused)
 {
-    return Call(host, port, mode, unused).run(LRM_GenerateEfdDump, RRM_GenerateEfdDump, CIM_GenerateEfdDump);
+    return Call(host, port, mode, unused)
+        .runLocalRemoteOrCim(LRM_GenerateEfdDump, RRM_GenerateEfdDump, CIM_GenerateEfdDump);
 }
 
 // Writes a core dump of a converged adapter's controller into the dump directory. If a controller of this host has
-// failed, the board map does not contain its ports. Then the port looks like a remote port, and Call::run() returns a
-// failure. So this function also searches the failed controllers of this host for the port.
+// failed, the board map does not contain its ports. Then the port looks like a remote port, and
+// Call::runLocalOrRemote() returns a failure. So this function also searches the failed controllers of this host for
+// the port.
 RM_STATUS RM_GenerateCoreDump(HBA_NAME host, HBA_NAME port, const char* reason)
 {
     if (isCimHost(host))
         return CIM_GenerateCoreDump(host, port, reason);
-    const RM_STATUS status = Call(host, port, reason).run(LRM_GenerateCoreDump, RRM_GenerateCoreDump);
+    const RM_STATUS status = Call(host, port, reason).runLocalOrRemote(LRM_GenerateCoreDump, RRM_GenerateCoreDump);
     if (status != RM_STATUS_ERROR_LOCAL_ONLY && status != RM_STATUS_ERROR_INVALID_WWN)
         return status;
     const RM_STATUS deadBoardStatus = Dump_RetrieveCoreFromDeadBoard(port, reason);
@@ -244,18 +246,19 @@ RM_STATUS RM_GenerateCoreDump(HBA_NAME host, HBA_NAME port, const char* reason)
 
 RM_STATUS RM_SetFWLog(HBA_NAME host, HBA_NAME port, uint8_t enable, uint8_t level)
 {
-    return Call(host, port, enable, level).run(LRM_SetFWLog, RRM_SetFWLog, NOT_SUPPORTED_FOR_CIM_HOSTS);
+    return Call(host, port, enable, level).runLocalRemoteOrCim(LRM_SetFWLog, RRM_SetFWLog, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_t* level)
 {
-    return Call(host, port, state, level).run(LRM_GetFWLogConfig, RRM_GetFWLogConfig, NOT_SUPPORTED_FOR_CIM_HOSTS);
+    return Call(host, port, state, level)
+        .runLocalRemoteOrCim(LRM_GetFWLogConfig, RRM_GetFWLogConfig, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 // Writes the firmware log of an adapter to a new file in the dump directory.
 RM_STATUS RM_GetFWLog(HBA_NAME host, HBA_NAME port)
 {
-    return Call(host, port).run(LRM_GetFWLog, RRM_GetFWLog, NOT_SUPPORTED_FOR_CIM_HOSTS);
+    return Call(host, port).runLocalRemoteOrCim(LRM_GetFWLog, RRM_GetFWLog, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 // ---- Settings of converged adapters. The functions with BC in their names are about the log of the firmware.
@@ -263,13 +266,14 @@ RM_STATUS RM_GetFWLog(HBA_NAME host, HBA_NAME port)
 RM_STATUS RM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t tag, const void* value, uint32_t size)
 {
     return Call(host, port, tag, value, size)
-        .run(LRM_SetAdapterAttribute, RRM_SetAdapterAttribute, CIM_SetAdapterAttribute);
+        .runLocalRemoteOrCim(LRM_SetAdapterAttribute, RRM_SetAdapterAttribute, CIM_SetAdapterAttribute);
 }
 
 // Loads a configuration file for VN-Tags into a converged adapter. VN-Tags mark the frames of virtual interfaces.
 RM_STATUS RM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo* info)
 {
-    return Call(host, port, info).run(LRM_SetVNTagConfigInfo, RRM_SetVNTagConfigInfo, CIM_SetVNTagConfigInfo);
+    return Call(host, port, info)
+        .runLocalRemoteOrCim(LRM_SetVNTagConfigInfo, RRM_SetVNTagConfigInfo, CIM_SetVNTagConfigInfo);
 }
 
 // Reads what the firmware of a converged adapter logs, and where it writes its log.
@@ -278,7 +282,8 @@ RM_STATUS RM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENT
     if (!config)
         return RM_STATUS_ERROR_INVALID_ARG;
     return Call(host, port, config)
-        .run(LRM_Get_BC_EventLogConfigDataAll, RRM_Get_BC_EventLogConfigDataAll, CIM_Get_BC_EventLogConfigDataAll);
+        .runLocalRemoteOrCim(LRM_Get_BC_EventLogConfigDataAll, RRM_Get_BC_EventLogConfigDataAll,
+                             CIM_Get_BC_EventLogConfigDataAll);
 }
 
 // Changes what one module of a converged adapter's firmware logs.
@@ -287,8 +292,8 @@ RM_STATUS RM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, RM_EV
     if (!module)
         return RM_STATUS_ERROR_INVALID_ARG;
     return Call(host, port, module)
-        .run(LRM_Set_BC_EventLogConfigDataModule, RRM_Set_BC_EventLogConfigDataModule,
-             CIM_Set_BC_EventLogConfigDataModule);
+        .runLocalRemoteOrCim(LRM_Set_BC_EventLogConfigDataModule, RRM_Set_BC_EventLogConfigDataModule,
+                             CIM_Set_BC_EventLogConfigDataModule);
 }
 
 // Sets which messages all modules of a converged adapter's firmware log. The firmware can write its log to four
@@ -298,12 +303,14 @@ RM_STATUS RM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t le
                                        uint32_t nvram, uint32_t tftp)
 {
     return Call(host, port, level, uart, ram, nvram, tftp)
-        .run(LRM_Set_BC_EventLogTraceLevel, RRM_Set_BC_EventLogTraceLevel, CIM_Set_BC_EventLogTraceLevel);
+        .runLocalRemoteOrCim(LRM_Set_BC_EventLogTraceLevel, RRM_Set_BC_EventLogTraceLevel,
+                             CIM_Set_BC_EventLogTraceLevel);
 }
 
 // Restores the default log settings of a converged adapter's firmware.
 RM_STATUS RM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port)
 {
     return Call(host, port)
-        .run(LRM_Set_BC_DefaultLoggingConfig, RRM_Set_BC_DefaultLoggingConfig, CIM_Set_BC_DefaultLoggingConfig);
+        .runLocalRemoteOrCim(LRM_Set_BC_DefaultLoggingConfig, RRM_Set_BC_DefaultLoggingConfig,
+                             CIM_Set_BC_DefaultLoggingConfig);
 }

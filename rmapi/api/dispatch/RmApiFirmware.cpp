@@ -78,7 +78,8 @@ RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceN
 
 RM_STATUS RM_SendHBAFileA(HBA_NAME host, HBA_NAME port, const char* source, const char* destination)
 {
-    // A CIM host has no agent that could receive the file. With the address 127.0.0.1, this host already has the file.
+    // A CIM host has no agent that could receive the file. A host with the address 127.0.0.1 is this host, which
+    // already has the file.
     if (isCimHost(host) || IsProxyLocalhost(host))
         return RM_STATUS_OK;
     return RM_SendHBAFileUNIX(host, port, destination, source);  // this function takes the names in the opposite order
@@ -260,7 +261,7 @@ RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path
     const auto buildName = isLocalPort(port) ? buildLocalFileName : buildFileNameInRepository;
     if (const RM_STATUS failure = buildName(path, name))
         return failure;
-    return Call(host, port, name.c_str(), flags).run(LRM_DownloadFirmware, RRM_DownloadFirmware);
+    return Call(host, port, name.c_str(), flags).runLocalOrRemote(LRM_DownloadFirmware, RRM_DownloadFirmware);
 }
 
 // Downloads firmware to the FCoE chip of an adapter, and does not wait until the chip has restarted.

@@ -7,18 +7,18 @@
 
 RM_STATUS RM_SetTrunkMode(HBA_NAME host, HBA_NAME port, int mode)
 {
-    return Call(host, port, mode).run(LRM_SetTrunkMode, RRM_SetTrunkMode, CIM_SetTrunkMode);
+    return Call(host, port, mode).runLocalRemoteOrCim(LRM_SetTrunkMode, RRM_SetTrunkMode, CIM_SetTrunkMode);
 }
 
 RM_STATUS RM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
 {
-    return Call(host, port, info).run(LRM_GetTrunkInfo, RRM_GetTrunkInfo, CIM_GetTrunkInfo);
+    return Call(host, port, info).runLocalRemoteOrCim(LRM_GetTrunkInfo, RRM_GetTrunkInfo, CIM_GetTrunkInfo);
 }
 
 // Reads the data of a port's transceiver.
 RM_STATUS RM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)
 {
-    return Call(host, port, data, size).run(LRM_GetSffData, RRM_GetSffData, CIM_GetSffData);
+    return Call(host, port, data, size).runLocalRemoteOrCim(LRM_GetSffData, RRM_GetSffData, CIM_GetSffData);
 }
 
 RM_STATUS RM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TRUNKED_SFF_DATA* data,

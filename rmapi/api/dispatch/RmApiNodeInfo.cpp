@@ -9,13 +9,15 @@
 // Lists the SCSI targets that a port has found.
 RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 {
-    return Call(host, port, list).requireNonNull(list).run(LRM_GetAllNodeInfo, RRM_GetAllNodeInfo, CIM_GetTargetInfo);
+    return Call(host, port, list)
+        .requireNonNull(list)
+        .runLocalRemoteOrCim(LRM_GetAllNodeInfo, RRM_GetAllNodeInfo, CIM_GetTargetInfo);
 }
 
 static RM_STATUS getNvmeTargets(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 {
     return Call(host, port, NODES_NVME, list)
-        .run(LRM_GetAllNodeInfoV2, REFUSED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_GetAllNodeInfoV2, REFUSED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 // Lists the targets that a port has found. `targetKind` selects SCSI targets, NVMe targets or both.

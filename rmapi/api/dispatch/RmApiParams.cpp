@@ -9,20 +9,20 @@ RM_STATUS RM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint3
 {
     return Call(host, port, params, count)
         .require(isValidBuffer(params, count), RM_STATUS_ERROR_INVALID_ARG)
-        .run(LRM_GetFwParams, RRM_GetFwParams, CIM_GetFwParams);
+        .runLocalRemoteOrCim(LRM_GetFwParams, RRM_GetFwParams, CIM_GetFwParams);
 }
 
 RM_STATUS RM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
 {
     return Call(host, port, param)
         .require(param, RM_STATUS_ERROR_INVALID_ARG)
-        .run(LRM_SetFwParam, RRM_SetFwParam, CIM_SetFwParam);
+        .runLocalRemoteOrCim(LRM_SetFwParam, RRM_SetFwParam, CIM_SetFwParam);
 }
 
 RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode)
 {
     return Call(host, port, buffer, size, mode)
-        .run(LRM_GetCongestStats, RRM_GetCongestStats, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_GetCongestStats, RRM_GetCongestStats, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count)
@@ -54,5 +54,5 @@ RM_STATUS RM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, i
 {
     return Call(host, port, request, flags)
         .require(request, RM_STATUS_ERROR_PARAM_VALUE)
-        .run(LRM_SetDriverParam, RRM_SetDriverParam, CIM_SetDriverParam);
+        .runLocalRemoteOrCim(LRM_SetDriverParam, RRM_SetDriverParam, CIM_SetDriverParam);
 }

@@ -62,7 +62,7 @@ RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port)
     constexpr int TYPE = 1;  // has no effect
     if (isCimHost(host))
         return CIM_ResetHBA(host, port, TYPE);
-    const RM_STATUS status = Call(host, port, TYPE).run(LRM_ResetHBA, RRM_ResetHBA);
+    const RM_STATUS status = Call(host, port, TYPE).runLocalOrRemote(LRM_ResetHBA, RRM_ResetHBA);
     if (canMeanLostReply(status))
         return waitForResetAfterLostReply(host, port, status);
     // After a successful reset, the adapter needs some time to restart.
@@ -118,8 +118,8 @@ static RM_STATUS waitForPortSettingAfterLostReply(HBA_NAME host, HBA_NAME port, 
 RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation)
 {
     trace(TRACE_ENTRY, "RM_SetPortEnabled:");
-    const RM_STATUS status =
-        Call(host, port, enable, activation).run(LRM_SetPortEnabled, RRM_SetPortEnabled, CIM_SetPortEnabled);
+    const RM_STATUS status = Call(host, port, enable, activation)
+                                 .runLocalRemoteOrCim(LRM_SetPortEnabled, RRM_SetPortEnabled, CIM_SetPortEnabled);
     const bool isToBeEnabled = uint8_t(enable) != 0;  // the request contains only the lowest byte of `enable`
     return canMeanLostReply(status) ? waitForPortSettingAfterLostReply(host, port, isToBeEnabled, activation, status)
                                     : status;
@@ -130,12 +130,12 @@ RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* a
 RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t valueForAgent)
 {
     constexpr RM_STATUS NOT_FOR_LOCAL_PORTS = RM_STATUS(-1);
-    return Call(host, port, valueForAgent).run(NOT_FOR_LOCAL_PORTS, RRM_GetStatus);
+    return Call(host, port, valueForAgent).runLocalOrRemote(NOT_FOR_LOCAL_PORTS, RRM_GetStatus);
 }
 
 RM_STATUS RM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* firstNumber, int32_t* secondNumber)
 {
     return Call(host, port, firstNumber, secondNumber)
         .require(firstNumber && secondNumber, RM_STATUS_ERROR_INVALID_ARG)
-        .run(LRM_getKdlLibraryVersion, RRM_getKdlLibraryVersion);
+        .runLocalOrRemote(LRM_getKdlLibraryVersion, RRM_getKdlLibraryVersion);
 }

@@ -6,10 +6,10 @@
 
 RM_STATUS RM_GetVPD(HBA_NAME host, HBA_NAME port, uint8_t* buffer, uint32_t* length)
 {
-    return Call(host, port, buffer, length).run(LRM_GetVPD, RRM_GetVPD, CIM_GetVPD);
+    return Call(host, port, buffer, length).runLocalRemoteOrCim(LRM_GetVPD, RRM_GetVPD, CIM_GetVPD);
 }
 
 RM_STATUS RM_GetVPDV2(HBA_NAME host, HBA_NAME port, int32_t kind, uint8_t* buffer, uint32_t* length)
 {
-    return Call(host, port, kind, buffer, length).run(LRM_GetVPDV2, RRM_GetVPDV2, CIM_GetVPDV2);
+    return Call(host, port, kind, buffer, length).runLocalRemoteOrCim(LRM_GetVPDV2, RRM_GetVPDV2, CIM_GetVPDV2);
 }

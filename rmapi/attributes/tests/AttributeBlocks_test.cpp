@@ -18,7 +18,8 @@
 
 class AttributeBlocks : public AttributeBlocksTest {};
 
-// Builds version 2 of the statistics, with the parameters that all builders have.
+// Calls buildPortStatistics2(), which has one more parameter than the other functions that build a block. So the table
+// of these functions below can contain this function.
 static RM_STATUS buildStatisticsVersion2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
                                          uint16_t size)
 {

@@ -104,8 +104,8 @@ RM_STATUS Dump_BuildFFSBinFile(const void* image, uint32_t size, FILE* file, uin
 
     const uint32_t begin = SID_IMAGE, end = SID_END, paddedSize = uint32_t(roundUpToWords(size)),
                    remainingBytes = size % 4;
-    // Dump_WriteBufferToDmpFile() writes only whole words. If the last word of the image is not complete, this function
-    // fills the word up with zeros, and writes it separately.
+    // Dump_WriteBufferToDmpFile() writes only whole words. So if the last word of the image is not complete, it is
+    // filled up with zeros, and written separately.
     uint32_t lastWord = 0;
     if (remainingBytes)
         memcpy(&lastWord, static_cast<const uint8_t*>(image) + size - remainingBytes, remainingBytes);

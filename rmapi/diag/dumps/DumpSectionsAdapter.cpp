@@ -260,7 +260,7 @@ static std::string formatTransceiver(const RM_SFF_SUMMARY& module)
     return text;
 }
 
-// Writes the data of the transceiver, the "link module serial data".
+// Writes the data of the transceiver, which are also called "link module serial data" (LMSD).
 RM_STATUS Dump_Lmsd(int board, FILE* text)
 {
     trace(TRACE_DUMP, "\nEPT: Dump_Lmsd:");
@@ -268,6 +268,8 @@ RM_STATUS Dump_Lmsd(int board, FILE* text)
     RM_STATUS status = BFS_ReadLmsd(board, data.pageA0, data.pageA2, &data.summary);
     if (status != RM_STATUS_OK)
         return status;
+    // If the first page cannot be written, the status of the second page is a failure, too, because each write
+    // operation also reports earlier failures of the stream.
     if (data.summary.SerialIdValid)
         status = Dump_DumpBufferToTxtFile_Byte_Ascii(text, data.pageA0, sizeof data.pageA0, HBA,
                                                      "Link Module Serial Data: Page A0");
@@ -297,7 +299,7 @@ RM_STATUS Dump_CnaWWN(HBA_NAME function, FILE* text, int kind)
     const std::string name = kind == DUMP_CNA_FCOE
                                  ? formatWwn(function)
                                  : hexText(function.wwn, isConvergedFunction(kind) ? MAC_SIZE : ONE_BYTE, "-");
-    return writeLines(CNA_NAME, {Line(CNA_NAME.label, name)}, text);
+    return writeLines(CNA_NAME, {Line(CNA_NAME.label, name)}, text);  // the line has the same label as its section
 }
 
 // Writes the section with the serial number of a converged adapter.

@@ -86,7 +86,7 @@ RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
     const RM_STATUS status = logFailure(readChipPanicLog(board, config, panic, log), "GetPanicLog", PANIC_LOG_BUFFER);
     if (status == RM_STATUS_ERROR_MEMORY)
         return status;
-    // The chip may not return its panic log. Then the section stays empty, which is not a failure.
+    // If the chip does not return its panic log, the section stays empty. This is not a failure.
     if (status == RM_STATUS_OK)
         writeText(file, formatRegisters(panic) + formatTitle("Panic Log Entries") + formatEntries(log));
     return writeText(file, "\n\n");

@@ -93,7 +93,7 @@ RM_STATUS readDumpTable(int board, DumpTable& table)
             return RM_STATUS_OK;
         }
     }
-    return RM_STATUS_ERROR_DUMP_NO_TABLE;
+    return RM_STATUS_ERROR_DUMP_NO_TABLE;  // no entry is marked as the last one, so this is not a valid dump table
 }
 
 // Returns a text with a line for each entry of the dump table. In a line, w0 is the first word of the entry (its type

@@ -36,7 +36,6 @@ static std::string formatRegionTitle(int region)
 
 // ---- The wake-up record (region 4)
 
-// Writes the decoded contents of region 4, the wake-up record.
 RM_STATUS Dump_ConfigRegion_4_Decoded(FILE* text, const char*, const void* region, uint32_t size)
 {
     static constexpr struct {
@@ -91,8 +90,9 @@ std::string formatReadOnlyKeywords(ByteReader in)
     }
 }
 
-// Formats the keyword of an item with the tag WRITABLE. Its value consists of bytes, not of text.
-std::string formatWritableKeyword(ByteReader& in)
+// Formats a keyword of the product data (VPD) that can be changed: it is in an item with the tag WRITABLE. Its value
+// consists of bytes, not of text.
+std::string formatWritableVpdKeyword(ByteReader& in)
 {
     const std::string keyword = in.text(KEYWORD_SIZE);
     const size_t size = in.u8();
@@ -121,7 +121,7 @@ std::string formatProductData(ByteReader in)
         else if (tag == READ_ONLY)
             value += formatReadOnlyKeywords(takeBytes(in, size));
         else
-            value += formatWritableKeyword(in);
+            value += formatWritableVpdKeyword(in);
     }
 }
 

@@ -136,7 +136,7 @@ RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words, uint32
     return writeRecord(records, recordStart, words, size, swap);
 }
 
-// Writes a record with an area of the adapter's memory that is not an array.
+// Writes a record to the dump file. The record contains a part of the adapter's memory that is not an array.
 RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry, int swap)
 {
     // The entry of the dump table consists of the size (3 bytes), the type (1 byte) and the address (4 bytes).
@@ -145,7 +145,7 @@ RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_
     return writeRecord(records, recordStart, words, size, swap);
 }
 
-// Writes a record with an array in the adapter's memory.
+// Writes a record to the dump file. The record contains an array from the adapter's memory.
 RM_STATUS Dump_WritePortStructToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry, int swap)
 {
     // The entry of the dump table consists of the number of elements (2 bytes), their size (1 byte), the type (1 byte)

@@ -19,9 +19,11 @@
 //     4 bytes    the address in memory
 //     the data
 //
-// The size of a block is its number of bytes. The size of an array consists of the size of an element (1 byte) and the
-// number of elements (2 bytes). The data consist of 32-bit words. If the data are a text, zeros follow until the length
-// of the file is a multiple of 4.
+// The data of a record are an array, or a block, which has no elements. The 3 bytes of the size contain the number of
+// bytes of a block. For an array, they contain the size of an element (1 byte) and the number of elements (2 bytes).
+//
+// The data consist of 32-bit words. If the data are a text, zeros follow until the length of the file is a multiple
+// of 4.
 //
 // Each function flushes the stream. If this or an earlier write to the stream has failed, the function returns
 // RM_STATUS_ERROR_WRITING_FILE. If the stream is null, it returns RM_STATUS_ERROR_DUMP_FAILED.

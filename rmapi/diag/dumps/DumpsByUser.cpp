@@ -20,17 +20,18 @@ constexpr char LOGGED_FUNCTION_NAME[] = "Dump_UserInitiatedEpt";  // the log nam
 
 // ---- Steps before any file is created
 
-// Returns the kind of a function of a converged adapter.
-DumpAdapterKind readFunctionKind(HBA_NAME function)
+// Returns which kind of dump a PCI function of a converged adapter needs.
+DumpAdapterKind readKindOfConvergedFunction(HBA_NAME function)
 {
     uint32_t isFcoe = 0, unused = 0;
-    // If the features of a port cannot be read, readPortKind() returns DUMP_OLDER_FC. This function does the same.
+    // If the features of a port cannot be read, readPortKind() returns DUMP_OLDER_FC. So this function does the same.
     if (_IntGetHBAFeature(function, FEATURE_CNA_FCOE, &isFcoe) != RM_STATUS_OK)
         return DUMP_OLDER_FC;
     if (isFcoe == 1)
         return DUMP_CNA_FCOE;
-    // The function is a NIC or iSCSI function. Both kinds of dumps have the same sections, so the value of the feature
-    // is ignored, and the result may be the wrong one of these two kinds.
+    // This is a NIC or an iSCSI function. The result can be the wrong one of these two kinds, because only the status
+    // of the call counts, and not the value of the feature. This has no effect: both kinds of dumps have the same
+    // sections.
     return _IntGetHBAFeature(function, FEATURE_CNA_NIC, &unused) == RM_STATUS_OK ? DUMP_CNA_NIC : DUMP_CNA_ISCSI;
 }
 
@@ -39,7 +40,7 @@ DumpAdapterKind readPortKind(HBA_NAME port)
     if (hasFeature(port, FEATURE_DIREZOV_CNA))
         return DUMP_DIREZOV_CNA;
     if (hasFeature(port, FEATURE_CNA))
-        return readFunctionKind(port);
+        return readKindOfConvergedFunction(port);
     if (hasFeature(port, FEATURE_DIREZOV_FC))
         return DUMP_DIREZOV_FC;
     return hasFeature(port, FEATURE_ZEVUDE) ? DUMP_ZEVUDE : DUMP_OLDER_FC;

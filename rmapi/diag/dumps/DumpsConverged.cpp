@@ -67,7 +67,6 @@ struct DumpPaths {
 
 // ---- FAT dumps (failure-analysis data) and EFD dumps (the log of the processor)
 
-// Saves the failure-analysis data, and then deletes them on the controller.
 static RM_STATUS saveAndClearFatData(int32_t controller, const DumpPaths& paths)
 {
     const RM_STATUS failed = MAL_GetFatData(controller, paths.get(DUMP_FAT).c_str());
@@ -119,8 +118,8 @@ void Dump_Drussels()
         DumpPaths paths;
         if (paths.findUnused(properties.SerialNumber) != RM_STATUS_OK)
             return;
-        saveAndClearFatData(controller, paths);
-        // The EFD dump is a separate dump. So the name of its file contains another time than that of the FAT dump.
+        saveAndClearFatData(controller, paths);  // the FAT dump
+        // The EFD dump gets a file name of its own, with another time than that of the FAT dump.
         if (paths.findUnused(properties.SerialNumber) != RM_STATUS_OK)
             return;
         GenerateEfdDump(controller, SNAPSHOT_FLASH, paths.get(DUMP_EFD).c_str());
@@ -260,7 +259,7 @@ RM_STATUS Dump_RetrieveCoreDump(int32_t controller, const char* options)
     if (const RM_STATUS failed = traceFailure(paths.findUnused(serial), "Dump_GenerateCnaFilenameBase"))
         return failed;
     return saveCoreDump(controller, options, paths, [] {
-        // This text names the wrong function. In fact, renameDumpFile() has failed.
+        // The texts in the trace must not change. This text names the wrong function: renameDumpFile() has failed.
         trace(TRACE_DUMP, "Dump_RetrieveCoreDump: Dump_GenerateCnaFilenameBase failed: Cannot rename dump file");
     });
 }

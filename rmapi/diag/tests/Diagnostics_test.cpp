@@ -326,7 +326,7 @@ TEST_F(Diagnostics, RefusePortInTargetMode)
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli3Port), &registers), RM_STATUS_ERROR_TARGET_MODE);
 }
 
-TEST_F(Diagnostics, BladeHasBeaconOnlyInSomeModelsAndNoDPortTest)
+TEST_F(Diagnostics, BladesCannotRunDPortTestAndSomeHaveNoBeacon)
 {
     // The subsystem id shows whether an adapter is a blade adapter or a plug-in card.
     constexpr uint16_t BLADE_WITHOUT_BEACON = 0xF124, BLADE_WITH_BEACON = 0xE21C, G6_BLADE = 0xE374;

@@ -103,8 +103,8 @@ uint32_t findKeyBlockOfAwcImage(const Aif_header* awc, int32_t& offset)
         trace(TRACE_ADAPTER, "[AuthenticateAWC] Failed reading KEK from AWC image\n");
         return IMAGE_FILE_ERROR;
     }
-    constexpr int64_t START_OF_BODY = 0;  // the body of the image begins at the read position of the file
-    return calculateKeyBlockOffset(awc->rosize - DISTANCE_FROM_END, awc->rosize, START_OF_BODY, offset);
+    constexpr int64_t READ_POSITION = 0;  // counts from the start of the image's body
+    return calculateKeyBlockOffset(awc->rosize - DISTANCE_FROM_END, awc->rosize, READ_POSITION, offset);
 }
 
 uint32_t findKeyBlockOfProgram(const Image_header* program, bool isBeforeEndOfHeader, int32_t& offset)
@@ -124,11 +124,12 @@ uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset)
 {
     // An FWC image contains one program, which begins at the read position of the file. The header of this program says
     // where the signed data end. In FWC images, the key block begins 216 bytes before this end.
-    constexpr int64_t DISTANCE_FROM_END = 216, START_OF_PROGRAM = 0;
+    constexpr int64_t DISTANCE_FROM_END = 216;
+    constexpr int64_t READ_POSITION = 0;  // counts from the start of the program
     Image_header program;
     if (const uint32_t failed = readKeepingPosition(file, [&] { return readHeader(file, program); }))
         return failed;
-    return calculateKeyBlockOffsetInProgram(program, DISTANCE_FROM_END, START_OF_PROGRAM, offset);
+    return calculateKeyBlockOffsetInProgram(program, DISTANCE_FROM_END, READ_POSITION, offset);
 }
 
 // Returns 0 if the image or program is signed, and its key block contains the name of a known key. findBlock(offset)

@@ -70,9 +70,10 @@ RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
           : revision == BC3_R ? "BC3-R"
                               : "BC3-R P2",
           revision);
-    const char* const FIELD_IN_TRACE = "ufi_header_bc3.buidVersionString[0]";
+    const char* const FIELD_IN_TRACE = "ufi_header_bc3.buidVersionString[0]";  // the name of the checked field
     if (const RM_STATUS refused = checkUfiGenerationAndSize(request->path, BC3, __func__, FIELD_IN_TRACE))
         return refused;
+    // Adapters before the revision BC3-R accept all files of this generation.
     constexpr bool ACCEPTED = true;
     if (revision < BC3_R)
         return traceAndConvertResult(__func__, ACCEPTED);
@@ -85,6 +86,7 @@ RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
     const bool isAccepted =
         header.asicTypeRevision == BC3_R_P2 || (header.asicTypeRevision == BC3_R && revision == BC3_R);
     char reason[64];
+    // In the trace, "==" means that the adapter accepts the file, even if the two revisions are different.
     snprintf(reason, sizeof reason, "AsicTypeRevision %X %s revisionID %X. ", header.asicTypeRevision,
              isAccepted ? "==" : "!=", revision);
     return traceAndConvertResult(__func__, isAccepted, reason);

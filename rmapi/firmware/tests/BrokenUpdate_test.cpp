@@ -251,8 +251,9 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
             const sim::NextStart& nextStart = sim::getFirmwareForNextStart(adapter);
             ASSERT_TRUE(nextStart.isPending && !nextStart.comesUp) << "the adapter must be half written";
 
-            // A call that normally restarts the adapter must not do so now, and returns statusIfRefused. But some calls
-            // never restart an adapter of this kind. They have nothing to refuse, and return statusWithoutRestart.
+            // restarter.restarts(device) says whether the call normally restarts an adapter of this kind. If so, the
+            // library must refuse the restart now, and the call returns statusIfRefused. Otherwise, there is no restart
+            // to refuse, and the call returns statusWithoutRestart.
             if (restarter.restarts(device))
                 callAndCheck(restarter, adapter, restarter.statusIfRefused, restarter.logLinesIfRefused);
             else

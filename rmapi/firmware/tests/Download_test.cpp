@@ -220,10 +220,12 @@ TEST_F(Download, PipesDevicesAndDirectoriesAreRefused)
         // Newer and older adapters have different kinds of files, and also different statuses for a wrong file.
         const bool isForNewerAdapter = ending == ".grp";
         const sim::Port& adapter = isForNewerAdapter ? newer : older;
+        const RM_STATUS statusOfCheck =
+            isForNewerAdapter ? RM_STATUS_ERROR_READING_RESOURCE : RM_STATUS_ERROR_OPENING_RESOURCE;
         for (const std::string& path : {pipe, device, directory}) {
             SCOPED_TRACE(path);
-            EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(adapter), path.c_str()),
-                      isForNewerAdapter ? RM_STATUS_ERROR_READING_RESOURCE : RM_STATUS_ERROR_OPENING_RESOURCE);
+            EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(adapter), path.c_str()), statusOfCheck);
+
             // For a newer adapter, a pipe or a device counts as too short. The size of a directory depends on the file
             // system, so a directory can also be long enough, and is then refused when it is opened.
             const RM_STATUS status = RM_LocalDownloadFirmware(wwpnOf(adapter), path.c_str());
@@ -369,13 +371,11 @@ TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
         auto parentStatus = std::async(std::launch::async, downloadFile);
         firstWrite.waitUntilCallIsMade();
 
-        // The child tries the same download until the port is no longer busy. If the child has to wait for its parent,
-        // it must first let the parent continue. The other threads must sleep during the fork, because locks that they
-        // hold would never be released in the child.
-        waitUntilOtherThreadsSleep();
-        EXPECT_TRUE(runInOtherProcess([&] {
+        // The child tries the same download until the port is no longer busy.
+        const auto downloadInChild = [&] {
             constexpr unsigned LIMIT_IN_SECONDS = 600;
-            alarm(LIMIT_IN_SECONDS);
+            alarm(LIMIT_IN_SECONDS);  // ends the child if the port remains busy
+            // If the child's download is to succeed, the parent's download must finish first. So let it continue.
             if (row.childStatus == RM_STATUS_OK)
                 firstWrite.release();
             RM_STATUS childStatus;
@@ -383,9 +383,12 @@ TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
                 childStatus = downloadFile();
             } while (childStatus == RM_STATUS_ERROR_HBA_BUSY);
             return childStatus == row.childStatus;
-        })) << "the child's download must return "
-            << row.childStatus;
-        firstWrite.release();
+        };
+        // The other threads must sleep during the fork, because locks that they hold would never be released in the
+        // child.
+        waitUntilOtherThreadsSleep();
+        EXPECT_TRUE(runInOtherProcess(downloadInChild)) << "the child's download must return " << row.childStatus;
+        firstWrite.release();  // has no effect if the child has already let the parent continue
         // If both processes had written at the same time, the adapter would have refused some of their commands, and a
         // download would have failed.
         EXPECT_EQ(parentStatus.get(), row.parentStatus);

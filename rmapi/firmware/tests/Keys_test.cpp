@@ -78,8 +78,10 @@ TEST_F(Keys, AdapterGetsBothKeysAndNoneIsLogged)
     }
 }
 
-TEST_F(Keys, AdapterGetsOnlyKeysThatFollowItsOwnKey)
+TEST_F(Keys, AreSentOnlyInTheirOrder)
 {
+    // The keys have an order, and an adapter accepts only the key that follows its present key.
+    //
     // installKeyAndCount() returns the result, and the number of keys that the adapter has received since the start of
     // the test.
     constexpr uint32_t INSTALLED = 0;

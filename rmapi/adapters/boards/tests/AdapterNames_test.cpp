@@ -181,8 +181,8 @@ static void testWithEachCallFailing(const sim::Port& port, Operation operation, 
                                      "KDL_IssueDumpMBox",
                                      "KDL_SetDumpEnv",
                                      "ReadCtlReg"};
-    constexpr int32_t ANY_FAILURE = 9;  // a result and a mailbox status without a special meaning
-    constexpr uint32_t ANY_STATUS = 0x12;
+    constexpr int32_t ANY_FAILURE = 9;     // a result of the driver library without a special meaning
+    constexpr uint32_t ANY_STATUS = 0x12;  // a mailbox status without a special meaning
     sim::resetCallCounts();
     EXPECT_EQ(operation(), RM_STATUS_OK);
     uint32_t callCounts[std::size(CALLS)];
@@ -215,17 +215,17 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
 
-        // ChangeAdapterWWN() must report success if the adapter has the new names afterwards, and a failure if it has
-        // not. The test passes the mode for writing also to readNames(), because the mode for reading the same names
-        // has the same value.
+        // ChangeAdapterWWN() must report success if the adapter then has the new names, and otherwise a failure.
         for (int mode : {RIZ_WRITE_WWN_VOLATILE, RIZ_WRITE_WWN_NON_VOLATILE}) {
+            const int readMode = mode;  // the modes for writing and for reading the same names have the same value
             const int previousFailures = failedChanges;
             const auto changeNames = [&] {
                 simulatedAdapters().restoreInitialState();  // restores the original names
                 return ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, mode);
             };
             testWithEachCallFailing(port, changeNames, [&](RM_STATUS status) {
-                EXPECT_EQ(status == RM_STATUS_OK, readNames(port, mode) == NEW_NAMES);
+                EXPECT_EQ(status == RM_STATUS_OK, readNames(port, readMode) == NEW_NAMES)
+                    << "the status " << status << " must say whether the adapter has the new names";
                 failedChanges += status != RM_STATUS_OK;
             });
             changesOfEachAdapter += std::string("\n") + port->model + ", mode " + std::to_string(mode) + ": " +
@@ -260,7 +260,9 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
     constexpr int READING_HARD_ADDRESSES = ADAPTER_COUNT;
     constexpr int GOING_OFFLINE_AND_WARM_START = SLI3_ADAPTER_COUNT * 2;
     EXPECT_EQ(failedChanges, READING_AND_WRITING_NAMES + READING_HARD_ADDRESSES + GOING_OFFLINE_AND_WARM_START)
-        << "failed changes:" << changesOfEachAdapter;
+        << "Each adapter must have 2 failed changes in each mode, and 1 more if the names in flash change. An SLI-3 "
+           "adapter must have 2 more for volatile names. Failed changes:"
+        << changesOfEachAdapter;
 }
 
 TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)

@@ -32,10 +32,11 @@ TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
     EXPECT_EQ(IsPCIExpressUsingHbaName({}), BUS_UNKNOWN);
 }
 
-TEST_F(BoardMapPortsTest, FindsNewerBusOfTwoKettirModels)
+TEST_F(BoardMapPortsTest, ReportsCaskelBusForTwoKettirModels)
 {
-    // Two models of the family Kettir have the bus of the newer family Caskel. The library recognizes them by their
-    // names in the product data (VPD). The third model has the usual bus of its family.
+    // IsPCIExpressUsingBoardNum() returns the kind of bus that an adapter uses. Usually, this depends only on the
+    // family of the adapter. But two models of the family Kettir have the bus of the newer family Caskel. The library
+    // recognizes them by their names in the product data (VPD). The third model has the usual bus of its family.
     constexpr std::pair<const char*, int> MODELS[] = {
         {"KZ7434Ex-E", BUS_CASKEL}, {"KZ74444ExDC-E", BUS_CASKEL}, {"KZ7434Ex", BUS_KETTIR}};
     constexpr uint32_t KETTIR_CHIP = 0x12;
@@ -51,7 +52,7 @@ TEST_F(BoardMapPortsTest, FindsNewerBusOfTwoKettirModels)
             }
             startLocalAdapters();
             for (const sim::Port* board : boards)
-                EXPECT_EQ(IsPCIExpressUsingBoardNum((*board)->board), bus);
+                EXPECT_EQ(IsPCIExpressUsingBoardNum((*board)->board), bus) << "board " << (*board)->board;
         }
     }
 }

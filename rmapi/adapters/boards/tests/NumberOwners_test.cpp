@@ -128,8 +128,8 @@ TEST_F(NumberOwners, FindsPortWhileSysfsHasNoPorts)
 
 TEST_F(NumberOwners, FindsPortsWithExchangedNamesWhenSysfsIsUpToDate)
 {
-    // The driver is loaded again, and the two ports have exchanged their names. For a moment, sysfs can still contain
-    // the old names.
+    // The driver is loaded again, and the two ports have exchanged their names: port1 now has nameOfPort2, and port2
+    // has nameOfPort1. The board map still contains the original names.
     const HBA_NAME nameOfPort2 = wwpnOf(port2);
     const auto writeSysfsName = [](const sim::Port& port, const HBA_NAME& newName) {
         std::ofstream("/sys/class/fc_host/host" + std::to_string(port->scsiHost) + "/port_name")
@@ -139,14 +139,15 @@ TEST_F(NumberOwners, FindsPortsWithExchangedNamesWhenSysfsIsUpToDate)
     renamePort(port2, loadBe<uint64_t>(nameOfPort1.wwn));
     sim::reloadDriver();
 
-    // With the old names in sysfs, it seems that the ports have exchanged their numbers, and not their names.
+    // For a moment, sysfs can still contain the original names. Then it seems that the ports have exchanged their
+    // numbers, and not their names. So port1 must not be found.
     writeSysfsName(port1, nameOfPort1);
     writeSysfsName(port2, nameOfPort2);
     EXPECT_EQ(RizGetBoardNumber(&nameOfPort1), -1);
 
-    // Sysfs contains the new names. Now port1 must be found by its original name, although port2 has this name now.
-    // This can take a moment: after a failed search, the library waits before it searches again. If the port is never
-    // found, the test ends at its time limit.
+    // Now sysfs contains the new names, and shows that port1 has kept its number. So port1 must be found by its
+    // original name, which is still in the board map. This can take a moment: after a failed search, the library waits
+    // before it searches again. If port1 is never found, the test ends at its time limit.
     writeSysfsName(port1, nameOfPort2);
     writeSysfsName(port2, nameOfPort1);
     while (RizGetBoardNumber(&nameOfPort1) != boardOfPort1)

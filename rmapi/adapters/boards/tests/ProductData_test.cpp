@@ -52,10 +52,11 @@ static std::string formatEntries(const uint8_t* entries)
 TEST(VpdFormat, ConvertsResourcesIntoEntries)
 {
     // The adapter stores its product data as resources, which contain keywords. CRM_ConvertVPD() replaces them by a
-    // list of entries in the same buffer. The key of an entry has two bytes. For most entries, this is the keyword. The
-    // identifier has no keyword. So its key consists of its tag 0x82, which is repeated to fill both bytes. The table
-    // contains the expected entries as "KEY=TEXT;".
-    const std::string id = makeVpdResource(IDENTIFIER, "Card");
+    // list of entries in the same buffer. The table contains the expected entries as "KEY=TEXT;".
+    //
+    // The key of an entry has two bytes. For most entries, this is the keyword. The identifier has no keyword. So its
+    // key consists of its tag 0x82, which is repeated to fill both bytes.
+    const std::string id = makeVpdResource(IDENTIFIER, "Card"), idEntry = "\x82\x82=Card;";
     const struct {
         std::string description;
         std::string raw;
@@ -67,14 +68,14 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
              makeVpdResource(READ_ONLY, makeKeyword("PN", "KZ1") + makeKeyword("SN", "") + makeKeyword("RV", "\1") +
                                             makeKeyword("ZZ", "no")) +
              END,
-         RM_STATUS_OK, "\x82\x82=Card;PN=KZ1;SN=;"},
+         RM_STATUS_OK, idEntry + "PN=KZ1;SN=;"},
         {"only the first writable keyword, as hexadecimal digits",
          id + makeVpdResource(READ_WRITE, makeKeyword("V1", "\x0A\x0B") + makeKeyword("V2", "no")) + END, RM_STATUS_OK,
-         "\x82\x82=Card;V1=0a 0b ;"},
+         idEntry + "V1=0a 0b ;"},
         {"data that end within a keyword", id + makeVpdResource(READ_ONLY, makeKeyword("PN", "KZ1")).substr(0, 8),
-         RM_STATUS_OK, "\x82\x82=Card;"},
+         RM_STATUS_OK, idEntry},
         {"a resource that is shorter than its length says", id + "\x90\xFF\xFF" + makeKeyword("PN", "KZ1"),
-         RM_STATUS_OK, "\x82\x82=Card;PN=KZ1;"},
+         RM_STATUS_OK, idEntry + "PN=KZ1;"},
         {"an empty identifier",
          makeVpdResource(IDENTIFIER, "") + makeVpdResource(READ_ONLY, makeKeyword("PN", "KZ1")) + END, RM_STATUS_OK,
          "\x82\x82=;PN=KZ1;"},

@@ -254,14 +254,15 @@ TEST_F(SliConfig, ReadsAttributesOfAdapter)
 
 TEST_F(SliConfig, RequiresBufferForWholeVpd)
 {
-    constexpr uint32_t MAX_SIZE = 1024;
+    constexpr uint32_t REQUIRED_SIZE = 1024;
     sim::Port& port = this->port(DIREZOV_G6);
     const int board = port->board;
-    uint8_t data[MAX_SIZE];
+    uint8_t data[REQUIRED_SIZE];
     uint32_t length = 77;  // any number except for 0
 
-    // The buffer is one byte too small for the largest possible VPD. So the function does not send the command.
-    EXPECT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE - 1, &length), RM_STATUS_ERROR_SMALL_BUFFER);
+    // SC_GetVPD_V0() requires a buffer of this size, whatever size the data have. If the buffer is one byte smaller,
+    // the function does not send the command.
+    EXPECT_EQ(SC_GetVPD_V0(board, data, REQUIRED_SIZE - 1, &length), RM_STATUS_ERROR_SMALL_BUFFER);
     EXPECT_EQ(sim::callCount(board, SEND_COMMAND), 0u);
 
     // The data begin with a tag, a length of two bytes and the description of the model. They finish with an end tag.
@@ -269,23 +270,23 @@ TEST_F(SliConfig, RequiresBufferForWholeVpd)
         "\x82" + std::string(1, char(strlen(port->modelDescription))) + '\0' + port->modelDescription;
     constexpr char END[] = "\x78";
     const auto getData = [&] { return std::string(data, data + length); };
-    ASSERT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE, &length), RM_STATUS_OK);
+    ASSERT_EQ(SC_GetVPD_V0(board, data, REQUIRED_SIZE, &length), RM_STATUS_OK);
     EXPECT_THAT(getData(), testing::AllOf(testing::StartsWith(begin), testing::EndsWith(END)));
     constexpr uint8_t ANY_FUNCTION_NUMBER = 1;
-    ASSERT_EQ(SC_GetVPD_V1(board, ANY_FUNCTION_NUMBER, data, MAX_SIZE, &length), RM_STATUS_OK);
+    ASSERT_EQ(SC_GetVPD_V1(board, ANY_FUNCTION_NUMBER, data, REQUIRED_SIZE, &length), RM_STATUS_OK);
     EXPECT_THAT(getData(), testing::AllOf(testing::StartsWith(begin), testing::EndsWith(END)));
 
     // The adapter refuses the command. Then the length must be 0.
     refuseNext(board, GET_VPD);
-    EXPECT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE, &length), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
+    EXPECT_EQ(SC_GetVPD_V0(board, data, REQUIRED_SIZE, &length), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_EQ(length, 0u);
 
-    // The adapter has more data than the largest buffer can contain.
+    // The adapter has more data than fit into a buffer of the required size.
     port.changeSetting("vpd.PN", std::string(250, 'P'));
     port.changeSetting("vpd.EC", std::string(250, 'E'));
     port.changeSetting("vpd.V1", std::string(250, '1'));
     port.changeSetting("vpd.V3", std::string(250, '3'));
-    EXPECT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE, &length), RM_STATUS_ERROR_SMALL_BUFFER);
+    EXPECT_EQ(SC_GetVPD_V0(board, data, REQUIRED_SIZE, &length), RM_STATUS_ERROR_SMALL_BUFFER);
 }
 
 TEST_F(SliConfig, ReadsEepromInPieces)
@@ -370,7 +371,8 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
     // One command can write two descriptors, but not three.
     EXPECT_EQ(SC_CommonSetProfileConfig_V0(board, 0, 0, expected, 3), RM_STATUS_ERROR_NOT_SUPPORTED);
 
-    // The caller's list has space for only two of the five descriptors. The function stores the right number in count.
+    // The caller's list has space for only two of the five descriptors. `count` receives the number of all
+    // descriptors.
     count = 2;
     EXPECT_EQ(SC_CommonGetProfileConfig_V0(board, 0, 0, 0, after, &count), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(count, DESCRIPTORS);

@@ -163,7 +163,8 @@ TEST_F(LoadLists, FailIfDescriptionIsOutsideItsProgram)
     constexpr uint32_t FIRMWARE = 0x02731000;
     constexpr uint32_t SIZE = 0x1000;  // more than enough for the description
 
-    // Returns the description of the program, or the result of the function if it fails.
+    // Returns the description that GetProgramDescription() finds. If it fails, returns the text "failure" and its
+    // result.
     const auto describe = [&](uint32_t id, uint32_t size) {
         constexpr short FROM_FLASH = 1;
         LoadListEntry entry{{0, 0, PROGRAM, size}, {id, 0}, "before"};

@@ -253,7 +253,7 @@ TEST_F(Objects, RejectInvalidRequestsWithoutSendingThem)
     }
 }
 
-TEST_F(Objects, HaveOneStatusForEachRefusal)
+TEST_F(Objects, OperationsReportWhyAdapterRefusesThem)
 {
     // These operations fail in the rows below. writeTwoParts() sends two commands, and the second command fails. So the
     // member "written" then contains only the size of the first part.
@@ -269,7 +269,8 @@ TEST_F(Objects, HaveOneStatusForEachRefusal)
     const auto writeTwoParts = [&] { return write(createContent(2 * BYTES_PER_COMMAND), "/prg"); };
 
     constexpr int32_t SENT = 0, MAILBOX_FAILED = 2, OVERHEATED = 3, BUSY = 253;  // results of the driver library
-    constexpr uint32_t FAILED = 1, OTHER_STATUS = 3;                             // statuses of the adapter
+    constexpr uint32_t COMMAND_FAILED = 1;  // the mailbox status; the response then contains the two values below
+    constexpr uint32_t FAILED = 1, OTHER_STATUS = 3;  // statuses of the adapter
     // Reasons of the adapter, which count only together with the status FAILED. Some of them have details, in the upper
     // byte.
     constexpr uint32_t NO_SUCH_OBJECT = 0xA0, INCOMPATIBLE = 0xA2, INVALID_SIGNATURE = 0x56, NO_SIGNATURE = 0x57,
@@ -308,13 +309,14 @@ TEST_F(Objects, HaveOneStatusForEachRefusal)
         {WRITE, OVERHEATED, 0, 0, RM_STATUS_ERROR, writeTwoParts},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << std::hex << "command 0x" << row.command << ", result " << row.result
-                                        << ", status " << row.adapterStatus << ", reason 0x" << row.reason);
+        SCOPED_TRACE(testing::Message() << "row " << &row - rows << std::hex << ": command 0x" << row.command
+                                        << ", result " << row.result << ", status " << row.adapterStatus
+                                        << ", reason 0x" << row.reason);
         sim::injectFault({.board = board(),
                           .command = row.command,
                           .skip = row.command == WRITE ? 1u : 0u,
                           .result = row.result,
-                          .status = 1,
+                          .status = COMMAND_FAILED,
                           .responseStatus = row.adapterStatus,
                           .additionalStatus = row.reason});
         EXPECT_EQ(row.operation(), row.expected);

@@ -63,7 +63,7 @@ TEST_F(WakeupRegions, AreReadFromOffset)
     EXPECT_EQ(read(port(DIREZOV_G6), EMPTY_REGION, WORDS), uint32_t{KDL_DUMP_NEVER_WRITTEN});
 }
 
-TEST_F(WakeupRegions, AreLimitedToMailboxSize)
+TEST_F(WakeupRegions, ReturnOnlyRequestedDataThatFitIntoMailbox)
 {
     // An older adapter returns the data in a mailbox, after a header. The caller requests more words than the mailbox
     // can contain.
@@ -84,7 +84,8 @@ TEST_F(WakeupRegions, AreLimitedToMailboxSize)
 
 TEST_F(WakeupRegions, AreReadInPiecesIfLong)
 {
-    // Region 21 does not fit into a mailbox. It is always read as a whole, whatever length was requested.
+    // Region 21 does not fit into a mailbox, so several commands are needed to read it. The function always returns the
+    // whole region, whatever length was requested.
     constexpr uint16_t LONG_REGION = 21;
     constexpr uint32_t LONG_SIZE = 324, ANY_LENGTH = 1;
     const Bytes content = writeRegion(sli3, LONG_REGION, LONG_SIZE);

@@ -189,10 +189,11 @@ TEST_F(CapabilityTest, ListOfConvergedAdaptersHasSameValuesForAllUnknownPorts)
 
 TEST_F(CapabilityTest, InventoryHasItsOwnRulesForFcoePorts)
 {
-    // The capabilities of an FCoE port usually come from CRizCNAMgmt, the list of converged adapters. Without this
-    // list, the inventory uses its own rules, with other results. ClearFeatureList() deletes the list and the
-    // inventory, and readAll() creates only the inventory again. The expected values are described by their differences
-    // from Fibre Channel ports (FC).
+    // Usually, the inventory gets the capabilities of an FCoE port from CRizCNAMgmt. If there is no CRizCNAMgmt object,
+    // the inventory uses its own rules, with other results. ClearFeatureList() removes this object and all ports from
+    // the inventory. Then readAll() adds the ports again, but does not create a CRizCNAMgmt object.
+    //
+    // The expected values are described by their differences from Fibre Channel ports (FC).
     startInventory();
     inventory.ClearFeatureList();
 

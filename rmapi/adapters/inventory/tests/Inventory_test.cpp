@@ -27,7 +27,7 @@ TEST_F(InventoryTest, ContainsDataOfEachKindOfPort)
     port(BRONDEL_FCOE).changeSetting("pcie-speed", "3");
     startInventory();
 
-    // An SLI-4 port
+    // An SLI-4 port, whose keyword VG contains FD3F. The keyword of the port ZEVUDE contains another vendor id.
     const HbaPort& g6 = inventoryPort(port(DIREZOV_G6));
     EXPECT_EQ(inventory.GetHbaPortObject(port(DIREZOV_G6)->board), &g6);
     EXPECT_EQ(g6.m_PortType, PORT_TYPE_DIREZOV_FC);
@@ -39,14 +39,14 @@ TEST_F(InventoryTest, ContainsDataOfEachKindOfPort)
     EXPECT_EQ(g6.m_PcieLinkSpeed + " " + g6.m_PcieLinkWidth, "5 GHz x8");
     EXPECT_TRUE(g6.m_PcieInfoValid);
 
-    // An FCoE port of a converged adapter
+    // An FCoE port of a converged adapter, with the port number B and an unknown speed of PCI Express
     const HbaPort& fcoe = inventoryPort(port(BRONDEL_FCOE));
     EXPECT_EQ(fcoe.m_PortType, PORT_TYPE_BANDCORE_FCOE);
     EXPECT_EQ(fcoe.Vpd()->portNumber, 'B');
     EXPECT_EQ(fcoe.m_PcieLinkSpeed + " " + fcoe.m_PcieLinkWidth, "N/A x8");
     EXPECT_FALSE(fcoe.m_PcieInfoValid);
 
-    // An FCoE port of the Direzov family
+    // An FCoE port of the Direzov family, with the port number 0x1F
     const HbaPort& direzovFcoe = inventoryPort(port(DIREZOV_FCOE));
     EXPECT_EQ(direzovFcoe.m_PortType, PORT_TYPE_DIREZOV_FCOE);
     EXPECT_EQ(direzovFcoe.Vpd()->portNumber, 0x1F);
@@ -75,8 +75,9 @@ TEST_F(InventoryTest, DoesNotContainPortWithoutName)
 
 TEST_F(InventoryTest, ContainsPciDataEvenIfPortCannotBeRead)
 {
-    // The driver returns the record of each port only once, when the board map is built. The configuration space of the
-    // ports cannot be read at all. So the inventory has only the data from the driver's list of adapters.
+    // Two faults: the PCI configuration of the ports cannot be read, and each record of the driver (KDL_GetDrvInfo) can
+    // be read only once, which happens when the board map is built. So the inventory has only the data from the
+    // driver's list of adapters.
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     for (int board = 0; simulatedAdapters().findPortByBoard(board); ++board)
         sim::injectFault(
@@ -90,7 +91,8 @@ TEST_F(InventoryTest, ContainsPciDataEvenIfPortCannotBeRead)
         EXPECT_EQ(object.m_DevId, deviceId);
         EXPECT_EQ(object.m_VendorId, port->vendorId);
         EXPECT_EQ(object.m_PciBus, port->pciBus);
-        EXPECT_EQ(object.m_PciFunc, port->pciDevice * 8 + port->pciFunction);
+        constexpr int FUNCTIONS_OF_DEVICE = 8;  // m_PciFunc counts the functions of all devices on the bus
+        EXPECT_EQ(object.m_PciFunc, port->pciDevice * FUNCTIONS_OF_DEVICE + port->pciFunction);
         EXPECT_EQ(inventory.IsSLI4(port->board), port->sliMode == KDL_SLI_4);
         EXPECT_EQ(isDirezovFC(port->board), deviceId == DIREZOV_G5);
     }
@@ -136,7 +138,7 @@ TEST_F(InventoryTest, ReadsMissingDataLater)
         sim::injectFault({.call = call, .times = sim::ALL_CALLS, .result = KDL_FAILED});
     startInventory();
     EXPECT_EQ(inventoryPort(port(DIREZOV_G6)).PhysicalPortNumber().status, RM_STATUS_ERROR_HBA_OVERHEAT);
-    EXPECT_EQ(getOrReadFamily(port(PELLIX)->board).status, RM_STATUS_ERROR_HBA_OVERHEAT);
+    EXPECT_EQ(getOrReadAdapterFamily(port(PELLIX)->board).status, RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(AdapterFamily(port(PELLIX)->board), 0u);
 
     // The adapters reply again. Now the same inventory must return all data.
@@ -350,8 +352,8 @@ TEST_F(InventoryTest, WritesPortsAndCapabilitiesToLogs)
         EXPECT_FALSE(std::filesystem::exists(logs + "featuremgmt.log"));
     }
 
-    // The option LOG_MODE enables the logs. The library only searches rm.conf for its text. So an option that is
-    // commented out also has an effect. The logs contain the data of each port.
+    // The option LOG_MODE in rm.conf enables the logs. The library searches for this option anywhere in a line. So it
+    // also has an effect after a "#", which normally begins a comment. The logs contain the data of each port.
     ASSERT_TRUE(replaceFile(options.c_str(), "DBG_MODE=0\n#LOG_MODE=0x00008000 \n"));
     CRizFeatureList list;
     constexpr uint8_t KEEP = 0;  // do not replace an existing list of converged adapters

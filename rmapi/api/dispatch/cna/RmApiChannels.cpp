@@ -7,25 +7,27 @@
 // Reads how the ports of a converged adapter are split into channels.
 RM_STATUS RM_GetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
 {
-    return Call(host, port, info).run(LRM_GetChannelMgmtCNAInfo, RRM_GetChannelMgmtCNAInfo, CIM_GetChannelMgmtCNAInfo);
+    return Call(host, port, info)
+        .runLocalRemoteOrCim(LRM_GetChannelMgmtCNAInfo, RRM_GetChannelMgmtCNAInfo, CIM_GetChannelMgmtCNAInfo);
 }
 
 // Changes how the ports of a converged adapter are split into channels.
 RM_STATUS RM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_CNA_INFO* info)
 {
-    return Call(host, port, info).run(LRM_SetChannelMgmtCNAInfo, RRM_SetChannelMgmtCNAInfo, CIM_SetChannelMgmtCNAInfo);
+    return Call(host, port, info)
+        .runLocalRemoteOrCim(LRM_SetChannelMgmtCNAInfo, RRM_SetChannelMgmtCNAInfo, CIM_SetChannelMgmtCNAInfo);
 }
 
 // Lists the channels into which a port of a converged adapter is split.
 RM_STATUS RM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PORT_INFO* info)
 {
     return Call(host, port, info)
-        .run(LRM_GetChannelMgmtPortInfo, RRM_GetChannelMgmtPortInfo, CIM_GetChannelMgmtPortInfo);
+        .runLocalRemoteOrCim(LRM_GetChannelMgmtPortInfo, RRM_GetChannelMgmtPortInfo, CIM_GetChannelMgmtPortInfo);
 }
 
 // Changes the channels into which a port of a converged adapter is split.
 RM_STATUS RM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_PORT_INFO* info)
 {
     return Call(host, port, info)
-        .run(LRM_SetChannelMgmtPortInfo, RRM_SetChannelMgmtPortInfo, CIM_SetChannelMgmtPortInfo);
+        .runLocalRemoteOrCim(LRM_SetChannelMgmtPortInfo, RRM_SetChannelMgmtPortInfo, CIM_SetChannelMgmtPortInfo);
 }

@@ -10,12 +10,15 @@
 
 RM_STATUS RM_CNA_GetEventLog(HBA_NAME host, HBA_NAME port, _RM_CNA_EVENT_LOG* log)
 {
-    return Call(host, port, log).traceFunctionName().requireNonNull(log).run(LRM_CNA_GetEventLog, RRM_CNA_GetEventLog);
+    return Call(host, port, log)
+        .traceFunctionName()
+        .requireNonNull(log)
+        .runLocalOrRemote(LRM_CNA_GetEventLog, RRM_CNA_GetEventLog);
 }
 
 RM_STATUS RM_CNA_ClearEventLog(HBA_NAME host, HBA_NAME port)
 {
-    return Call(host, port).traceFunctionName().run(LRM_CNA_ClearEventLog, RRM_CNA_ClearEventLog);
+    return Call(host, port).traceFunctionName().runLocalOrRemote(LRM_CNA_ClearEventLog, RRM_CNA_ClearEventLog);
 }
 
 // ---- Ports
@@ -25,7 +28,7 @@ RM_STATUS RM_SetPhyPortSpeedSettings(HBA_NAME host, HBA_NAME port, const char* s
 {
     return Call(host, port, speed, mode, cableLength)
         .require(mode != 0, RM_STATUS_ERROR_INVALID_ARG)
-        .run(LRM_SetPhyPortSpeedSettings, RRM_SetPhyPortSpeedSettings, CIM_SetPhyPortSpeedSettings);
+        .runLocalRemoteOrCim(LRM_SetPhyPortSpeedSettings, RRM_SetPhyPortSpeedSettings, CIM_SetPhyPortSpeedSettings);
 }
 
 RM_STATUS RM_ListAllDeadNicPorts(HBA_NAME host, RM_DEAD_NIC_PORT* ports, uint32_t* count)
@@ -39,7 +42,7 @@ RM_STATUS RM_GetComstarPortStatistics(HBA_NAME host, HBA_NAME port, RM_ComstarPo
     return Call(host, port, statistics)
         .require(!isCimHost(host), RM_STATUS_ERROR_NOT_SUPPORTED)
         .require(statistics, RM_STATUS_ERROR_INVALID_ARG)
-        .run(LRM_GetComstarPortStatistics, RRM_GetComstarPortStatistics);
+        .runLocalOrRemote(LRM_GetComstarPortStatistics, RRM_GetComstarPortStatistics);
 }
 
 // ---- Virtual functions

@@ -18,7 +18,7 @@ RM_STATUS RM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
     return Call(host, port, lldp)
         .traceFunctionName()
         .requireNonNull(lldp)
-        .run(LRM_CNA_GetLldp, RRM_CNA_GetLldp, CIM_CNA_GetLldp);
+        .runLocalRemoteOrCim(LRM_CNA_GetLldp, RRM_CNA_GetLldp, CIM_CNA_GetLldp);
 }
 
 RM_STATUS RM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
@@ -26,7 +26,7 @@ RM_STATUS RM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
     return Call(host, port, lldp)
         .traceFunctionName()
         .requireNonNull(lldp)
-        .run(LRM_CNA_SetLldp, RRM_CNA_SetLldp, CIM_CNA_SetLldp);
+        .runLocalRemoteOrCim(LRM_CNA_SetLldp, RRM_CNA_SetLldp, CIM_CNA_SetLldp);
 }
 
 // Reads whether DCBX is enabled on a port, and its mode.
@@ -35,7 +35,7 @@ RM_STATUS RM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx
     return Call(host, port, dcbx)
         .traceFunctionName()
         .requireNonNull(dcbx)
-        .run(LRM_CNA_GetDcbxPortVars, RRM_CNA_GetDcbxPortVars, CIM_CNA_GetDcbxPortVars);
+        .runLocalRemoteOrCim(LRM_CNA_GetDcbxPortVars, RRM_CNA_GetDcbxPortVars, CIM_CNA_GetDcbxPortVars);
 }
 
 // Enables or disables DCBX on a port, and sets its mode.
@@ -44,7 +44,7 @@ RM_STATUS RM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX
     return Call(host, port, dcbx)
         .traceFunctionName()
         .requireNonNull(dcbx)
-        .run(LRM_CNA_SetDcbxPortVars, RRM_CNA_SetDcbxPortVars, CIM_CNA_SetDcbxPortVars);
+        .runLocalRemoteOrCim(LRM_CNA_SetDcbxPortVars, RRM_CNA_SetDcbxPortVars, CIM_CNA_SetDcbxPortVars);
 }
 
 // Reads which priorities of a port have flow control (PFC). `selector` is checked, but has no effect: the remote host
@@ -55,7 +55,7 @@ RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t s
         .traceFunctionName()
         .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(pfc)
-        .run(LRM_CNA_GetPFC, RRM_CNA_GetPFC, CIM_CNA_GetPFC);
+        .runLocalRemoteOrCim(LRM_CNA_GetPFC, RRM_CNA_GetPFC, CIM_CNA_GetPFC);
 }
 
 // Sets which priorities of a port have flow control (PFC).
@@ -64,7 +64,7 @@ RM_STATUS RM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
     return Call(host, port, pfc)
         .traceFunctionName()
         .requireNonNull(pfc)
-        .run(LRM_CNA_SetPFC, RRM_CNA_SetPFC, CIM_CNA_SetPFC);
+        .runLocalRemoteOrCim(LRM_CNA_SetPFC, RRM_CNA_SetPFC, CIM_CNA_SetPFC);
 }
 
 // Reads which priorities belong to each priority group (PG) of a port. `selector` selects the values
@@ -75,7 +75,7 @@ RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bi
         .traceFunctionName()
         .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(bitmaps)
-        .run(LRM_CNA_GetPGPriorityBitmaps, RRM_CNA_GetPGPriorityBitmaps, CIM_CNA_GetPGPriorityBitmaps);
+        .runLocalRemoteOrCim(LRM_CNA_GetPGPriorityBitmaps, RRM_CNA_GetPGPriorityBitmaps, CIM_CNA_GetPGPriorityBitmaps);
 }
 
 // Sends the bitmaps of the priority groups 0 to 7. The request also contains a ninth bitmap, for group 15. The caller
@@ -94,17 +94,18 @@ RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32
     return Call(host, port, bitmaps)
         .traceFunctionName()
         .requireNonNull(bitmaps)
-        .run(LRM_CNA_SetPGPriorityBitmaps, sendBitmapsWithoutGroup15, CIM_CNA_SetPGPriorityBitmaps);
+        .runLocalRemoteOrCim(LRM_CNA_SetPGPriorityBitmaps, sendBitmapsWithoutGroup15, CIM_CNA_SetPGPriorityBitmaps);
 }
 
-// Like RM_CNA_SetPGPriorityBitmaps(), but `bitmaps` also contains the priorities of group 15. The request to a remote
-// host always contains this group, so there is only one RRM_ function for both.
+// Like RM_CNA_SetPGPriorityBitmaps(), but `bitmaps` is extended ("Ext") by the priorities of group 15. The request to a
+// remote host always contains this group, so both functions use the same RRM_ function.
 RM_STATUS RM_CNA_SetPGPriorityBitmapsExt(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
     return Call(host, port, bitmaps)
         .traceFunctionName()
         .requireNonNull(bitmaps)
-        .run(LRM_CNA_SetPGPriorityBitmapsExt, RRM_CNA_SetPGPriorityBitmaps, CIM_CNA_SetPGPriorityBitmaps);
+        .runLocalRemoteOrCim(LRM_CNA_SetPGPriorityBitmapsExt, RRM_CNA_SetPGPriorityBitmaps,
+                             CIM_CNA_SetPGPriorityBitmaps);
 }
 
 // Reads the share of the bandwidth that each priority group (PG) of a port has. `selector` is checked, but has no
@@ -115,7 +116,7 @@ RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, 
         .traceFunctionName()
         .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(shares)
-        .run(LRM_CNA_GetPGBandwidth, RRM_CNA_GetPGBandwidth, CIM_CNA_GetPGBandwidth);
+        .runLocalRemoteOrCim(LRM_CNA_GetPGBandwidth, RRM_CNA_GetPGBandwidth, CIM_CNA_GetPGBandwidth);
 }
 
 // Sets the share of the bandwidth that each priority group (PG) of a port has.
@@ -124,7 +125,7 @@ RM_STATUS RM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* sh
     return Call(host, port, shares)
         .traceFunctionName()
         .requireNonNull(shares)
-        .run(LRM_CNA_SetPGBandwidth, RRM_CNA_SetPGBandwidth, CIM_CNA_SetPGBandwidth);
+        .runLocalRemoteOrCim(LRM_CNA_SetPGBandwidth, RRM_CNA_SetPGBandwidth, CIM_CNA_SetPGBandwidth);
 }
 
 // Reads the priorities and the bandwidth of all priority groups (PG) of a port. `selector` is checked, but has no
@@ -135,7 +136,7 @@ RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* 
         .traceFunctionName()
         .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(groups)
-        .run(LRM_CNA_GetPGSetting, RRM_CNA_GetPGSetting, CIM_CNA_GetPGSetting);
+        .runLocalRemoteOrCim(LRM_CNA_GetPGSetting, RRM_CNA_GetPGSetting, CIM_CNA_GetPGSetting);
 }
 
 // Sets the priorities and the bandwidth of all priority groups (PG) of a port.
@@ -144,7 +145,7 @@ RM_STATUS RM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETT
     return Call(host, port, groups)
         .traceFunctionName()
         .requireNonNull(groups)
-        .run(LRM_CNA_SetPGSetting, RRM_CNA_SetPGSetting, CIM_CNA_SetPGSetting);
+        .runLocalRemoteOrCim(LRM_CNA_SetPGSetting, RRM_CNA_SetPGSetting, CIM_CNA_SetPGSetting);
 }
 
 // Reads which priorities the frames of each application have, for example of FCoE and iSCSI. `selector`
@@ -155,7 +156,7 @@ RM_STATUS RM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8
         .traceFunctionName()
         .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(tlv)
-        .run(LRM_CNA_GetTLV, RRM_CNA_GetTLV, CIM_CNA_GetTLV);
+        .runLocalRemoteOrCim(LRM_CNA_GetTLV, RRM_CNA_GetTLV, CIM_CNA_GetTLV);
 }
 
 // Sets which priorities the frames of each application have, for example of FCoE and iSCSI.
@@ -164,7 +165,7 @@ RM_STATUS RM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv)
     return Call(host, port, tlv)
         .traceFunctionName()
         .requireNonNull(tlv)
-        .run(LRM_CNA_SetTLV, RRM_CNA_SetTLV, CIM_CNA_SetTLV);
+        .runLocalRemoteOrCim(LRM_CNA_SetTLV, RRM_CNA_SetTLV, CIM_CNA_SetTLV);
 }
 
 // Reads all DCB settings of a port except those for congestion notification.
@@ -173,7 +174,7 @@ RM_STATUS RM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* para
     return Call(host, port, params)
         .traceFunctionName()
         .requireNonNull(params)
-        .run(LRM_CNA_GetCEE_Params, RRM_CNA_GetCEE_Params, CIM_CNA_GetCEE_Params);
+        .runLocalRemoteOrCim(LRM_CNA_GetCEE_Params, RRM_CNA_GetCEE_Params, CIM_CNA_GetCEE_Params);
 }
 
 // Changes all DCB settings of a port except those for congestion notification.
@@ -182,7 +183,7 @@ RM_STATUS RM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS
     return Call(host, port, params)
         .traceFunctionName()
         .requireNonNull(params)
-        .run(LRM_CNA_SetCEE_Params, RRM_CNA_SetCEE_Params, CIM_CNA_SetCEE_Params);
+        .runLocalRemoteOrCim(LRM_CNA_SetCEE_Params, RRM_CNA_SetCEE_Params, CIM_CNA_SetCEE_Params);
 }
 
 // Reads the settings of a port for congestion notification (QCN).
@@ -191,7 +192,7 @@ RM_STATUS RM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* para
     return Call(host, port, params)
         .traceFunctionName()
         .requireNonNull(params)
-        .run(LRM_CNA_GetQCN_Params, RRM_CNA_GetQCN_Params);
+        .runLocalOrRemote(LRM_CNA_GetQCN_Params, RRM_CNA_GetQCN_Params);
 }
 
 // Changes the settings of a port for congestion notification (QCN). The new settings are the "administered" ones. The
@@ -201,5 +202,5 @@ RM_STATUS RM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTIN
     return Call(host, port, administered)
         .traceFunctionName()
         .requireNonNull(administered)
-        .run(LRM_CNA_SetQCN_Params, RRM_CNA_SetQCN_Params);
+        .runLocalOrRemote(LRM_CNA_SetQCN_Params, RRM_CNA_SetQCN_Params);
 }

@@ -9,7 +9,7 @@ RM_STATUS RM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_FIP_PAR
     return Call(host, port, params)
         .traceFunctionName()
         .requireNonNull(params)
-        .run(LRM_CNA_FCOE_GetFIPParams, RRM_CNA_FCOE_GetFIPParams, CIM_CNA_FCOE_GetFIPParams);
+        .runLocalRemoteOrCim(LRM_CNA_FCOE_GetFIPParams, RRM_CNA_FCOE_GetFIPParams, CIM_CNA_FCOE_GetFIPParams);
 }
 
 RM_STATUS RM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM_FCOE_FIP_PARAMS* params)
@@ -17,7 +17,7 @@ RM_STATUS RM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM_FCOE_F
     return Call(host, port, params)
         .traceFunctionName()
         .requireNonNull(params)
-        .run(LRM_CNA_FCOE_SetFIPParams, RRM_CNA_FCOE_SetFIPParams, CIM_CNA_FCOE_SetFIPParams);
+        .runLocalRemoteOrCim(LRM_CNA_FCOE_SetFIPParams, RRM_CNA_FCOE_SetFIPParams, CIM_CNA_FCOE_SetFIPParams);
 }
 
 RM_STATUS RM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CONNECT_LIST* list)
@@ -25,7 +25,8 @@ RM_STATUS RM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CON
     return Call(host, port, list)
         .traceFunctionName()
         .requireNonNull(list)
-        .run(LRM_CNA_FCOE_GetFCFConnectList, RRM_CNA_FCOE_GetFCFConnectList, CIM_CNA_FCOE_GetFCFConnectList);
+        .runLocalRemoteOrCim(LRM_CNA_FCOE_GetFCFConnectList, RRM_CNA_FCOE_GetFCFConnectList,
+                             CIM_CNA_FCOE_GetFCFConnectList);
 }
 
 RM_STATUS RM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_FCF_CONNECT_LIST* list)
@@ -33,7 +34,8 @@ RM_STATUS RM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_F
     return Call(host, port, list)
         .traceFunctionName()
         .requireNonNull(list)
-        .run(LRM_CNA_FCOE_SetFCFConnectList, RRM_CNA_FCOE_SetFCFConnectList, CIM_CNA_FCOE_SetFCFConnectList);
+        .runLocalRemoteOrCim(LRM_CNA_FCOE_SetFCFConnectList, RRM_CNA_FCOE_SetFCFConnectList,
+                             CIM_CNA_FCOE_SetFCFConnectList);
 }
 
 RM_STATUS RM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* list)
@@ -41,5 +43,5 @@ RM_STATUS RM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* list
     return Call(host, port, list)
         .traceFunctionName()
         .requireNonNull(list)
-        .run(LRM_CNA_FCOE_GetFcfList, RRM_CNA_FCOE_GetFcfList, CIM_CNA_FCOE_GetFCFList);
+        .runLocalRemoteOrCim(LRM_CNA_FCOE_GetFcfList, RRM_CNA_FCOE_GetFcfList, CIM_CNA_FCOE_GetFCFList);
 }

@@ -9,7 +9,7 @@ RM_STATUS RM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port, _RM_ISCS
     return Call(host, port, properties, options)
         .traceFunctionName()
         .requireNonNull(properties, options)
-        .run(LRM_iSCSI_GetInitiatorProperties, RRM_iSCSI_GetInitiatorProperties);
+        .runLocalOrRemote(LRM_iSCSI_GetInitiatorProperties, RRM_iSCSI_GetInitiatorProperties);
 }
 
 RM_STATUS RM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
@@ -18,7 +18,7 @@ RM_STATUS RM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
     return Call(host, port, properties)
         .traceFunctionName()
         .requireNonNull(properties)
-        .run(LRM_iSCSI_SetInitiatorProperties, RRM_iSCSI_SetInitiatorProperties);
+        .runLocalOrRemote(LRM_iSCSI_SetInitiatorProperties, RRM_iSCSI_SetInitiatorProperties);
 }
 
 RM_STATUS RM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_PORT_STATISTICS* statistics)
@@ -26,7 +26,7 @@ RM_STATUS RM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_POR
     return Call(host, port, statistics)
         .traceFunctionName()
         .requireNonNull(statistics)
-        .run(LRM_iSCSI_GetPortStatistics, RRM_iSCSI_GetPortStatistics);
+        .runLocalOrRemote(LRM_iSCSI_GetPortStatistics, RRM_iSCSI_GetPortStatistics);
 }
 
 RM_STATUS RM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list)
@@ -34,7 +34,7 @@ RM_STATUS RM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI_
     return Call(host, port, list)
         .traceFunctionName()
         .requireNonNull(list)
-        .run(LRM_iSCSI_GetSendTargetPortals, RRM_iSCSI_GetSendTargetPortals);
+        .runLocalOrRemote(LRM_iSCSI_GetSendTargetPortals, RRM_iSCSI_GetSendTargetPortals);
 }
 
 RM_STATUS RM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal, uint8_t isPersistent,
@@ -43,7 +43,7 @@ RM_STATUS RM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP
     return Call(host, port, portal, isPersistent, login, auth)
         .traceFunctionName()
         .requireNonNull(portal)
-        .run(LRM_iSCSI_AddSendTargetPortal, RRM_iSCSI_AddSendTargetPortal);
+        .runLocalOrRemote(LRM_iSCSI_AddSendTargetPortal, RRM_iSCSI_AddSendTargetPortal);
 }
 
 RM_STATUS RM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal)
@@ -51,7 +51,7 @@ RM_STATUS RM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM
     return Call(host, port, portal)
         .traceFunctionName()
         .requireNonNull(portal)
-        .run(LRM_iSCSI_RemoveSendTargetPortal, RRM_iSCSI_RemoveSendTargetPortal);
+        .runLocalOrRemote(LRM_iSCSI_RemoveSendTargetPortal, RRM_iSCSI_RemoveSendTargetPortal);
 }
 
 RM_STATUS RM_iSCSI_GetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
@@ -60,7 +60,7 @@ RM_STATUS RM_iSCSI_GetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, c
     return Call(host, port, portal, properties)
         .traceFunctionName()
         .requireNonNull(portal, properties)
-        .run(LRM_iSCSI_GetSendTargetPortalProperties, RRM_iSCSI_GetSendTargetPortalProperties);
+        .runLocalOrRemote(LRM_iSCSI_GetSendTargetPortalProperties, RRM_iSCSI_GetSendTargetPortalProperties);
 }
 
 RM_STATUS RM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
@@ -69,7 +69,7 @@ RM_STATUS RM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, c
     return Call(host, port, portal, properties)
         .traceFunctionName()
         .requireNonNull(portal, properties)
-        .run(LRM_iSCSI_SetSendTargetPortalProperties, RRM_iSCSI_SetSendTargetPortalProperties);
+        .runLocalOrRemote(LRM_iSCSI_SetSendTargetPortalProperties, RRM_iSCSI_SetSendTargetPortalProperties);
 }
 
 RM_STATUS RM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list)
@@ -77,7 +77,7 @@ RM_STATUS RM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _RM
     return Call(host, port, refresh, list)
         .traceFunctionName()
         .requireNonNull(list)
-        .run(LRM_iSCSI_GetTargets, RRM_iSCSI_GetTargets);
+        .runLocalOrRemote(LRM_iSCSI_GetTargets, RRM_iSCSI_GetTargets);
 }
 
 RM_STATUS RM_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, const char* target,
@@ -87,7 +87,7 @@ RM_STATUS RM_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, co
     return Call(host, port, autoLogin, target, portal, login, auth)
         .traceFunctionName()
         .requireNonNull(target, portal)
-        .run(LRM_iSCSI_AddTarget, RRM_iSCSI_AddTarget);
+        .runLocalOrRemote(LRM_iSCSI_AddTarget, RRM_iSCSI_AddTarget);
 }
 
 RM_STATUS RM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, const char* target,
@@ -98,7 +98,7 @@ RM_STATUS RM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin
     return Call(host, port, autoLogin, target, portal, login, auth)
         .traceFunctionName("RM_iSCSI_AddTarget")
         .requireNonNull(target, portal)
-        .run(LRM_iSCSI_AddBootTarget, RRM_iSCSI_AddBootTarget);
+        .runLocalOrRemote(LRM_iSCSI_AddBootTarget, RRM_iSCSI_AddBootTarget);
 }
 
 RM_STATUS RM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target)
@@ -106,7 +106,7 @@ RM_STATUS RM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target
     return Call(host, port, target)
         .traceFunctionName()
         .requireNonNull(target)
-        .run(LRM_iSCSI_RemoveTarget, RRM_iSCSI_RemoveTarget);
+        .runLocalOrRemote(LRM_iSCSI_RemoveTarget, RRM_iSCSI_RemoveTarget);
 }
 
 RM_STATUS RM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_TARGET_INFO* info)
@@ -114,7 +114,7 @@ RM_STATUS RM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char*
     return Call(host, port, target, info)
         .traceFunctionName()
         .requireNonNull(target, info)
-        .run(LRM_iSCSI_GetTargetProperties, RRM_iSCSI_GetTargetProperties);
+        .runLocalOrRemote(LRM_iSCSI_GetTargetProperties, RRM_iSCSI_GetTargetProperties);
 }
 
 RM_STATUS RM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target,
@@ -123,7 +123,7 @@ RM_STATUS RM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, const char*
     return Call(host, port, target, info)
         .traceFunctionName()
         .requireNonNull(target, info)
-        .run(LRM_iSCSI_SetTargetProperties, RRM_iSCSI_SetTargetProperties);
+        .runLocalOrRemote(LRM_iSCSI_SetTargetProperties, RRM_iSCSI_SetTargetProperties);
 }
 
 RM_STATUS RM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, const char* target,
@@ -132,7 +132,7 @@ RM_STATUS RM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, co
     return Call(host, port, target, auth, login)
         .traceFunctionName()
         .requireNonNull(target, auth, login)
-        .run(LRM_iSCSI_GetTargetLoginAuthProperties, RRM_iSCSI_GetTargetLoginAuthProperties);
+        .runLocalOrRemote(LRM_iSCSI_GetTargetLoginAuthProperties, RRM_iSCSI_GetTargetLoginAuthProperties);
 }
 
 RM_STATUS RM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, const char* target,
@@ -142,7 +142,7 @@ RM_STATUS RM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, co
         .traceFunctionName()
         .requireNonNull(target)
         .require(auth || login, RM_STATUS_ERROR_NULL_BUFFER)
-        .run(LRM_iSCSI_SetTargetLoginAuthProperties, RRM_iSCSI_SetTargetLoginAuthProperties);
+        .runLocalOrRemote(LRM_iSCSI_SetTargetLoginAuthProperties, RRM_iSCSI_SetTargetLoginAuthProperties);
 }
 
 RM_STATUS RM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* target,
@@ -151,7 +151,7 @@ RM_STATUS RM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* ta
     return Call(host, port, target, list)
         .traceFunctionName()
         .requireNonNull(target, list)
-        .run(LRM_iSCSI_GetTargetPortals, RRM_iSCSI_GetTargetPortals);
+        .runLocalOrRemote(LRM_iSCSI_GetTargetPortals, RRM_iSCSI_GetTargetPortals);
 }
 
 RM_STATUS RM_iSCSI_SetTargetPortalProperties(HBA_NAME host, HBA_NAME port, const void* portal, const void* properties)
@@ -159,7 +159,7 @@ RM_STATUS RM_iSCSI_SetTargetPortalProperties(HBA_NAME host, HBA_NAME port, const
     return Call(host, port, portal, properties)
         .traceFunctionName()
         .requireNonNull(portal, properties)
-        .run(LRM_iSCSI_SetTargetPortalProperties, RRM_iSCSI_SetTargetPortalProperties);
+        .runLocalOrRemote(LRM_iSCSI_SetTargetPortalProperties, RRM_iSCSI_SetTargetPortalProperties);
 }
 
 RM_STATUS RM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target, uint8_t autoLogin,
@@ -169,7 +169,7 @@ RM_STATUS RM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target,
     return Call(host, port, target, autoLogin, portal, login, auth)
         .traceFunctionName()
         .requireNonNull(target)
-        .run(LRM_iSCSI_TargetLogin, RRM_iSCSI_TargetLogin);
+        .runLocalOrRemote(LRM_iSCSI_TargetLogin, RRM_iSCSI_TargetLogin);
 }
 
 RM_STATUS RM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session)
@@ -177,7 +177,7 @@ RM_STATUS RM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* target
     return Call(host, port, target, session)
         .traceFunctionName()
         .requireNonNull(target, session)
-        .run(LRM_iSCSI_TargetLogout, RRM_iSCSI_TargetLogout);
+        .runLocalOrRemote(LRM_iSCSI_TargetLogout, RRM_iSCSI_TargetLogout);
 }
 
 RM_STATUS RM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_SESSION_LIST* list)
@@ -185,7 +185,7 @@ RM_STATUS RM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target,
     return Call(host, port, target, list)
         .traceFunctionName()
         .requireNonNull(target, list)
-        .run(LRM_iSCSI_GetSessions, RRM_iSCSI_GetSessions);
+        .runLocalOrRemote(LRM_iSCSI_GetSessions, RRM_iSCSI_GetSessions);
 }
 
 RM_STATUS RM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session,
@@ -194,7 +194,7 @@ RM_STATUS RM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* targ
     return Call(host, port, target, session, info)
         .traceFunctionName()
         .requireNonNull(target, session, info)
-        .run(LRM_iSCSI_GetSessionInfo, RRM_iSCSI_GetSessionInfo);
+        .runLocalOrRemote(LRM_iSCSI_GetSessionInfo, RRM_iSCSI_GetSessionInfo);
 }
 
 // Sets whether a host boots from a session of its iSCSI port: `boots` is 1 for yes, and 0 for no.
@@ -204,7 +204,7 @@ RM_STATUS RM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* targ
     return Call(host, port, target, session, boots)
         .require(!isCimHost(host), RM_STATUS_ERROR_NOT_SUPPORTED)  // a CIM host gets this status for any arguments
         .requireNonNull(target, session)
-        .run(LRM_iSCSI_SetBootSession, RRM_iSCSI_SetBootSession);
+        .runLocalOrRemote(LRM_iSCSI_SetBootSession, RRM_iSCSI_SetBootSession);
 }
 
 RM_STATUS RM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_LUN_LIST* list)
@@ -212,7 +212,7 @@ RM_STATUS RM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _RM
     return Call(host, port, target, list)
         .traceFunctionName()
         .requireNonNull(target, list)
-        .run(LRM_iSCSI_GetLuns, RRM_iSCSI_GetLuns);
+        .runLocalOrRemote(LRM_iSCSI_GetLuns, RRM_iSCSI_GetLuns);
 }
 
 RM_STATUS RM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,
@@ -221,5 +221,5 @@ RM_STATUS RM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* ta
     return Call(host, port, target, lun, properties)
         .traceFunctionName()
         .requireNonNull(target, properties)
-        .run(LRM_iSCSI_GetLunProperties, RRM_iSCSI_GetLunProperties);
+        .runLocalOrRemote(LRM_iSCSI_GetLunProperties, RRM_iSCSI_GetLunProperties);
 }

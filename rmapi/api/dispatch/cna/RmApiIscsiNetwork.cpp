@@ -10,7 +10,7 @@ RM_STATUS RM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint8
     return Call(host, port, address, result)
         .traceFunctionName()
         .requireNonNull(address, result)
-        .run(LRM_Ping, RRM_Ping);
+        .runLocalOrRemote(LRM_Ping, RRM_Ping);
 }
 
 // Reads the IP addresses of an iSCSI port, its VLAN and its use of DHCP.
@@ -19,7 +19,7 @@ RM_STATUS RM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CONF
     return Call(host, port, config)
         .traceFunctionName()
         .requireNonNull(config)
-        .run(LRM_Ini_GetNetworkProperties, RRM_Ini_GetNetworkProperties);
+        .runLocalOrRemote(LRM_Ini_GetNetworkProperties, RRM_Ini_GetNetworkProperties);
 }
 
 // Changes the IPv4 addresses of an iSCSI port, its VLAN and its use of DHCP.
@@ -28,7 +28,7 @@ RM_STATUS RM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NI
     return Call(host, port, config)
         .traceFunctionName()
         .requireNonNull(config)
-        .run(LRM_Ini_SetNetworkProperties, RRM_Ini_SetNetworkProperties);
+        .runLocalOrRemote(LRM_Ini_SetNetworkProperties, RRM_Ini_SetNetworkProperties);
 }
 
 RM_STATUS RM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER_LIST* list)
@@ -36,7 +36,7 @@ RM_STATUS RM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER_
     return Call(host, port, list)
         .traceFunctionName()
         .requireNonNull(list)
-        .run(LRM_iSCSI_GetiSNSServers, RRM_iSCSI_GetiSNSServers);
+        .runLocalOrRemote(LRM_iSCSI_GetiSNSServers, RRM_iSCSI_GetiSNSServers);
 }
 
 RM_STATUS RM_iSCSI_AddiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
@@ -44,7 +44,7 @@ RM_STATUS RM_iSCSI_AddiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO*
     return Call(host, port, server)
         .traceFunctionName()
         .requireNonNull(server)
-        .run(LRM_iSCSI_AddiSNSServer, RRM_iSCSI_AddiSNSServer);
+        .runLocalOrRemote(LRM_iSCSI_AddiSNSServer, RRM_iSCSI_AddiSNSServer);
 }
 
 RM_STATUS RM_iSCSI_RemoveiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
@@ -52,12 +52,14 @@ RM_STATUS RM_iSCSI_RemoveiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_IN
     return Call(host, port, server)
         .traceFunctionName()
         .requireNonNull(server)
-        .run(LRM_iSCSI_RemoveiSNSServer, RRM_iSCSI_RemoveiSNSServer);
+        .runLocalOrRemote(LRM_iSCSI_RemoveiSNSServer, RRM_iSCSI_RemoveiSNSServer);
 }
 
 RM_STATUS RM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t enabled)
 {
-    return Call(host, port, enabled).traceFunctionName().run(LRM_iSCSI_SetiSNSState, RRM_iSCSI_SetiSNSState);
+    return Call(host, port, enabled)
+        .traceFunctionName()
+        .runLocalOrRemote(LRM_iSCSI_SetiSNSState, RRM_iSCSI_SetiSNSState);
 }
 
 RM_STATUS RM_iSCSI_GetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t* enabled)
@@ -65,24 +67,27 @@ RM_STATUS RM_iSCSI_GetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t* enabled)
     return Call(host, port, enabled)
         .traceFunctionName()
         .requireNonNull(enabled)
-        .run(LRM_iSCSI_GetiSNSState, RRM_iSCSI_GetiSNSState);
+        .runLocalOrRemote(LRM_iSCSI_GetiSNSState, RRM_iSCSI_GetiSNSState);
 }
 
 RM_STATUS RM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port)
 {
     return Call(host, port)
         .traceFunctionName()
-        .run(LRM_iSCSI_DiscoveriSNSServersViaDHCP, RRM_iSCSI_DiscoveriSNSServersViaDHCP);
+        .runLocalOrRemote(LRM_iSCSI_DiscoveriSNSServersViaDHCP, RRM_iSCSI_DiscoveriSNSServersViaDHCP);
 }
 
 RM_STATUS RM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos)
 {
-    return Call(host, port, qos).traceFunctionName().requireNonNull(qos).run(LRM_GetQoS, RRM_GetQoS, CIM_GetQos);
+    return Call(host, port, qos)
+        .traceFunctionName()
+        .requireNonNull(qos)
+        .runLocalRemoteOrCim(LRM_GetQoS, RRM_GetQoS, CIM_GetQos);
 }
 
 RM_STATUS RM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
 {
-    return Call(host, port, qos).traceFunctionName().requireNonNull(qos).run(LRM_SetQoS, RRM_SetQoS);
+    return Call(host, port, qos).traceFunctionName().requireNonNull(qos).runLocalOrRemote(LRM_SetQoS, RRM_SetQoS);
 }
 
 // Reads the ARP table of an iSCSI port (Ini: initiator).
@@ -91,7 +96,7 @@ RM_STATUS RM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table)
     return Call(host, port, table)
         .traceFunctionName()
         .requireNonNull(table)
-        .run(LRM_Ini_GetARPTable, RRM_Ini_GetARPTable);
+        .runLocalOrRemote(LRM_Ini_GetARPTable, RRM_Ini_GetARPTable);
 }
 
 // Adds an entry to the ARP table of an iSCSI port (Ini: initiator).
@@ -100,7 +105,7 @@ RM_STATUS RM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TA
     return Call(host, port, entry)
         .traceFunctionName()
         .requireNonNull(entry)
-        .run(LRM_Ini_AddARPTableEntry, RRM_Ini_AddARPTableEntry);
+        .runLocalOrRemote(LRM_Ini_AddARPTableEntry, RRM_Ini_AddARPTableEntry);
 }
 
 // Deletes an entry from the ARP table of an iSCSI port (Ini: initiator).
@@ -109,7 +114,7 @@ RM_STATUS RM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP
     return Call(host, port, entry)
         .traceFunctionName()
         .requireNonNull(entry)
-        .run(LRM_Ini_DeleteARPTableEntry, RRM_Ini_DeleteARPTableEntry);
+        .runLocalOrRemote(LRM_Ini_DeleteARPTableEntry, RRM_Ini_DeleteARPTableEntry);
 }
 
 // Reads the route table of an iSCSI port (Ini: initiator).
@@ -118,7 +123,7 @@ RM_STATUS RM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* ta
     return Call(host, port, table)
         .traceFunctionName()
         .requireNonNull(table)
-        .run(LRM_Ini_GetRouteTable, RRM_Ini_GetRouteTable);
+        .runLocalOrRemote(LRM_Ini_GetRouteTable, RRM_Ini_GetRouteTable);
 }
 
 // Adds an entry to the route table of an iSCSI port (Ini: initiator).
@@ -127,7 +132,7 @@ RM_STATUS RM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUT
     return Call(host, port, entry)
         .traceFunctionName()
         .requireNonNull(entry)
-        .run(LRM_Ini_AddRouteTableEntry, RRM_Ini_AddRouteTableEntry);
+        .runLocalOrRemote(LRM_Ini_AddRouteTableEntry, RRM_Ini_AddRouteTableEntry);
 }
 
 // Deletes an entry from the route table of an iSCSI port (Ini: initiator).
@@ -136,5 +141,5 @@ RM_STATUS RM_Ini_DeleteRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_R
     return Call(host, port, entry)
         .traceFunctionName()
         .requireNonNull(entry)
-        .run(LRM_Ini_DeleteRouteTableEntry, RRM_Ini_DeleteRouteTableEntry);
+        .runLocalOrRemote(LRM_Ini_DeleteRouteTableEntry, RRM_Ini_DeleteRouteTableEntry);
 }

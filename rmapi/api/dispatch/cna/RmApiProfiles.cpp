@@ -6,31 +6,34 @@
 
 RM_STATUS RM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
 {
-    return Call(host, port, config).run(LRM_GetAdapterPortConfig, RRM_GetAdapterPortConfig, CIM_GetAdapterPortConfig);
+    return Call(host, port, config)
+        .runLocalRemoteOrCim(LRM_GetAdapterPortConfig, RRM_GetAdapterPortConfig, CIM_GetAdapterPortConfig);
 }
 
 RM_STATUS RM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
 {
-    return Call(host, port, config).run(LRM_SetAdapterPortConfig, RRM_SetAdapterPortConfig, CIM_SetAdapterPortConfig);
+    return Call(host, port, config)
+        .runLocalRemoteOrCim(LRM_SetAdapterPortConfig, RRM_SetAdapterPortConfig, CIM_SetAdapterPortConfig);
 }
 
 RM_STATUS RM_SetAdapterPortConfigDefaults(HBA_NAME host, HBA_NAME port)
 {
     return Call(host, port)
-        .run(LRM_SetAdapterPortConfigDefaults, RRM_SetAdapterPortConfigDefaults, CIM_SetAdapterPortConfigDefaults);
+        .runLocalRemoteOrCim(LRM_SetAdapterPortConfigDefaults, RRM_SetAdapterPortConfigDefaults,
+                             CIM_SetAdapterPortConfigDefaults);
 }
 
 // Changes how many PCI functions an adapter offers to its host.
 RM_STATUS RM_SetAriFuncs(HBA_NAME host, HBA_NAME port, int32_t count)
 {
-    return Call(host, port, count).run(LRM_SetAriFuncs, RRM_SetAriFuncs, CIM_SetAriFuncs);
+    return Call(host, port, count).runLocalRemoteOrCim(LRM_SetAriFuncs, RRM_SetAriFuncs, CIM_SetAriFuncs);
 }
 
 // Lists the ways in which an adapter can divide its connection into ports, for example "2 x 10 Gb".
 RM_STATUS RM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECONFIG_INFO* info)
 {
     return Call(host, port, info)
-        .run(LRM_GetPortLinkReConfigInfo, RRM_GetPortLinkReConfigInfo, CIM_GetPortLinkReConfigInfo);
+        .runLocalRemoteOrCim(LRM_GetPortLinkReConfigInfo, RRM_GetPortLinkReConfigInfo, CIM_GetPortLinkReConfigInfo);
 }
 
 // Selects how an adapter divides its connection into ports. `id` comes from RM_GetPortLinkReConfigInfo(). If
@@ -38,21 +41,21 @@ RM_STATUS RM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECON
 RM_STATUS RM_SetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, uint32_t id, uint8_t factoryDefaults)
 {
     return Call(host, port, id, factoryDefaults)
-        .run(LRM_SetPortLinkReConfigInfo, RRM_SetPortLinkReConfigInfo, CIM_SetPortLinkReConfigInfo);
+        .runLocalRemoteOrCim(LRM_SetPortLinkReConfigInfo, RRM_SetPortLinkReConfigInfo, CIM_SetPortLinkReConfigInfo);
 }
 
 // Lists the profiles of an adapter. A profile says how many functions of each protocol the adapter has.
 RM_STATUS RM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
 {
     trace(TRACE_ENTRY, "%s", __func__);
-    return Call(host, port, list).run(LRM_ListProfiles, RRM_ListProfiles, CIM_ListProfiles);
+    return Call(host, port, list).runLocalRemoteOrCim(LRM_ListProfiles, RRM_ListProfiles, CIM_ListProfiles);
 }
 
 RM_STATUS RM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTOCOLS* mix, uint32_t profileId)
 {
     trace(TRACE_ENTRY, "%s", __func__);
     return Call(host, port, mix, profileId)
-        .run(LRM_SetPortProtocols, RRM_SetPortProtocols, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_SetPortProtocols, RRM_SetPortProtocols, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_PersonalityInfo* info)
@@ -60,7 +63,8 @@ RM_STATUS RM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_Personal
     return Call(host, port, info)
         .traceFunctionName()
         .require(info, RM_STATUS_ERROR_INVALID_ARG)
-        .run(LRM_GetAdapterPersonalityInfo, RRM_GetAdapterPersonalityInfo, CIM_GetAdapterPersonalityInfo);
+        .runLocalRemoteOrCim(LRM_GetAdapterPersonalityInfo, RRM_GetAdapterPersonalityInfo,
+                             CIM_GetAdapterPersonalityInfo);
 }
 
 RM_STATUS RM_ChangeAdapterPersonality(HBA_NAME host, HBA_NAME port, const char* name)
@@ -68,5 +72,5 @@ RM_STATUS RM_ChangeAdapterPersonality(HBA_NAME host, HBA_NAME port, const char* 
     return Call(host, port, name)
         .traceFunctionName()
         .require(name, RM_STATUS_ERROR_INVALID_ARG)
-        .run(LRM_ChangeAdapterPersonality, RRM_ChangeAdapterPersonality, CIM_ChangeAdapterPersonality);
+        .runLocalRemoteOrCim(LRM_ChangeAdapterPersonality, RRM_ChangeAdapterPersonality, CIM_ChangeAdapterPersonality);
 }

@@ -12,13 +12,13 @@
 
 RM_STATUS RM_GetBoardNumber(HBA_NAME host, HBA_NAME port, uint32_t* board)
 {
-    return Call(host, port, board).run(LRM_GetBoardNumber, NOT_SUPPORTED_FOR_REMOTE_PORTS);
+    return Call(host, port, board).runLocalOrRemote(LRM_GetBoardNumber, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
 // Reads which type of flash chip an adapter has.
 RM_STATUS RM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
 {
-    return Call(host, port, id).run(LRM_GetFlashPart, NOT_SUPPORTED_FOR_REMOTE_PORTS);
+    return Call(host, port, id).runLocalOrRemote(LRM_GetFlashPart, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
 // Reads the state of a local port. `block` receives it as the attribute PortState. runByHost() refuses the address of a
@@ -36,45 +36,46 @@ RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block
 RM_STATUS RM_EraseAdapterConfig(HBA_NAME host, HBA_NAME port, int32_t kind, uint32_t unused)
 {
     return Call(host, port, kind, unused)
-        .run(LRM_EraseAdapterConfig, REFUSED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_EraseAdapterConfig, REFUSED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 // Prints internal data of an adapter for technical support.
 RM_STATUS RM_SecretCommand(HBA_NAME host, HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id, uint32_t count)
 {
-    return Call(host, port, command, kind, id, count).run(LRM_SecretCommand, NOT_SUPPORTED_FOR_REMOTE_PORTS);
+    return Call(host, port, command, kind, id, count)
+        .runLocalOrRemote(LRM_SecretCommand, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
 RM_STATUS RM_GetPCIConfigInfo(HBA_NAME host, HBA_NAME port, void* buffer, int32_t size, int32_t offset, int32_t count)
 {
     return Call(host, port, buffer, size, offset, count)
-        .run(LRM_GetPCIConfigInfo, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_GetPCIConfigInfo, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 // Not supported: LRM_GetQFPAPriorityList() always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS RM_GetQFPAPriorityList(HBA_NAME host, HBA_NAME port, void* list)
 {
     return Call(host, port, list)
-        .run(LRM_GetQFPAPriorityList, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_GetQFPAPriorityList, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetVMIDMapping(HBA_NAME host, HBA_NAME port, void* mapping)
 {
     return Call(host, port, mapping)
-        .run(LRM_GetVMIDMapping, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_GetVMIDMapping, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_UpdateVMIDMapping(HBA_NAME host, HBA_NAME port, void* mapping)
 {
     return Call(host, port, mapping)
-        .run(LRM_UpdateVMIDMapping, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_UpdateVMIDMapping, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 // Runs a command of a converged adapter's firmware, which writes its output to a file.
 RM_STATUS RM_RunFwCli(HBA_NAME host, HBA_NAME port, const char* command, const char* outputFile)
 {
     return Call(host, port, command, outputFile)
-        .run(LRM_RunFwCli, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_RunFwCli, NOT_SUPPORTED_FOR_REMOTE_PORTS, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 // ---- Tests
@@ -85,7 +86,7 @@ RM_STATUS RM_DiagLoopBackTestV4(HBA_NAME host, HBA_NAME port, RM_LOOPBACK_PARAMS
         return RM_STATUS_ERROR_INVALID_ARG;
     if (params->Infinite)
         params->NumCycles = RM_DIAG_UNTIL_CANCELED;
-    return Call(host, port, params).run(LRM_DiagLoopBackTestV4, NOT_SUPPORTED_FOR_REMOTE_PORTS);
+    return Call(host, port, params).runLocalOrRemote(LRM_DiagLoopBackTestV4, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
 // Reads the port counters that a loopback test has saved.
@@ -93,7 +94,8 @@ RM_STATUS RM_GetDiagLBPortStats(HBA_NAME host, HBA_NAME port, uint32_t handle, u
 {
     if (!block || !size)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Call(host, port, handle, block, size).run(LRM_GetDiagLBPortStats, NOT_SUPPORTED_FOR_REMOTE_PORTS);
+    return Call(host, port, handle, block, size)
+        .runLocalOrRemote(LRM_GetDiagLBPortStats, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
 // Runs a command of the maintenance console for converged adapters. `t1` to `t6` are the arguments of the command.

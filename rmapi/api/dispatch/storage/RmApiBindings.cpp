@@ -7,7 +7,7 @@
 RM_STATUS RM_GetBindingCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability)
 {
     return Call(host, port, capability)
-        .run(LRM_GetBindingCapability, RRM_GetBindingCapability, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_GetBindingCapability, RRM_GetBindingCapability, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support)
@@ -27,7 +27,8 @@ RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t
 
 RM_STATUS RM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support)
 {
-    return Call(host, port, support).run(LRM_SetBindingSupport, RRM_SetBindingSupport, NOT_SUPPORTED_FOR_CIM_HOSTS);
+    return Call(host, port, support)
+        .runLocalRemoteOrCim(LRM_SetBindingSupport, RRM_SetBindingSupport, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_BindingList* list)
@@ -46,31 +47,32 @@ RM_STATUS RM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_B
 
 RM_STATUS RM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, RM_BindingList* list)
 {
-    return Call(host, port, mode, list).run(LRM_SetPersistentBinding, RRM_SetPersistentBinding);
+    return Call(host, port, mode, list).runLocalOrRemote(LRM_SetPersistentBinding, RRM_SetPersistentBinding);
 }
 
 RM_STATUS RM_RemovePersistentBinding(HBA_NAME host, HBA_NAME port, RM_BindingList* list)
 {
     return Call(host, port, list)
-        .run(LRM_RemovePersistentBinding, RRM_RemovePersistentBinding, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_RemovePersistentBinding, RRM_RemovePersistentBinding, NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 RM_STATUS RM_RemoveAllPersistentBindings(HBA_NAME host, HBA_NAME port)
 {
     return Call(host, port)
-        .run(LRM_RemoveAllPersistentBindings, RRM_RemoveAllPersistentBindings, NOT_SUPPORTED_FOR_CIM_HOSTS);
+        .runLocalRemoteOrCim(LRM_RemoveAllPersistentBindings, RRM_RemoveAllPersistentBindings,
+                             NOT_SUPPORTED_FOR_CIM_HOSTS);
 }
 
 // Reads which SCSI bus numbers and target numbers the bindings of a port can use.
 RM_STATUS RM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range)
 {
-    return Call(host, port, range).run(LRM_GetRangeValue, RRM_GetRangeValue);
+    return Call(host, port, range).runLocalOrRemote(LRM_GetRangeValue, RRM_GetRangeValue);
 }
 
 // Configures whether the driver creates persistent bindings (PB) automatically: `value` is 3 for yes, and 0 for no.
 RM_STATUS RM_AutoPBConfigure(HBA_NAME host, HBA_NAME port, uint32_t value)
 {
-    return Call(host, port, value).run(LRM_AutoPBConfigure, RRM_AutoPBConfigure);
+    return Call(host, port, value).runLocalOrRemote(LRM_AutoPBConfigure, RRM_AutoPBConfigure);
 }
 
 // Reads whether the driver creates persistent bindings (PB) automatically.
@@ -78,5 +80,5 @@ RM_STATUS RM_AutoPBState(HBA_NAME host, HBA_NAME port, int32_t* state)
 {
     // For a CIM host, the call does nothing: it returns RM_STATUS_OK, and `state` keeps its value.
     constexpr RM_STATUS IGNORED_FOR_CIM_HOSTS = RM_STATUS_OK;
-    return Call(host, port, state).run(LRM_AutoPBState, RRM_AutoPBState, IGNORED_FOR_CIM_HOSTS);
+    return Call(host, port, state).runLocalRemoteOrCim(LRM_AutoPBState, RRM_AutoPBState, IGNORED_FOR_CIM_HOSTS);
 }

@@ -15,7 +15,7 @@ RM_STATUS RM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t 
         return RM_STATUS_ERROR_NULL_BUFFER;
     if (list->count == 0)  // the list has no space for entries
         return RM_STATUS_ERROR_MORE_DATA;
-    return Call(host, port, target, selector, list).run(LRM_GetLunList, RRM_GetLunList, CIM_GetLunList);
+    return Call(host, port, target, selector, list).runLocalRemoteOrCim(LRM_GetLunList, RRM_GetLunList, CIM_GetLunList);
 }
 
 // Checks the arguments of RM_SetLunMask(). `count` can be 0 if the operation masks a whole target or a whole adapter.
@@ -45,24 +45,26 @@ RM_STATUS RM_SetLunMask(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t 
 {
     if (!areMaskArgumentsValid(firstLun, count, operation))
         return RM_STATUS_ERROR_PARAM_VALUE;
-    return Call(host, port, target, scope, firstLun, count, operation).run(LRM_SetLunMask, RRM_SetLunMask);
+    return Call(host, port, target, scope, firstLun, count, operation).runLocalOrRemote(LRM_SetLunMask, RRM_SetLunMask);
 }
 
-// Reads whether the LUNs behind a port are unmasked. `selector` is the list of masks to read, 0 or 1.
+// Reads whether the LUNs behind a port are unmasked. A remote host can have two lists of masks, and `selector` (0 or 1)
+// selects one of them. Only the documentation of the remote host says which list is which.
 RM_STATUS RM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t selector, int32_t* unmasked)
 {
-    return Call(host, port, selector, unmasked).run(LRM_GetLunUnMaskByHba, RRM_GetLunUnMaskByHba);
+    return Call(host, port, selector, unmasked).runLocalOrRemote(LRM_GetLunUnMaskByHba, RRM_GetLunUnMaskByHba);
 }
 
-// Reads whether the LUNs of a target are unmasked. `selector` is the list of masks to read, 0 or 1.
+// Like RM_GetLunUnMaskByHba(), but reads whether the LUNs of a target are unmasked.
 RM_STATUS RM_GetLunUnMaskByTarget(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, int32_t* unmasked)
 {
-    return Call(host, port, target, selector, unmasked).run(LRM_GetLunUnMaskByTarget, RRM_GetLunUnMaskByTarget);
+    return Call(host, port, target, selector, unmasked)
+        .runLocalOrRemote(LRM_GetLunUnMaskByTarget, RRM_GetLunUnMaskByTarget);
 }
 
 RM_STATUS RM_RescanLuns(HBA_NAME host, HBA_NAME port, HBA_NAME target)
 {
-    return Call(host, port, target).run(LRM_RescanLuns, RRM_RescanLuns);
+    return Call(host, port, target).runLocalOrRemote(LRM_RescanLuns, RRM_RescanLuns);
 }
 
 // ---- Priorities
@@ -73,7 +75,7 @@ RM_STATUS RM_GetOASLunList(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA
                            RM_OAS_LUN_LIST* list)
 {
     return Call(host, port, initiator, target, selector, list)
-        .run(LRM_GetOASLunList, RRM_GetOASLunList, CIM_GetOASLunList);
+        .runLocalRemoteOrCim(LRM_GetOASLunList, RRM_GetOASLunList, CIM_GetOASLunList);
 }
 
 // Like RM_GetOASLunList(), but also reads the level of priority of each LUN.
@@ -81,7 +83,7 @@ RM_STATUS RM_GetOASLunListV2(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, H
                              RM_OAS_LUN_LIST_V2* list)
 {
     return Call(host, port, initiator, target, selector, list)
-        .run(LRM_GetOASLunListV2, RRM_GetOASLunListV2, CIM_GetOASLunListV2);
+        .runLocalRemoteOrCim(LRM_GetOASLunListV2, RRM_GetOASLunListV2, CIM_GetOASLunListV2);
 }
 
 // Gives priority to a LUN (OAS: optimised access storage) if `state` is 1, or takes the priority away if it is 0.
@@ -90,7 +92,7 @@ RM_STATUS RM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HB
                             uint32_t state, uint32_t option)
 {
     return Call(host, port, initiator, target, lun, state, option)
-        .run(LRM_SetOASLunState, RRM_SetOASLunState, CIM_SetOASLunState);
+        .runLocalRemoteOrCim(LRM_SetOASLunState, RRM_SetOASLunState, CIM_SetOASLunState);
 }
 
 // Gives priority to a LUN (OAS) and sets its level of priority, or takes the priority away. `option` says whether the
@@ -99,5 +101,5 @@ RM_STATUS RM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA
                            const RM_OAS_LUN_INFO* info)
 {
     return Call(host, port, initiator, target, option, info)
-        .run(LRM_SetOASLunInfo, RRM_SetOASLunInfo, CIM_SetOASLunInfo);
+        .runLocalRemoteOrCim(LRM_SetOASLunInfo, RRM_SetOASLunInfo, CIM_SetOASLunInfo);
 }

@@ -7,15 +7,18 @@
 
 RM_STATUS RM_SetBootBiosState(HBA_NAME host, HBA_NAME port, uint32_t state)
 {
-    return Call(host, port, state).run(LRM_SetBootBiosState, RRM_SetBootBiosState, CIM_SetBootBiosState);
+    return Call(host, port, state)
+        .runLocalRemoteOrCim(LRM_SetBootBiosState, RRM_SetBootBiosState, CIM_SetBootBiosState);
 }
 
 RM_STATUS RM_SetNetbootParams(HBA_NAME host, HBA_NAME port, uint32_t method, const char* parameter)
 {
-    return Call(host, port, method, parameter).run(LRM_SetNetbootParams, RRM_SetNetbootParams, CIM_SetNetbootMethod);
+    return Call(host, port, method, parameter)
+        .runLocalRemoteOrCim(LRM_SetNetbootParams, RRM_SetNetbootParams, CIM_SetNetbootMethod);
 }
 
 RM_STATUS RM_GetPriorityLevelList(HBA_NAME host, HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
 {
-    return Call(host, port, list).run(LRM_GetPriorityLevelList, RRM_GetPriorityLevelList, CIM_GetPriorityLevelList);
+    return Call(host, port, list)
+        .runLocalRemoteOrCim(LRM_GetPriorityLevelList, RRM_GetPriorityLevelList, CIM_GetPriorityLevelList);
 }

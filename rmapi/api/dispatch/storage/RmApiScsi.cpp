@@ -7,7 +7,8 @@
 
 RM_STATUS RM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapping* mapping)
 {
-    return Call(host, port, mapping).run(LRM_GetFcpTargetMapping, RRM_GetFcpTargetMapping, CIM_GetFcpTargetMapping);
+    return Call(host, port, mapping)
+        .runLocalRemoteOrCim(LRM_GetFcpTargetMapping, RRM_GetFcpTargetMapping, CIM_GetFcpTargetMapping);
 }
 
 RM_STATUS RM_ScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
@@ -23,7 +24,7 @@ RM_STATUS RM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uin
                               uint32_t size, void* sense, uint32_t senseSize)
 {
     return Call(host, port, target, lun, response, size, sense, senseSize)
-        .run(LRM_ScsiReadCapacity, RRM_ScsiReadCapacity);
+        .runLocalOrRemote(LRM_ScsiReadCapacity, RRM_ScsiReadCapacity);
 }
 
 RM_STATUS RM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,

@@ -71,16 +71,18 @@ TEST_F(Dispatch, RecognizesStatusCodesThatCanMeanLostReply)
 
 TEST_F(Dispatch, StopsWaitingForAdapterAfterTimeLimit)
 {
-    // The agent does not reply to queries. The last query can begin some seconds before the time limit.
-    constexpr int TIME_LIMIT = 90;  // seconds
+    // The agent does not reply to queries. Each query waits 30 seconds for its reply, so at most three queries fit into
+    // the time limit. Shortly before the limit, no further query begins. So the function can return a little earlier.
+    constexpr int TIME_LIMIT = 90, MAX_TIME_LEFT = 5;  // seconds
     const sim::TestAgent agent("api-dispatch=10.44.0.2", "", "none");
     agent.carryOutWithoutReply(opcodes::QUERY_PORT);
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, TIME_LIMIT), RM_STATUS_ERROR_OOB_TIMEOUT);
-    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(TIME_LIMIT - 5));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(TIME_LIMIT - MAX_TIME_LEFT));
     EXPECT_LE(agent.receivedRequests().size(), 3u) << "each query must wait 30 s for its reply";
 
-    // The agent ignores one more query, and replies to the next one.
+    // The agent ignores one more query, and replies to the next one. It does not know the port, but any reply ends the
+    // waiting.
     agent.sendOrder(std::string("times ") + opcodes::QUERY_PORT + " 1");
     EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, TIME_LIMIT), RM_STATUS_OK);
 }

@@ -79,7 +79,8 @@ TEST_F(HostAddressesTest, ConvertsIpv4AndIpv6AddressesToIpInfos)
     EXPECT_EQ(RM_Str2Net6("10.1.2.3", &info), RM_STATUS_OK);
     EXPECT_EQ(info.port, 0);
 
-    // The table of addresses returns a short form of the address. AddressTable_test.cpp tests this form.
+    // Most functions identify a host by an HBA_NAME, which is too short for an IPv6 address. So a program adds the
+    // RM_IP_INFO to a table, and receives an HBA_NAME with its id in the table.
     HBA_NAME host;
     EXPECT_EQ(RM_AddOOBAddressToLookupTable(&host, info), RM_STATUS_OK);
     EXPECT_EQ(host.wwn[1], HOST_IN_TABLE);
@@ -132,7 +133,7 @@ TEST_F(HostAddressesTest, FormatsIpAddresses)
     EXPECT_STREQ(RM_IPtoStrW(&ipv4, wideText), L"") << "wide texts are not supported";
 }
 
-TEST_F(HostAddressesTest, ChangesSettingsOfConnections)
+TEST_F(HostAddressesTest, ChangesTimeoutAndReuseOfConnections)
 {
     constexpr int32_t TIMEOUT = 60;  // seconds
     EXPECT_EQ(RM_SetOOBTimeout(TIMEOUT), RM_STATUS_OK);
@@ -141,8 +142,8 @@ TEST_F(HostAddressesTest, ChangesSettingsOfConnections)
     // library keeps its connections open. The first call changes this, and the second call restores the default.
     int32_t setting = 0;
     EXPECT_EQ(RM_OOBHandleCacheControl(&setting), RM_STATUS_OK);
-    EXPECT_EQ(setting, OOB_CACHE_KEEP_OPEN);
+    EXPECT_EQ(setting, OOB_CACHE_KEEP_OPEN) << "the previous setting must be returned";
     setting = OOB_CACHE_KEEP_OPEN;
     EXPECT_EQ(RM_OOBHandleCacheControl(&setting), RM_STATUS_OK);
-    EXPECT_EQ(setting, 0);
+    EXPECT_EQ(setting, 0) << "the previous setting must be returned";
 }

@@ -89,13 +89,15 @@ TEST_F(LongRemoteDump, FailsIfOlderFilesAreNotKnown)
 
 TEST_F(LongRemoteDump, FailsIfOnlyOtherPortsHaveNewFiles)
 {
-    // The port already has a dump. The adapter fails to create the next dump, and the agent does not reply to the
-    // request. The first reply with the list of dumps is lost, too.
+    // The port already has a dump.
     ASSERT_EQ(generateDump(SLI4_PORT), RM_STATUS_OK);
     agent.replyNormally();
+
+    // The adapter fails to create the next dump, and the agent does not reply to the request for it.
     const std::string allCalls = "times=0";  // each call fails, and not only the first one
     agent.sendOrder("adapterctl fail KDL_SetDumpEnv " + allCalls + " result=4 board=" + std::to_string(SLI4_PORT));
     agent.sendOrder(std::string("silent ") + opcodes::GENERATE_DUMP + " " + formatHex(remotePort(SLI4_PORT)));
+    // The agent also does not reply to the first request for the list of dumps.
     agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
     limitPreviousOrderToListRequests({.skipped = 0, .affected = 1});
 

@@ -11,8 +11,10 @@ protected:
     static void SetUpTestSuite()
     {
         OOB_RizOBTcpSockInit();
-        constexpr char NO_SETUP_COMMANDS[] = "", NO_ADAPTERS[] = "none";
-        agent.emplace("read-only=10.141.0.2", NO_SETUP_COMMANDS, NO_ADAPTERS);  // a remote host, which is not read-only
+        // Start a remote host. Its root file system is writable: "read-only" is only the name of the network between
+        // the two hosts.
+        constexpr char NETWORK_AND_ADDRESS[] = "read-only=10.141.0.2", NO_SETUP_COMMANDS[] = "", NO_ADAPTERS[] = "none";
+        agent.emplace(NETWORK_AND_ADDRESS, NO_SETUP_COMMANDS, NO_ADAPTERS);
         // Make the root file system of this host read-only.
         ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
     }

@@ -28,8 +28,9 @@ RM_STATUS LRM_CNA_FCOE_SetFCFConnectList(HBA_NAME port, const RM_FCF_CONNECT_LIS
     trace(TRACE_ENTRY, "%s:", __func__);
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    // RIZ_CNA_FCOE_SetFCFConnectList() uses only the first entry of the list, and modifies its flags. The caller's list
-    // is constant. So pass a copy that contains at most one entry.
+    // RIZ_CNA_FCOE_SetFCFConnectList() modifies the flags of the first entry, but the caller's list is constant. So
+    // pass a copy. The function ignores all other entries, even if numberOfEntries is larger than 1. So they are not
+    // copied.
     alignas(RM_FCF_CONNECT_LIST) uint8_t copy[sizeof *list + sizeof *list->entries] = {};
     const bool hasEntry = list->numberOfEntries != 0;
     memcpy(copy, list, hasEntry ? sizeof copy : sizeof *list);

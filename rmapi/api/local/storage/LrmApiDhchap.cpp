@@ -207,8 +207,9 @@ void copyNamesOfPorts(Entry& to, const Record& from)
     to.remoteEntity = from.remoteEntity;
 }
 
-// Copies the settings of an entry. Does not copy `status`, `reserved` and the flags other than DHCHAP_BIDIRECTIONAL.
-void copyEntrySettings(Entry& to, const Entry& from)
+// Copies the settings for the authentication of a pair of ports from one entry to another. Does not copy `status`,
+// `reserved` and the flags other than DHCHAP_BIDIRECTIONAL.
+void copyAuthenticationSettings(Entry& to, const Entry& from)
 {
     copyNamesOfPorts(to, from);
     to.timeout = from.timeout;
@@ -375,7 +376,7 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
     list->count = std::min(list->count, found->count);
     trace(TRACE_SECURITY, "LRM_GetAuthenticationConfigV2: # of entries returned=%d.", int(list->count));
     for (uint32_t i = 0; i < list->count; ++i)
-        copyEntrySettings(list->entries[i], found->entries[i]);
+        copyAuthenticationSettings(list->entries[i], found->entries[i]);
     return RM_STATUS_OK;
 }
 
@@ -385,7 +386,7 @@ RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
     const Request request(__func__, port);
     if (const RM_STATUS refused = request.checkDhchapSupport(OlderAdapters::SupportedUntilRestart))
         return refused;
-    return changeAndSaveEntries(request, list, copyEntrySettings, [&](KdlAuthConfig* entries) {
+    return changeAndSaveEntries(request, list, copyAuthenticationSettings, [&](KdlAuthConfig* entries) {
         return request.traceAndConvert("KDL_SetAuthConfigV2", KDL_SetAuthConfigV2(request.board(), entries));
     });
 }

@@ -6,7 +6,7 @@
 // ---- Masks. Only remote hosts support them. For ports of this host, these functions ignore their other arguments, and
 // return a failure.
 
-// Not supported for ports of this host.
+// Not supported for ports of this host: RIZ_GetLunList() reads no LUNs, and always returns a failure.
 RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list)
 {
     return RIZ_GetLunList(port, target, int(selector), list);

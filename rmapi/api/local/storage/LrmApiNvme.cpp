@@ -83,7 +83,8 @@ RM_STATUS LRM_GetNvmeNamespaceList(HBA_NAME port, uint64_t unused1, uint64_t unu
     return RIZ_GetNvmeNamespaceList(port, unused1, unused2, unused3, controller, kind, list, flag);
 }
 
-// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+// Not supported: deletes nothing. RIZ_DeleteNamespace() ignores its arguments, and always returns
+// RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS LRM_DeleteNamespace(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3, uint16_t controller,
                               uint32_t namespaceId, uint8_t flag)
 {

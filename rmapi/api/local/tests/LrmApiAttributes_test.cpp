@@ -21,7 +21,8 @@ class LocalAttributes : public StartedAdapterTest {
 protected:
     using Read = RM_STATUS (*)(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-    // Reads an attribute block of the given capacity into m_bytes.
+    // Reads an attribute block into m_bytes, which counts as a buffer of the given capacity. The size of the block is
+    // then in m_size.
     RM_STATUS readBlock(Read read, HBA_NAME port, uint32_t capacity = sizeof m_bytes, HBA_NAME host = LOCAL_HOST)
     {
         m_size = capacity;
@@ -115,7 +116,7 @@ TEST_F(LocalAttributes, AreWrittenToTheBlockOfTheCaller)
     EXPECT_EQ(getNumber(PortState), uint64_t(HBA_PORTSTATE_ONLINE));
 
     // A block of exactly the needed size is large enough, and a smaller block is not.
-    const uint32_t neededSize = m_size;
+    const uint32_t neededSize = m_size;  // the last call of readBlock() has stored the size of its block
     EXPECT_EQ(readBlock(RM_GetPortAttributes, port, neededSize), RM_STATUS_OK);
     EXPECT_EQ(readBlock(RM_GetPortAttributes, port, neededSize - 1), RM_STATUS_ERROR);
     EXPECT_EQ(m_size, neededSize - 1) << "after a failure, the size must be unchanged";
@@ -126,8 +127,8 @@ TEST_F(LocalAttributes, AreWrittenToTheBlockOfTheCaller)
     EXPECT_EQ(readBlock(RM_GetDiscoveryAttributes, port, TOO_SMALL), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(readBlock(RM_GetPortStatistics, port, TOO_SMALL), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 
-    // A block can be larger than 64 KB, although the functions use 16 bits for the size. The lower 16 bits of this size
-    // alone would be too small.
+    // A block can be larger than 64 KB, although the functions use 16 bits for the size. The lower 16 bits of
+    // LARGE_SIZE alone are 4, which would be too small.
     constexpr uint32_t LARGE_SIZE = 0x10004;
     std::vector<uint32_t> largeBlock(LARGE_SIZE / sizeof(uint32_t));
     m_size = LARGE_SIZE;

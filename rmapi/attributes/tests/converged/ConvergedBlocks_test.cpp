@@ -276,8 +276,8 @@ TEST_F(ConvergedBlocks, FcoeFunctionHasItsFamilyEvenIfThePciConfigurationCannotB
 
 TEST_F(ConvergedBlocks, TwistedPairPortsHaveMoreCounters)
 {
-    makeTwistedPair(PORT);
-    makeTwistedPair(SECOND_PORT);
+    makeTwistedPair(PORT);         // the port of the function `fcoe`
+    makeTwistedPair(SECOND_PORT);  // the port of ISCSI_FUNCTION
 
     // The block of the port ends with the additional counters, in this order. Only the management service knows what
     // most of them count, so their names contain only numbers.
@@ -290,8 +290,8 @@ TEST_F(ConvergedBlocks, TwistedPairPortsHaveMoreCounters)
     const Tags lastTags(port.end() - long(counters.size()), port.end());
     EXPECT_EQ(toNames(lastTags), toNames(counters));
 
-    // The statistics contain the counters with the prefix CnaStat in place of ErrorFrames. The values are those of the
-    // simulated port.
+    // The statistics contain the counters with the prefix CnaStat in place of ErrorFrames. The expected values are the
+    // counters EMI10GEventCounter and PHYFrameCounter of the simulated port (converged_service.tree).
     const Block statistics = buildBlock(fcoe, buildStatistics);
     EXPECT_FALSE(statistics.hasTag(ErrorFrames));
     EXPECT_EQ(statistics.number(CnaStat1062), 9u);

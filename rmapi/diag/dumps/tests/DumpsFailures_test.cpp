@@ -291,11 +291,12 @@ TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
             EXPECT_TRUE(hasWaitingDump(adapter)) << "the adapter must keep the dump that was not saved";
         }
 
-        // Now an adapter gets too hot. The library reports this event to clients, and also tries to save a text about
-        // it, for which it could remove an older dump. But the file "more" has filled the space of the removed dump, so
-        // the text cannot be written. The event must be reported nevertheless, and all older dumps except the oldest
-        // one must still exist.
+        // Another file fills the space that the removed dump has left. So the file system is full again.
         writeDumpFile("more", LARGE_CONTENT);
+
+        // Now the adapter gets too hot. The library reports this event to clients, and tries to save a text about it.
+        // The text cannot be written, but the event must be reported nevertheless. No further dump must be removed: all
+        // older dumps except the oldest one must still exist.
         sim::notifyChange(adapter, sim::Change::Temperature, uint32_t(sim::TemperatureEvent::Critical));
         EXPECT_EQ(client.receiveTexts(), "CRITICAL temperature event\n");
         EXPECT_EQ(listDumpFiles(".txt").size(), DEFAULT_RETENTION_COUNT - 1);

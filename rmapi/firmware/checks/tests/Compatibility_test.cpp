@@ -327,7 +327,8 @@ TEST(Compatibility, ChecksIdAndRevisionOfPrograms)
 
 namespace {
 
-// The results of LegacyDownloadLog() for a file.
+// What LegacyDownloadLog() has found in a file. Despite its name, this function writes no log: it finds out whether a
+// file contains images and boot code.
 struct Examination {
     uint32_t result;
     int isImage;  // 1 if the file contains images, even if they are damaged; 0 if it contains a single program

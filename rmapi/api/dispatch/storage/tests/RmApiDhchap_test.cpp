@@ -79,9 +79,9 @@ protected:
         const _RM_DHCHAP_SECRETS_V2 secrets{first, getEntityName(number), createSecret(local), createSecret(remote)};
         return RM_SetAuthenticationSecret(LOCAL_HOST, first, &secrets);
     }
-    // Returns the numbers of the remote entities that have an entry. If `selector` is DHCHAP_OF_PORT or DHCHAP_OF_PAIR,
-    // lists only the entries for the port or the pair in `key`. Reads the entries through the second port of the
-    // adapter, because both ports share the entries.
+    // Reads the adapter's list of entries, and returns the number of the remote entity in each entry. If `selector` is
+    // DHCHAP_OF_PORT or DHCHAP_OF_PAIR, reads only the entries for the port or the pair in `key`. Reads the list
+    // through the second port of the adapter, because both ports share it.
     std::vector<int> listEntities(uint32_t selector = ALL_ENTRIES, const Entry& key = {}) const
     {
         constexpr size_t CAPACITY = 48;

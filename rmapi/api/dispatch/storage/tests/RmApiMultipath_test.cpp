@@ -86,7 +86,7 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
 {
     // At first, all paths are free. The id of a path consists of the names of both ports and the LUN.
     const Paths all = readFreePaths();
-    ASSERT_EQ(all.size(), ALL_PATHS) << "the list arrives in two replies";
+    ASSERT_EQ(all.size(), ALL_PATHS) << "the list must contain all paths, although it arrives in two replies";
     EXPECT_EQ(all[1].pathId.idType, MPL_ID_FC_PATH);
     const std::string LUN_1 = "01";
     EXPECT_EQ(hexText(all[1].pathId.value, 2 * sizeof(HBA_NAME) + 1),
@@ -121,7 +121,8 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     mplRouteControl readControl{};
     EXPECT_EQ(RM_mplGetRouteControl(host, name, &route, &readControl, SIZE_FOR_ONE_PATH), RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(RM_mplGetRouteControl(host, name, &route, &readControl, sizeof readControl), RM_STATUS_OK);
-    EXPECT_EQ(hexText(&readControl, sizeof readControl), hexText(&control, sizeof control));
+    EXPECT_EQ(hexText(&readControl, sizeof readControl), hexText(&control, sizeof control))
+        << "the record that was written must be read again";
 
     // Change the state of path 38, and read its status. After the state, the status contains nine numbers: four in
     // `counters`, and five in `values`. The simulated driver calculates number i of a path as 100 * (number of the path

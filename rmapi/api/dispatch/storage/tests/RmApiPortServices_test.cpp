@@ -216,7 +216,7 @@ TEST_F(PortServices, ReadsOnlyAccessiblePartOfPciConfiguration)
               RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
-TEST_F(PortServices, SupportsSomeCallsOnlyForLocalPorts)
+TEST_F(PortServices, RefusesCallsThatPortOrHostDoesNotSupport)
 {
     const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5)), remotePort = remoteWwpnOf(port(DIREZOV_G5));
     EXPECT_EQ(RM_UpdateTargetMode(localPort), RM_STATUS_OK);

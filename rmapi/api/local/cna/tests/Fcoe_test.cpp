@@ -193,8 +193,10 @@ TEST_F(LocalFcoe, OnlyFcoeFunctionsWorkWithoutTheManagementService)
     constexpr Statuses VIRTUAL_FUNCTIONS = {RM_STATUS_ERROR_INVALID_ARG, RM_STATUS_ERROR_INVALID_ARG,
                                             RM_STATUS_ERROR_INVALID_ARG, RM_STATUS_ERROR_INVALID_ARG};
 
-    // CALL(function, type of its record, its other arguments...) makes the first two members of a row.
+    // The first two members of a row are the name of a function, and a `Call`, which calls this function and passes the
+    // record with the right type. CALL(function, type of its record, its other arguments...) makes these two members.
     using Call = RM_STATUS (*)(HBA_NAME port, void* record);
+    // LRM_CNA_FCOE_SetFCFConnectList() gets a list with one entry, which ConnectList{} creates, instead of the record.
     const Call setConnectList = [](HBA_NAME port, void* record) {
         return LRM_CNA_FCOE_SetFCFConnectList(port,
                                               record ? static_cast<RM_FCF_CONNECT_LIST*>(ConnectList{}) : nullptr);

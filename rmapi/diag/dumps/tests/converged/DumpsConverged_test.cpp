@@ -230,8 +230,8 @@ TEST_F(ConvergedDumps, EventLogSettingsCanBeReadAndChanged)
 
 TEST_F(ConvergedDumps, VNTagFileMustHaveValidSize)
 {
-    // A VN-Tag file is a configuration file for converged adapters. VN-Tags mark the frames of virtual interfaces. The
-    // public function accepts files from 120 to 16320 bytes (see RmDiag.h).
+    // A VN-Tag file is a configuration file for converged adapters. VN-Tags mark the frames of virtual interfaces.
+    // RM_SetVNTagConfigInfo() accepts files from 120 to 16320 bytes.
     rmvntagconfigInfo info{.kind = RM_VNTAG_CONFIG_FILE, .path = "/tmp/tags"};
     EXPECT_EQ(RM_SetVNTagConfigInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR_OPENING_RESOURCE)
         << "there is no such file";

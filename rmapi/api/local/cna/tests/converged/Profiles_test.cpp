@@ -174,7 +174,8 @@ TEST_F(LocalProfiles, AreCorrectedIfTheyContainUnsupportedValues)
 
 TEST_F(LocalProfiles, AreNotSavedIfTheyContainAnInvalidValue)
 {
-    // Each row changes one value of a valid configuration. The second function of the first port gets the protocols.
+    // Each row changes one value of a valid configuration. The rows for protocols change the second function of the
+    // first port: getConfiguredFunction(config, 0, 1).
     using Config = RM_ADAPTER_CONFIG_INFO;
     constexpr uint8_t UNKNOWN_PROTOCOL = 9;
     const struct {
@@ -203,7 +204,8 @@ TEST_F(LocalProfiles, AreNotSavedIfTheyContainAnInvalidValue)
         EXPECT_THAT(service.takeChanges(), Not(HasSubstr("SaveProfile")));
     }
 
-    // A profile is written without any change. Unchanged values are not sent, so these faults have no effect.
+    // A profile is written without any change. The management service would refuse a new profile id or protocol. But
+    // the library does not send unchanged values, so the call succeeds.
     Config config = readConfig();
     service.injectFault({.verb = "set", .name = "ProfileID"});
     service.injectFault({.verb = "set", .name = "Protocol"});
