@@ -1,14 +1,14 @@
 /**
  * @file
- * Descriptions of the ports of this host, and of ports that they have found in the fabric.
+ * The names, the model and the state of ports of this host, and of ports that they have found in the fabric.
  *
  * Most functions here select a port of this host by a number. There are two kinds of numbers:
  * - The board number is the number that the driver has given the port. RM_GetAllLocalHBAInstances() lists them.
  * - The index is the position of the port in the SNIA HBA API, from 0 to RM_GetNumberOfLocalAdapters() - 1. That API
  *   treats each port as an adapter of its own.
  *
- * A company id is the part of a WWN that identifies the manufacturer. This library only describes adapters of its own
- * manufacturer, although the HBA API can also contain others.
+ * The functions only support adapters of the manufacturer of this software, although the HBA API can also contain
+ * others.
  *
  * The layout of the records must not change, because programs allocate and read them, and because the discovery daemon
  * sends an HBA_info in its messages (see hbadisc.h).
@@ -24,9 +24,9 @@
 #define ADAPTER_TYPE_TARGET_MODE 0x20000000u /* the port runs in target mode: it serves disks to other hosts */
 #define ADAPTER_TYPE_LOCAL 0x80000000u       /* a port of this host */
 
-/* Flags of the field functionFlags in the HBA_info records: what kind of port it is. The description of a port in the
- * fabric only contains the flags for converged adapters. A converged adapter carries network traffic and storage
- * traffic over Ethernet. */
+/* Flags of the field functionFlags in HBA_info_v3 and HBA_info_v4: what kind of port it is. For a port in the fabric,
+ * only the flags for converged adapters are set. A converged adapter carries network traffic and storage traffic over
+ * Ethernet. */
 enum RM_FunctionFlag {
     FUNCTION_FCOE_CHIP = 0x1,            /* the adapter has a separate chip for Fibre Channel over Ethernet */
     FUNCTION_CNA = 0x2,                  /* the port belongs to a converged adapter */
@@ -65,7 +65,7 @@ enum RM_FunctionFlag {
     uint16_t pciFunction;  /* 0xFFFF: unknown */           \
     uint32_t functionFlags;
 
-/* The description of a port. The later versions begin with the fields of the earlier ones. */
+/* The names and the model of a port. Each later version of the record begins with the fields of the earlier one. */
 typedef struct HBA_info {
     HBA_INFO_FIELDS
 } HBA_info;
@@ -99,7 +99,7 @@ static_assert(sizeof(HBA_info_v3) == 248 && sizeof(HBA_info_v4) == 284, "embedde
 typedef struct RM_LocalPort {
     uint32_t word0;           /* not used */
     uint32_t adapterIndex;    /* the index or the board number of the port: see above */
-    uint32_t word2;           /* always set this field to 1. It has no meaning, but some functions fail if it is 0 */
+    uint32_t word2;           /* set this field to 1: RM_GetLocalAdapterInfo() fails if it is 0 */
     uint32_t word3;           /* not used */
     uint32_t discoveredPorts; /* received: the number of ports that this port has found in the fabric */
     uint8_t portState;     /* received: the attribute PortState. RM_PortStateValue explains it (see RmAttributes.h) */
@@ -121,7 +121,7 @@ static_assert(sizeof(RM_LocalPort) == 32 && offsetof(RM_LocalPort, portState) ==
 typedef struct RM_DiscoveredPort {
     uint32_t word0;        /* not used */
     uint32_t adapterIndex; /* the index or the board number of the port of this host: see above */
-    uint32_t word2;        /* always set this field to 1. It has no meaning, but the functions fail if it is 0 */
+    uint32_t word2;        /* set this field to 1: the functions fail if it is 0 */
     uint32_t portIndex;    /* the port in the fabric: 0 to `discoveredPorts` - 1. RM_LocalPort has `discoveredPorts` */
 } RM_DiscoveredPort;
 
@@ -138,12 +138,12 @@ typedef struct RM_DiscoveredPort {
 RM_API RM_STATUS RM_IsLocalHBA(HBA_NAME port, uint32_t* local);
 
 /**
- * Checks whether a WWPN belongs to an adapter of the manufacturer of this software. The call only compares the company
- * id, which is the part of a WWPN that identifies the manufacturer. So the port need not exist.
+ * Checks whether a WWPN belongs to an adapter of the manufacturer of this software. The call only looks at the part of
+ * the WWPN that identifies the manufacturer. So the port need not exist.
  *
  * @param port The 8 bytes of the WWPN.
- * @return RM_STATUS_OK if the WWPN contains the company id of the manufacturer of this software;
- *         RM_STATUS_ERROR if the WWPN belongs to another manufacturer;
+ * @return RM_STATUS_OK if the WWPN belongs to the manufacturer of this software;
+ *         RM_STATUS_ERROR if it belongs to another manufacturer;
  *         RM_STATUS_ERROR_INVALID_ARG if `port` is null.
  */
 RM_API RM_STATUS RM_IsDovovePort(const uint8_t port[8]);
@@ -151,12 +151,13 @@ RM_API RM_STATUS RM_IsDovovePort(const uint8_t port[8]);
 /**
  * Checks whether a node in the fabric is an adapter of the manufacturer of this software.
  *
- * The call first looks for the company id of the manufacturer in the WWNN. If it is not there, the call reads the
- * symbolic name of the node (see RM_GetSymbolicNodeName()), and looks for the name of the manufacturer in it.
+ * The call first looks at the part of the WWNN that identifies the manufacturer. If this is another manufacturer, the
+ * call reads the symbolic name of the node from the fabric (see RM_GetSymbolicNodeName()), and searches it for the name
+ * of the manufacturer of this software.
  *
  * @param host Has no effect.
  * @param node WWNN of the node.
- * @return RM_STATUS_OK if the node is such an adapter;
+ * @return RM_STATUS_OK if the node is an adapter of the manufacturer of this software;
  *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if it is not, or if the fabric does not return its symbolic name.
  */
 RM_API RM_STATUS RM_IsDovoveNodeName(HBA_NAME host, HBA_NAME node);
@@ -194,13 +195,12 @@ RM_API uint32_t RM_GetNumberOfLocalAdapters(void);
 RM_API RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
 
 /**
- * Reads the description and the state of a port of this host. The port is selected by its index, not by its board
- * number.
+ * Reads the names, the model and the state of a port of this host. The port is selected by its index in the HBA API.
  *
- * @param port Before the call, set `adapterIndex` to the index of the port in the HBA API, from 0 to
- *        RM_GetNumberOfLocalAdapters() - 1, and `word2` to 1, a fixed value without a meaning. After the call, the
- *        record contains the state of the port.
- * @param info Receives the description.
+ * @param port Before the call, set `adapterIndex` to the index of the port. 0 is the first port, and the index must be
+ *        less than RM_GetNumberOfLocalAdapters(). After the call, the record contains the state of the port.
+ * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer and the
+ *        model.
  * @return RM_STATUS_OK if the port has been read, also if its adapter has stopped because it is too hot (see the field
  *         `overheated`);
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if this host has no port with this index, or if its adapter is from another
@@ -210,13 +210,13 @@ RM_API RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
 RM_API RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info);
 
 /**
- * Reads the description and the state of a port of this host, like RM_GetLocalHBAInfo(). But `info` also contains the
- * serial number of the adapter, and the number that the port has on its adapter (`vpdPortNumber`, a text).
+ * Reads the names, the model and the state of a port of this host, like RM_GetLocalHBAInfo(), and also its serial
+ * number.
  *
- * @param port Before the call, set `adapterIndex` to the index of the port in the HBA API, from 0 to
- *        RM_GetNumberOfLocalAdapters() - 1, and `word2` to 1, a fixed value without a meaning. After the call, the
- *        record contains the state of the port.
- * @param info Receives the description.
+ * @param port Before the call, set `adapterIndex` to the index of the port in the HBA API, which must be less than
+ *        RM_GetNumberOfLocalAdapters(). After the call, the record contains the state of the port.
+ * @param info Receives the same fields as in RM_GetLocalHBAInfo(), the serial number of the adapter, and
+ *        `vpdPortNumber`: the number that the port has on its adapter, as text.
  * @return RM_STATUS_OK if the port has been read, also if its adapter has stopped because it is too hot (see the field
  *         `overheated`);
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if this host has no port with this index, or if its adapter is from another
@@ -226,12 +226,13 @@ RM_API RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info);
 RM_API RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info);
 
 /**
- * Reads the description and the state of a port of this host. The port is selected by its board number, not by its
- * index.
+ * Reads the names, the model and the state of a port of this host. The port is selected by its board number, which is
+ * the number that the driver has given the port.
  *
- * @param port Before the call, set `adapterIndex` to the board number of the port (see RM_GetAllLocalHBAInstances()),
- *        and `word2` to 1, a fixed value without a meaning. After the call, the record contains the state of the port.
- * @param info Receives the description, including the PCI function and the flags of RM_FunctionFlag.
+ * @param port Before the call, set `adapterIndex` to the board number of the port (see RM_GetAllLocalHBAInstances()).
+ *        After the call, the record contains the state of the port.
+ * @param info Receives the fields of HBA_info_v3, for example the WWPN, the model and the serial number. The flags in
+ *        `functionFlags` say what kind of port it is (see RM_FunctionFlag).
  * @return RM_STATUS_OK if the port has been read, also if its adapter has stopped because it is too hot (see the field
  *         `overheated`);
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if this host has no port with this board number;
@@ -240,12 +241,12 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info);
 RM_API RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info);
 
 /**
- * Reads the description and the state of a port of this host, like RM_GetLocalHBAInfoV3(). But `info` also contains the
- * number of the PCI bus, and `adapterId`, which distinguishes the controllers of a card that has several.
+ * Reads the names, the model and the state of a port of this host, like RM_GetLocalHBAInfoV3(), and also its PCI bus.
  *
- * @param port Before the call, set `adapterIndex` to the board number of the port (see RM_GetAllLocalHBAInstances()),
- *        and `word2` to 1, a fixed value without a meaning. After the call, the record contains the state of the port.
- * @param info Receives the description.
+ * @param port Before the call, set `adapterIndex` to the board number of the port (see RM_GetAllLocalHBAInstances()).
+ *        After the call, the record contains the state of the port.
+ * @param info Receives the same fields as in RM_GetLocalHBAInfoV3(), the number of the PCI bus, and `adapterId`, which
+ *        distinguishes the controllers of a card that has several.
  * @return RM_STATUS_OK if the port has been read, also if its adapter has stopped because it is too hot (see the field
  *         `overheated`);
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if this host has no port with this board number;
@@ -254,13 +255,13 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info);
 RM_API RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info);
 
 /**
- * Reads the description of a port of this host, but not its state.
+ * Reads the names and the model of a port of this host, but not its state.
  *
- * @param port Before the call, set `adapterIndex` to the index of the port in the HBA API, from 0 to
- *        RM_GetNumberOfLocalAdapters() - 1, and `word2` to 1, a fixed value without a meaning. After the call,
- *        `discoveredPorts` is the number of ports that this port has found in the fabric. The fields for the state of
- *        the port are unchanged.
- * @param info Receives the description.
+ * @param port Before the call, set `word2` to 1, and `adapterIndex` to the index of the port in the HBA API, which must
+ *        be less than RM_GetNumberOfLocalAdapters(). After the call, `discoveredPorts` is the number of ports that this
+ *        port has found in the fabric. The fields for the state of the port are unchanged.
+ * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer and the
+ *        model.
  * @return RM_STATUS_OK if the port has been read;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with this index;
  *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the adapter of the port is from another manufacturer, which this library
@@ -276,19 +277,17 @@ RM_API RM_STATUS RM_CloseAdapter(void);
 /* ---- Ports in the fabric ---- */
 
 /**
- * Reads the description of a port in the fabric. A port of this host must have found it, and it must belong to an
- * adapter of the manufacturer of this software.
- *
- * The description is complete only if the port in the fabric belongs to this host, too.
+ * Reads the names and the model of another port, which a port of this host has found in the fabric. The call supports
+ * only ports of the manufacturer of this software. For a port of another host, it reads only the names.
  *
  * @param port Selects both ports. Set these fields:
- *        - `adapterIndex`: the index of the port of this host in the HBA API, from 0 to RM_GetNumberOfLocalAdapters() -
- *          1.
- *        - `portIndex`: the number of the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo()
- *          reads `discoveredPorts`.
- *        - `word2`: 1, a fixed value without a meaning.
- * @param info Receives the description.
- * @return RM_STATUS_OK if the description is complete;
+ *        - `adapterIndex`: the port of this host, as an index from 0 to RM_GetNumberOfLocalAdapters() - 1.
+ *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo() reads
+ *          `discoveredPorts`.
+ *        - `word2`: 1. The call fails if this field is 0.
+ * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer and the
+ *        model.
+ * @return RM_STATUS_OK if `info` is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
  *         the WWPN, the WWNN and the name of the fabric;
  *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, or is
@@ -301,17 +300,17 @@ RM_API RM_STATUS RM_CloseAdapter(void);
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_info* info);
 
 /**
- * Reads the description of a port in the fabric, like RM_GetDiscoveredAdapterInfo(). But `info` also contains the
- * serial number of the adapter, and the number that the port has on its adapter (`vpdPortNumber`, a text).
+ * Reads the names and the model of a port in the fabric, like RM_GetDiscoveredAdapterInfo(), and also its serial
+ * number.
  *
  * @param port Selects both ports. Set these fields:
- *        - `adapterIndex`: the index of the port of this host in the HBA API, from 0 to RM_GetNumberOfLocalAdapters() -
- *          1.
- *        - `portIndex`: the number of the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo()
- *          reads `discoveredPorts`.
- *        - `word2`: 1, a fixed value without a meaning.
- * @param info Receives the description.
- * @return RM_STATUS_OK if the description is complete;
+ *        - `adapterIndex`: the port of this host, as an index from 0 to RM_GetNumberOfLocalAdapters() - 1.
+ *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo() reads
+ *          `discoveredPorts`.
+ *        - `word2`: 1. The call fails if this field is 0.
+ * @param info Receives the same fields as in RM_GetDiscoveredAdapterInfo(), the serial number of the adapter, and
+ *        `vpdPortNumber`: the number that the port has on its adapter, as text.
+ * @return RM_STATUS_OK if `info` is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
  *         the WWPN, the WWNN and the name of the fabric;
  *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, or is
@@ -324,23 +323,21 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HBA_info_v2* info);
 
 /**
- * Reads the description of a port in the fabric. A port of this host must have found it, and it must belong to an
- * adapter of the manufacturer of this software. The port of this host is selected by its board number, not by its
- * index.
- *
- * The description is complete only if the port in the fabric belongs to this host, too.
+ * Reads the names and the model of another port, which a port of this host has found in the fabric. The call supports
+ * only ports of the manufacturer of this software. For a port of another host, it reads only the names.
  *
  * @param port Selects both ports. Set these fields:
- *        - `adapterIndex`: the board number of the port of this host (see RM_GetAllLocalHBAInstances()).
- *        - `portIndex`: the number of the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfoV3()
- *          reads `discoveredPorts`.
- *        - `word2`: 1, a fixed value without a meaning.
- * @param info Receives the description, including the PCI function and the flags of RM_FunctionFlag.
- * @return RM_STATUS_OK if the description is complete;
+ *        - `adapterIndex`: the port of this host, as a board number (see RM_GetAllLocalHBAInstances()).
+ *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfoV3() reads
+ *          `discoveredPorts`.
+ *        - `word2`: 1. The call fails if this field is 0.
+ * @param info Receives the fields of HBA_info_v3, for example the WWPN, the model and the serial number. The flags in
+ *        `functionFlags` say what kind of port it is (see RM_FunctionFlag).
+ * @return RM_STATUS_OK if `info` is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
  *         the WWPN, the WWNN and the name of the fabric;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, or is
- *         a virtual port. The same code means that this host has no port with the board number `adapterIndex`;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, if it
+ *         is a virtual port, or if this host has no port with the board number `adapterIndex`;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
  *         or a common failure (see RmHost.h).
@@ -348,20 +345,20 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HB
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HBA_info_v3* info);
 
 /**
- * Reads the description of a port in the fabric, like RM_GetDiscoveredAdapterInfoV3(). But `info` also contains the
- * number of the PCI bus, and `adapterId`, which distinguishes the controllers of a card that has several.
+ * Reads the names and the model of a port in the fabric, like RM_GetDiscoveredAdapterInfoV3(), and also its PCI bus.
  *
  * @param port Selects both ports. Set these fields:
- *        - `adapterIndex`: the board number of the port of this host (see RM_GetAllLocalHBAInstances()).
- *        - `portIndex`: the number of the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfoV3()
- *          reads `discoveredPorts`.
- *        - `word2`: 1, a fixed value without a meaning.
- * @param info Receives the description.
- * @return RM_STATUS_OK if the description is complete;
+ *        - `adapterIndex`: the port of this host, as a board number (see RM_GetAllLocalHBAInstances()).
+ *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfoV3() reads
+ *          `discoveredPorts`.
+ *        - `word2`: 1. The call fails if this field is 0.
+ * @param info Receives the same fields as in RM_GetDiscoveredAdapterInfoV3(), the number of the PCI bus, and
+ *        `adapterId`, which distinguishes the controllers of a card that has several.
+ * @return RM_STATUS_OK if `info` is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
  *         the WWPN, the WWNN and the name of the fabric;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, or is
- *         a virtual port. The same code means that this host has no port with the board number `adapterIndex`;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, if it
+ *         is a virtual port, or if this host has no port with the board number `adapterIndex`;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
  *         or a common failure (see RmHost.h).
@@ -372,11 +369,10 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HB
  * Reads the HBA API's attributes of any port that a port of this host has found in the fabric, for example of a disk.
  *
  * @param port Selects both ports. Set these fields:
- *        - `adapterIndex`: the index of the port of this host in the HBA API, from 0 to RM_GetNumberOfLocalAdapters() -
- *          1.
- *        - `portIndex`: the number of the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo()
- *          reads `discoveredPorts`.
- *        - `word2`: 1, a fixed value without a meaning.
+ *        - `adapterIndex`: the port of this host, as an index from 0 to RM_GetNumberOfLocalAdapters() - 1.
+ *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo() reads
+ *          `discoveredPorts`.
+ *        - `word2`: 1. The call fails if this field is 0.
  * @param attributes Receives an HBA_PORTATTRIBUTES record (see HbaApi.h).
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;

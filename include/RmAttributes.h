@@ -530,7 +530,8 @@ RM_API void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* len
  * them.
  *
  * @param port Has no effect.
- * @param block Receives the attributes. RM_GetAttributeValue() finds one of them. 4096 bytes are usually enough.
+ * @param block Receives the attributes. RM_GetAttributeValue() finds the value of an attribute. 4096 bytes are usually
+ *        enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR if the block is too small for the attributes of this host. `size` is then unchanged: try a
@@ -548,7 +549,8 @@ RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block
  * Reads the attributes of a port's adapter, for example its serial number and its firmware version. RM_HBA_ATTRIBUTES
  * lists all of them.
  *
- * @param block Receives the attributes. RM_GetAttributeValue() finds one of them. 4096 bytes are usually enough.
+ * @param block Receives the attributes. RM_GetAttributeValue() finds the value of an attribute. 4096 bytes are usually
+ *        enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. The block contains the
@@ -565,7 +567,7 @@ RM_API RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, u
 /**
  * Reads the attributes of a port, for example the state and the speed of its link (PortState, PortSpeed).
  *
- * @param block Receives the attributes. RM_GetAttributeValue() finds one of them.
+ * @param block Receives the attributes. RM_GetAttributeValue() finds the value of an attribute.
  * @param size Before the call, the size of `block` in bytes, at least 4096. After the call, the number of bytes that
  *        are used.
  * @return RM_STATUS_OK if the attributes have been read;
@@ -589,8 +591,8 @@ RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, 
 /**
  * Reads the statistics of a port, which are counters. RM_STATISTICS_ATTRIBUTES lists all of them.
  *
- * @param block Receives the counters. RM_GetAttributeValue() finds one of them. 4096 bytes are usually enough. A
- *        counter that the driver does not support is missing, or has the value 0xFFFFFFFFFFFFFFFF.
+ * @param block Receives the counters. RM_GetAttributeValue() finds the value of a counter. 4096 bytes are usually
+ *        enough. A counter that the driver does not support is missing, or has the value 0xFFFFFFFFFFFFFFFF.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used. For a
  *        remote port, it is unchanged.
  * @return RM_STATUS_OK if the counters have been read;
@@ -608,7 +610,8 @@ RM_API RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, 
  * Reads the attributes that identify a port and its adapter. They are only a part of what RM_GetHBAAttributes() and
  * RM_GetPortAttributes() read.
  *
- * @param block Receives the attributes. RM_GetAttributeValue() finds one of them. 4096 bytes are usually enough.
+ * @param block Receives the attributes. RM_GetAttributeValue() finds the value of an attribute. 4096 bytes are usually
+ *        enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. The block is complete

@@ -107,7 +107,8 @@ RM_API RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support);
 /**
  * Reads the SCSI bus numbers and SCSI target numbers that the bindings of a port can use.
  *
- * @param range Receives the lowest and the highest number of each kind.
+ * @param range Receives the limits. For example, `minTarget` and `maxTarget` are the lowest and the highest SCSI target
+ *        number.
  * @return RM_STATUS_OK if `range` has been read;
  *         RM_STATUS_ERROR_INVALID_ARG if `range` is null;
  *         or a common failure (see RmHost.h).
@@ -191,10 +192,10 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  *
  * @param mode BIND_STORED stores the bindings for the next time that the driver is loaded. BIND_NOW adds them to the
  *        running driver, which forgets them when it is unloaded. BIND_STORED | BIND_NOW does both.
- * @param list The new bindings. `NumberOfEntries` is their number, at most 114 for a port of a remote host. In each
- *        entry, `Type` says whether `wwpn`, `wwnn` or `d_id` identifies the target, and `pathID` and `targetID` are its
- *        SCSI bus number and SCSI target number (see RM_BindingList). After the call, `nodeState` of each entry is the
- *        result for this binding:
+ * @param list The new bindings. `NumberOfEntries` is the number of bindings, at most 114 for a port of a remote host.
+ *        In each entry, `Type` says whether `wwpn`, `wwnn` or `d_id` identifies the target, and `pathID` and `targetID`
+ *        are its SCSI bus number and SCSI target number (see RM_BindingList). After the call, `nodeState` of each entry
+ *        is the result for this binding:
  *        - RM_STATUS_OK: the binding has been stored, added to the running driver, or both, as `mode` demands.
  *        - RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND: the binding has not been stored, because a stored binding gives the
  *          SCSI target number to another target.
@@ -208,9 +209,8 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  *        takes effect when the driver is loaded the next time.
  * @return RM_STATUS_OK if the bindings have been processed. Some or all of them can have failed: check `nodeState` of
  *         each entry;
- *         RM_STATUS_ERROR_SET_PBIND if no binding has been stored, or with BIND_NOW alone, if none has been added to
- *         the running driver. With BIND_STORED | BIND_NOW, the running driver can have the bindings until it is
- *         unloaded;
+ *         RM_STATUS_ERROR_SET_PBIND if no binding has been stored, or if `mode` is BIND_NOW, and no binding has been
+ *         added to the running driver;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
  *         RM_STATUS_ERROR_INVALID_ARG if the list for a remote host has more than 114 entries;
  *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
@@ -225,9 +225,9 @@ RM_API RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_Bindi
  * Removes stored bindings of a port. Each binding ties a target to a SCSI target number. The running driver keeps its
  * bindings until it is loaded again.
  *
- * @param list The bindings to remove, as RM_GetPersistentBinding() lists them. `NumberOfEntries` is their number, at
- *        most 114 for a port of a remote host. After the call, `nodeState` of each entry is RM_STATUS_OK, or
- *        RM_STATUS_ERROR_NO_SUCH_BINDING if the port does not have this binding.
+ * @param list The bindings to remove, as RM_GetPersistentBinding() lists them. `NumberOfEntries` is the number of
+ *        bindings, at most 114 for a port of a remote host. After the call, `nodeState` of each entry is RM_STATUS_OK,
+ *        or RM_STATUS_ERROR_NO_SUCH_BINDING if the port does not have this binding.
  * @return RM_STATUS_OK if the list has been processed. Some entries can have failed: check `nodeState` of each entry;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
  *         RM_STATUS_ERROR_INVALID_ARG if the list for a remote host has more than 114 entries;

@@ -218,21 +218,22 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
 /* ---- Writing ---- */
 
 /**
- * Writes the boot settings of a port for the x86 BIOS. An adapter stores settings either for the x86 BIOS or for
- * OpenBoot. So if it has settings for OpenBoot, the call deletes them.
+ * Writes the boot settings of a port for the x86 BIOS.
  *
- * The adapter also has settings for EFI. The call copies these values to them: BootFromSanEnabled, LinkSpeed, Topology,
- * PlogiRetryTimer, DefaultAlpa, and the WWPN and the LUN of each boot device, but not its D_ID.
+ * The call also changes the other boot settings of the adapter:
+ * - The settings for EFI receive the same values of BootFromSanEnabled, LinkSpeed, Topology, PlogiRetryTimer and
+ *   DefaultAlpa, and the same boot devices.
+ * - Settings for OpenBoot are deleted, because an adapter stores settings either for the x86 BIOS or for OpenBoot.
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
  * @param params The new settings. Read the present settings with RM_GetBootParamsX86() first, and change only the
  *        values that you want to change. If `params` is null and the port belongs to this host, the call writes the
- *        default settings, and does not copy them.
+ *        default settings, but only for the x86 BIOS.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s);
- *         RM_STATUS_ERROR_BOOT_SYNC if the x86 settings have been written, but not their copy for EFI;
+ *         RM_STATUS_ERROR_BOOT_SYNC if the settings for the x86 BIOS have been written, but not those for EFI;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
  */
@@ -244,19 +245,20 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
 /**
  * Writes the boot settings of a port for EFI.
  *
- * The adapter also has settings for the x86 BIOS. The call copies these values to them: BootFromSanEnabled, LinkSpeed,
- * Topology, PlogiRetryTimer, DefaultAlpa, and the boot devices. If the adapter has settings for OpenBoot instead, the
- * call deletes them, because an adapter stores settings either for the x86 BIOS or for OpenBoot.
+ * The call also changes the other boot settings of the adapter:
+ * - The settings for the x86 BIOS receive the same values of BootFromSanEnabled, LinkSpeed, Topology, PlogiRetryTimer
+ *   and DefaultAlpa, and the same boot devices.
+ * - Settings for OpenBoot are deleted, because an adapter stores settings either for the x86 BIOS or for OpenBoot.
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
  * @param params The new settings. Read the present settings with RM_GetBootParamsEFI() first, and change only the
  *        values that you want to change. If `params` is null and the port belongs to this host, the call writes the
- *        default settings, and does not copy them.
+ *        default settings, but only for EFI.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s);
- *         RM_STATUS_ERROR_BOOT_SYNC if the EFI settings have been written, but not their copy for the x86 BIOS;
+ *         RM_STATUS_ERROR_BOOT_SYNC if the settings for EFI have been written, but not those for the x86 BIOS;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
  */
@@ -267,8 +269,7 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
 
 /**
  * Writes the boot settings of a port for EFI, and its NVMe boot devices if the adapter supports them. Like
- * RM_SetBootParamsEFI(), the call also copies some of the values to the settings for the x86 BIOS, and deletes settings
- * for OpenBoot.
+ * RM_SetBootParamsEFI(), the call also changes the settings for the x86 BIOS, and deletes those for OpenBoot.
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
@@ -276,11 +277,11 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
  *
  * @param params The new settings. Read the present settings with RM_GetBootParamsEFI_V2() first, and change only the
  *        values that you want to change. But if `Nvme.NVME_Enable` is BOOT_NOT_APPLICABLE, change it to 0. If `params`
- *        is null and the port belongs to this host, the call writes the default settings, and does not copy them.
+ *        is null and the port belongs to this host, the call writes the default settings, but only for EFI.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s);
- *         RM_STATUS_ERROR_BOOT_SYNC if the EFI settings have been written, but neither their copy for the x86 BIOS nor
+ *         RM_STATUS_ERROR_BOOT_SYNC if the settings for EFI have been written, but neither those for the x86 BIOS nor
  *         the NVMe boot devices;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -293,8 +294,8 @@ RM_API RM_STATUS RM_SetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, const RM_B
 RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params);
 
 /**
- * Writes the boot settings of a port for OpenBoot. An adapter stores settings either for OpenBoot or for the x86 BIOS.
- * So if it has settings for the x86 BIOS, the call deletes them. The settings for EFI do not change.
+ * Writes the boot settings of a port for OpenBoot. Settings for the x86 BIOS are deleted, because an adapter stores
+ * settings either for the x86 BIOS or for OpenBoot. The settings for EFI do not change.
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *

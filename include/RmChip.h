@@ -103,8 +103,7 @@ RM_API RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params);
  *        - ZOZOVI_PFC_FLAG: 1 enables PFC, 0 disables it.
  * @return RM_STATUS_OK if the parameter has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `parameter` is unknown;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if `parameter` is ZOZOVI_PFC_FLAG, and the chip runs firmware of the first
- *         generation;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if `parameter` is ZOZOVI_PFC_FLAG, and the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
  *         or a common failure (see RmHost.h).
@@ -125,10 +124,10 @@ RM_API RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t 
  * chip and the switch agree on their settings.
  *
  * @param params Receives the settings. `PfcFlag` is 1 if PFC is enabled, and 0 if it is not. `DcbxMode` is 0x80000000
- *        for a mode older than CEE. The meaning of its other values, 1 to 4, is not known. The caller need not set any
- *        field: the call also sets `version`.
+ *        for an old mode of DCBX, or 1 to 4 for other modes, whose meaning is not known. The caller need not set any
+ *        field.
  * @return RM_STATUS_OK if the settings have been read;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
  *         RM_STATUS_ERROR_INVALID_ARG if the pointer to the record is null;
@@ -146,11 +145,11 @@ RM_API RM_STATUS LRM_CEE_GetAddlParams(HBA_NAME port, RM_CEE_ADDL_PARAMS* params
  * Reads the priority groups of the FCoE chip, which some Fibre Channel adapters have. A priority group is a set of
  * Ethernet priorities that share a part of the bandwidth.
  *
- * @param info Receives the groups: in `operational` those that are in force, in `configured` the stored ones. In both,
- *        `PgBitMap` contains the priorities of each group as a bitmap (bit n stands for priority n), and `PgBandwidth`
- *        the share of each group in percent.
+ * @param info Receives the groups: `operational` contains the groups that are in force, and `configured` the stored
+ *        groups. In both records, `PgBitMap` contains the priorities of each group as a bitmap (bit n stands for
+ *        priority n), and `PgBandwidth` the share of each group in percent.
  * @return RM_STATUS_OK if the groups have been read;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
  *         or a common failure (see RmHost.h).
@@ -167,11 +166,10 @@ RM_API RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info);
  * @param groups One record with all groups. `groupCount` must be 3. The first three elements of `PgBandwidth` are the
  *        shares of the groups, and must be 100 percent together. The first three elements of `PgBitMap` say which
  *        priorities belong to each group: bit 0, the lowest, stands for priority 0, and bit 7 for priority 7. Put each
- *        priority into one group. The call does not check this completely: it refuses only a priority that is in all
- *        three groups.
+ *        priority into exactly one group, because the call does not check this completely.
  * @return RM_STATUS_OK if the groups have been changed;
  *         RM_STATUS_ERROR_INVALID_ARG if `groups` is null or not valid;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
  *         or a common failure (see RmHost.h).
@@ -186,9 +184,9 @@ RM_API RM_STATUS LRM_SetEtsPgInfo(HBA_NAME port, const RM_ETS_PG* groups);
  * connect it to the Fibre Channel network.
  *
  * @param params Receives the settings. The caller need not set any field. If `FipMode` is 0, FIP is off, and `off`
- *        contains the other settings. If it is 1, FIP is on, and `on` contains them.
+ *        contains the other settings. If `FipMode` is 1, FIP is on, and `on` contains the other settings.
  * @return RM_STATUS_OK if the settings have been read;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
  *         or a common failure (see RmHost.h).
@@ -202,11 +200,11 @@ RM_API RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
  * Changes the FIP settings of a port whose adapter has an FCoE chip. With FIP, a port searches for the forwarders that
  * connect it to the Fibre Channel network.
  *
- * @param params The new settings: `FipMode` is 0 with the settings in `off`, or 1 with the settings in `on`. If
- *        `on.supportedAddressing` or `on.preferredAddressing` is 0, the call uses FPMA for it: the switch then assigns
- *        the MAC address for FCoE. The field `version` is ignored.
+ * @param params The new settings: `FipMode` is 0 with the settings in `off`, or 1 with the settings in `on`.
+ *        `on.supportedAddressing` and `on.preferredAddressing` say who assigns the MAC address for FCoE: 1 for the
+ *        host, 2 for the switch. 0 has the same effect as 2. The field `version` is ignored.
  * @return RM_STATUS_OK if the settings have been changed;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
  *         or a common failure (see RmHost.h).
@@ -226,7 +224,7 @@ RM_API RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* p
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_INVALID_ARG if `list` is null, or if the capacity is outside its limits;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
  *         or a common failure (see RmHost.h).
@@ -246,13 +244,12 @@ RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
  *
  * Do not let the process be killed during a download to an adapter of this host (see RM_DownloadFirmwareA()).
  *
- * @param file The path of the original firmware file, not of a copy. First call RM_ImportHBAFileA() with the same path:
- *        it copies the file to the repository of this host, the directory for firmware files. If the port belongs to a
- *        remote host, then also send the file to the repository of that host with RM_SendHBAFileA().
- *        RM_ZozoviDownloadA() uses only the name at the end of the path, and downloads the copy with this name from the
- *        repository of the port's host.
- * @param flags Pass 0 to wait. DOWNLOAD_NO_WAIT makes the call the same as RM_ZozoviDownloadUNIX(), which does not wait
- *        for the chip, and returns other codes for a file that cannot be opened or is damaged.
+ * @param file The path of the firmware file on this host. Before the call, pass the same path to RM_ImportHBAFileA(),
+ *        which copies the file to the repository of this host (the directory for firmware files). If the port belongs
+ *        to a remote host, then also pass the path to RM_SendHBAFileA(), which sends the file to that host.
+ * @param flags Pass 0 to wait until the chip runs the firmware. With DOWNLOAD_NO_WAIT, the call does the same as
+ *        RM_ZozoviDownloadUNIX(): it does not wait, and returns other codes for a file that cannot be opened or is
+ *        damaged.
  * @return RM_STATUS_OK if the chip runs the new firmware;
  *         RM_STATUS_ERROR_CHECKSUM if the file is damaged;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
@@ -274,8 +271,8 @@ RM_API RM_STATUS RM_ZozoviDownloadW(HBA_NAME host, HBA_NAME port, const char* fi
  * @param path The path of the file, which can be in any directory.
  * @param flags Has no effect.
  * @return RM_STATUS_OK if the firmware has been written, and the chip has been reset;
- *         400 if the file cannot be opened, and 401 to 409 if it is damaged. These codes have no names: the names in
- *         RmStatus.h with the same numbers mean something else;
+ *         400 if the file cannot be opened, and 401 to 409 if it is damaged. Ignore the names that RmStatus.h gives to
+ *         these numbers;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using a port of the adapter, or if the process is ending;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip, or if this host does not have the
  *         port;
@@ -302,9 +299,9 @@ RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t f
  *   serves to repair it.
  * - 3 switches to maintenance mode, and 4 to normal mode.
  * - 6 writes `count` words (32 bits each) to the memory at `address`, at most 4: `value1` to `value4`.
- * - 7 sets the two MAC addresses that the chip stores. `address` and `count` are the high and the low word of the first
- *   address, and `value1` and `value2` those of the second one. `value3` holds flags, whose meaning only the chip
- *   defines. Together, these values are the FRU data.
+ * - 7 writes the FRU data, which are two MAC addresses and flags. `address` and `count` are the high and the low word
+ *   of the first MAC address, and `value1` and `value2` those of the second one. `value3` contains the flags: only the
+ *   chip defines their meaning.
  * - 8 sets the loopback mode of port `address`, 0 or 1, to `count`: 0 for off, 1 for on.
  * - 9 runs the diagnostics `address` times.
  * - 10 makes the firmware crash, for a test.
@@ -364,9 +361,9 @@ RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, co
  * - 5 copies the object `t1` to the file `t2`, and 6 writes the file `t2` to the object `t1`.
  * - 7 deletes the object `t1`.
  * - 8 makes the firmware create a dump, which is a copy of its internal state.
- * - 9 takes the port out of service for tests of its link if `t1` is "5", and puts it back if `t1` is "4". Do not pass
- *   another `t1`: the command accepts all numbers from "1" to "15", but what the others do is not known.
- * - 10 starts a D_Port test if `t2` is "0", and stops it if `t2` is "1". It ignores `t1`. 11 prints the results of the
+ * - 9 takes the port out of service for tests of its link if `t1` is "5", and puts it back into service if `t1` is "4".
+ *   Do not pass another `t1`.
+ * - 10 starts a D_Port test if `t2` is "0", and stops it if `t2` is "1". It ignores `t1`. 11 prints the results of this
  *   test, and needs no argument.
  *
  * @param host Has no effect.

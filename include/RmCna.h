@@ -85,16 +85,17 @@ enum { PHY_SPEED_DEFAULT = 1, PHY_SPEED_AUTO = 2, PHY_SPEED_FORCE = 3 };
  * @param speed Speed with its unit, for example "10Gb". May be null if `mode` is PHY_SPEED_DEFAULT.
  * @param mode PHY_SPEED_DEFAULT for the default speed, PHY_SPEED_AUTO to negotiate `speed` with the link partner, or
  *        PHY_SPEED_FORCE to use `speed` without negotiation.
- * @param cableLength Length of a direct-attach copper cable, from 0 to 127. Only the documentation of the adapter says
- *        in which unit. Some ports need the length for PHY_SPEED_FORCE. If the cable has not been replaced, pass the
- *        value of the attribute CnaPortAttr851 (see RM_GetPortAttributes()). For other ports, pass -1.
+ * @param cableLength Pass -1. Only if the call then returns RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED, pass the length of
+ *        the copper cable, from 0 to 127. If the cable has not been replaced, this is the value of the attribute
+ *        CnaPortAttr851 (see RM_GetPortAttributes()). Otherwise, only the documentation of the adapter says in which
+ *        unit the length is.
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the port will have the new setting after the next restart of its host;
  *         RM_STATUS_ERROR_SPEED_REQUIRED if `mode` needs a speed;
  *         RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED if this port needs a cable length for PHY_SPEED_FORCE;
  *         RM_STATUS_ERROR_PORT_SPEED_NOT_SUPPORTED if the port does not support this speed;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the speed of this port cannot be changed;
- *         RM_STATUS_ERROR_PHY_VALUES if another value is not valid;
+ *         RM_STATUS_ERROR_PHY_VALUES if a value is not valid;
  *         RM_STATUS_ERROR_SET_PORT_SPEED if the adapter has not stored the setting;
  *         RM_STATUS_ERROR_INVALID_ARG if `mode` is 0 or unknown;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to this host;
@@ -173,8 +174,8 @@ static_assert(sizeof(RM_NicQoS) == 6 && offsetof(RM_VF_LIST, entries) == 4, "a c
 static_assert(sizeof(RM_VF_PROPERTIES) == 48, "a caller's format");
 
 /**
- * Lists the virtual functions (SR-IOV) of a remote NIC port. Each of them is a part of the port that a virtual machine
- * can use as its own network card.
+ * Lists the virtual functions (SR-IOV) of a remote NIC port. A virtual function is a part of the port that a virtual
+ * machine can use as its own network card.
  *
  * @param list `count` is the capacity before the call, at least 1, and the number of virtual functions after it. Each
  *        entry is the MAC address of a virtual function, followed by two zero bytes.
@@ -194,8 +195,8 @@ RM_API RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME port, RM_VF_L
 RM_API RM_STATUS LRM_GetVirtualFunctionList(HBA_NAME port, RM_VF_LIST* list);
 
 /**
- * Reads the VLAN, the link state and the speed of a virtual function (SR-IOV) of a remote NIC port. This is a part of
- * the port that a virtual machine can use as its own network card.
+ * Reads the VLAN, the link state and the speed of a virtual function (SR-IOV) of a remote NIC port. A virtual function
+ * is a part of the port that a virtual machine can use as its own network card.
  *
  * @param address An entry of the list from RM_GetVirtualFunctionList().
  * @param properties Set `version` to 1 before the call.

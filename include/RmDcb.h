@@ -105,8 +105,7 @@ RM_API RM_STATUS LRM_CNA_GetLldp(HBA_NAME port, RM_CEE_LLDP* lldp);
  * Changes what a remote port sends and receives by LLDP. LLDP is the protocol by which the port and its link partner,
  * usually a switch, describe themselves to each other.
  *
- * @param lldp All settings of the record are sent. To change only some of them, read the record with RM_CNA_GetLldp()
- *        first.
+ * @param lldp The record must contain all settings. So read it with RM_CNA_GetLldp(), and change it.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -161,8 +160,8 @@ typedef struct RM_CEE_PFC {
  * are lost.
  *
  * @param pfc Receives the settings. Bit n of `PriorityBitMap` is set if priority n has flow control.
- * @param selector Pass CEE_OPERATIONAL. The value has no effect, because the remote host chooses which set of values it
- *        returns. To read a certain set, use RM_CNA_GetCEE_Params().
+ * @param selector Pass CEE_OPERATIONAL. The value has no effect: the remote host decides whether it returns the values
+ *        that are in force or the configured values. RM_CNA_GetCEE_Params() reads both.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -177,8 +176,8 @@ RM_API RM_STATUS LRM_CNA_GetPFC(HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector
  * Sets which priorities of a remote port have flow control. The traffic of such a priority can be paused before frames
  * are lost.
  *
- * @param pfc The settings, all of which are sent. To change only some of them, read the present ones with
- *        RM_CNA_GetCEE_Params(). Change its record `pfcAdministered`, and pass this record.
+ * @param pfc The new settings. Read the present settings with RM_CNA_GetCEE_Params(), change the record
+ *        `pfcAdministered`, and pass this record.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -260,8 +259,8 @@ RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* 
  * priorities.
  *
  * @param shares Receives 8 shares in percent, for the groups 0 to 7.
- * @param selector Pass CEE_OPERATIONAL. The value has no effect, because the remote host chooses which set of values it
- *        returns. To read a certain set, use RM_CNA_GetCEE_Params().
+ * @param selector Pass CEE_OPERATIONAL. The value has no effect: the remote host decides whether it returns the values
+ *        that are in force or the configured values. RM_CNA_GetCEE_Params() reads both.
  * @return RM_STATUS_OK if the shares have been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -292,8 +291,8 @@ RM_API RM_STATUS LRM_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares);
  * priorities with a guaranteed share of the bandwidth.
  *
  * @param groups Receives the settings of all groups.
- * @param selector Pass CEE_OPERATIONAL. The value has no effect, because the remote host chooses which set of values it
- *        returns. To read a certain set, use RM_CNA_GetCEE_Params().
+ * @param selector Pass CEE_OPERATIONAL. The value has no effect: the remote host decides whether it returns the values
+ *        that are in force or the configured values. RM_CNA_GetCEE_Params() reads both.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -310,8 +309,8 @@ RM_API RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups,
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
- * @param groups The settings, all of which are sent. To change only some of them, read the present ones with
- *        RM_CNA_GetCEE_Params(). Change its record `pgAdministered`, and pass this record.
+ * @param groups The new settings. Read the present settings with RM_CNA_GetCEE_Params(), change the record
+ *        `pgAdministered`, and pass this record.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them, or
  *         because the sum of the shares is above 100 percent;
@@ -362,9 +361,8 @@ RM_API RM_STATUS LRM_CNA_GetTLV(HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t sele
  * Replaces the applications of a remote port. An application is a protocol, for example FCoE or iSCSI, with the
  * priorities that its frames have. After a failure, the port may have lost some of its applications.
  *
- * @param tlv The new list of applications. It ends at the first entry whose `ProtocolID` is 0. All settings of the
- *        record are sent. To change only some of them, read the record with RM_CNA_GetTLV() and the selector
- *        CEE_ADMINISTERED first.
+ * @param tlv The new list of applications, which ends at the first entry whose `ProtocolID` is 0. The record must
+ *        contain all settings. So read it with RM_CNA_GetTLV() and the selector CEE_ADMINISTERED, and change it.
  * @return RM_STATUS_OK if the port has the new applications;
  *         RM_STATUS_ERROR_PARAM_VALUE or RM_STATUS_ERROR_MAL if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -458,8 +456,8 @@ typedef struct RM_QCN_PARAMS {
 static_assert(sizeof(RM_QCN_SETTING) == 68 && sizeof(RM_QCN_PARAMS) == 228, "travels between hosts");
 
 /**
- * Reads the settings for congestion notification of a remote port and of its link partner. Congestion notification lets
- * switches ask the port to send less.
+ * Reads the settings for congestion notification of a remote port and of its link partner, usually a switch. Congestion
+ * notification lets switches ask the port to send less.
  *
  * @param params Receives three sets of settings: `administered` are configured, `operational` are in force, and `third`
  *        are those of the link partner.

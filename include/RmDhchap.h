@@ -131,11 +131,9 @@ static_assert(offsetof(_RM_DHCHAP_CONFIG_LIST, entries) == 16, "a caller's forma
  *        - DHCHAP_OF_PAIR reads the entry of one port and one remote entity. Set `entries[0].localEntity` and
  *          `entries[0].remoteEntity` to them.
  *
- *        After the call, `list->count` is the number of entries. If the adapter has more entries than the capacity, the
- *        others are left out without an error. So the list is certainly complete only if `list->count` is then below
- *        the capacity.
- * @param flag Pass 0. Another value is passed on to the driver, which defines its meaning. The call then also needs the
- *        other ports of the adapter, and returns RM_STATUS_ERROR_HBA_BUSY if another operation is using one of them.
+ *        After the call, `list->count` is the number of entries in the array. If the array is full, some entries can be
+ *        missing, without an error. So repeat the call with a larger array.
+ * @param flag Pass 0. Only the documentation of the driver says what other values mean.
  * @return RM_STATUS_OK if the entries have been read;
  *         DHCHAP_STATUS_NOT_CONFIGURED if `selector` is DHCHAP_OF_PAIR, and there is no such entry;
  *         RM_STATUS_ERROR_INVALID_ARG if `selector` needs `entries[0]`, but `count` is 0;
@@ -157,12 +155,12 @@ RM_API RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  * host restarts. If saving fails, the call returns RM_STATUS_OK all the same: call RM_PersistAuthenticationConfig() to
  * be sure. Older adapters (before SLI-4) cannot save entries.
  *
- * @param list The entries, with all their settings. In each, `localEntity` is the WWPN of a port of the adapter.
- *        `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port. `count` is their number, at
- *        most DHCHAP_MAX_ENTRIES. `selector` is not used.
+ * @param list The entries, with all their settings. In each entry, `localEntity` is the WWPN of a port of the adapter,
+ *        and `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port. `count` is the number of
+ *        entries, at most DHCHAP_MAX_ENTRIES. `selector` is not used.
  * @return RM_STATUS_OK if the driver has accepted all entries;
- *         DHCHAP_STATUS_PARTLY_DONE if it has refused some. The field `status` of each entry then contains the result
- *         for this entry;
+ *         DHCHAP_STATUS_PARTLY_DONE if the driver has refused some entries. The field `status` of each entry then
+ *         contains the result for this entry;
  *         DHCHAP_STATUS_TOO_MANY_ENTRIES if `count` is too large;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
  *         another code of RM_DhchapStatus if the driver refuses the request;
@@ -180,16 +178,17 @@ RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  * Deletes DH-CHAP entries of an adapter. An entry contains the settings with which a port authenticates itself to a
  * remote entity, which is the fabric or another port.
  *
- * The driver forgets the entries at once. The library also deletes them from what the adapter has saved. If this second
- * step fails, the call returns RM_STATUS_OK all the same: call RM_PersistAuthenticationConfig() to be sure.
+ * The driver stops using the entries at once. The library also deletes the copy that the adapter keeps for the next
+ * restart of the host. If this second step fails, the call returns RM_STATUS_OK all the same: call
+ * RM_PersistAuthenticationConfig() to be sure.
  *
  * @param list Selects the entries by their fields `localEntity` and `remoteEntity`. `remoteEntity` is 8 bytes of 0xFF
  *        for the fabric, or the WWPN of another port. The other fields are not used. `count` is the number of entries,
  *        at most DHCHAP_MAX_ENTRIES. With DHCHAP_DELETE_ALL, `list` is not used and can be null.
  * @param flag 0 to delete the entries of the list, or DHCHAP_DELETE_ALL to delete all entries of the adapter.
  * @return RM_STATUS_OK if the entries have been deleted;
- *         DHCHAP_STATUS_PARTLY_DONE if the driver has refused to delete some. The field `status` of each entry then
- *         contains the result for this entry;
+ *         DHCHAP_STATUS_PARTLY_DONE if the driver has refused to delete some entries. The field `status` of each entry
+ *         then contains the result for this entry;
  *         DHCHAP_STATUS_TOO_MANY_ENTRIES if `count` is too large;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
  *         another code of RM_DhchapStatus if the driver refuses the request;
@@ -202,10 +201,10 @@ RM_API RM_STATUS RM_DeleteAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _
 RM_API RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag);
 
 /**
- * Saves the DH-CHAP entries and secrets of an adapter, so that they are kept when the host restarts. They contain the
- * settings and the passwords with which its ports and the fabric authenticate each other.
+ * Saves the DH-CHAP entries and secrets on an adapter, so that they are kept when the host restarts. These are the
+ * settings and the passwords with which the ports of the adapter and the fabric authenticate each other.
  *
- * @return RM_STATUS_OK if they have been saved;
+ * @return RM_STATUS_OK if the entries and secrets have been saved;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
  *         (before SLI-4);
  *         another code of RM_DhchapStatus if the driver refuses the request;
@@ -217,8 +216,8 @@ RM_API RM_STATUS RM_PersistAuthenticationConfig(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port);
 
 /**
- * Deletes all DH-CHAP entries and secrets that an adapter has saved. They contain the settings and the passwords with
- * which its ports and the fabric authenticate each other.
+ * Deletes all DH-CHAP entries and secrets that are saved on an adapter. These are the settings and the passwords with
+ * which the ports of the adapter and the fabric authenticate each other.
  *
  * Before the call, set the driver parameter enable-auth to 0 for all ports of the adapter (see RM_SetDriverParam()).
  *
@@ -262,8 +261,7 @@ static_assert(sizeof(_RM_DHCHAP_SECRET) == 132 && sizeof(_RM_DHCHAP_SECRETS_V2) 
  * @param secrets Before the call, set `localEntity` to the WWPN of the port, and `remoteEntity` to 8 bytes of 0xFF for
  *        the fabric, or to the WWPN of another port. The call fills in the secrets. A missing secret has the kind
  *        DHCHAP_SECRET_NONE.
- * @param flag Pass 0. Another value is passed on to the driver, which defines its meaning. The call then also needs the
- *        other ports of the adapter, and returns RM_STATUS_ERROR_HBA_BUSY if another operation is using one of them.
+ * @param flag Pass 0. Only the documentation of the driver says what other values mean.
  * @return RM_STATUS_OK if there is at least one secret;
  *         DHCHAP_STATUS_NOT_CONFIGURED if there is none;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter

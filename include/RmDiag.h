@@ -577,8 +577,8 @@ RM_API RM_STATUS LRM_DiagRunFTR(HBA_NAME port, HBA_NAME destination, uint32_t* h
 /**
  * Reads the progress or the result of a test.
  *
- * The status code does not report whether the test has passed. For that, read `DiagStatus` in the record: it is
- * RM_DIAG_STATUS_OK if `DiagState` is RM_DIAG_STATE_COMPLETE and the test has passed.
+ * The test has passed if `DiagState` in the record is RM_DIAG_STATE_COMPLETE, and `DiagStatus` is RM_DIAG_STATUS_OK.
+ * The status code that the call returns does not say whether the test has passed.
  *
  * For a port of this host, the call returns at once. If a remote host does not reply, the call can take 5 minutes.
  *
@@ -598,8 +598,7 @@ RM_API RM_STATUS LRM_DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_resu
  * Reads the progress or the result of a trace route.
  *
  * @param handle The handle from RM_DiagRunFTR().
- * @param results Receives the record, also while the test is waiting or running. `DiagStatus` is 0 if the route is
- *        complete.
+ * @param results Receives the progress, also while the test is waiting or running.
  * @param route Receives the route when the test has finished: the first `HopCount` entries of `hops`, one for each
  *        switch. The fabric defines what the names and numbers in an entry mean.
  * @return RM_STATUS_OK if the test has finished or is being canceled. The route is complete if `DiagState` is
@@ -624,14 +623,15 @@ RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_r
  *
  * @param handle The handle from RM_DiagDPortTest().
  * @param results Receives the record, but only if the call returns RM_STATUS_OK. If the test was canceled,
- *        `results.DiagState` is RM_DIAG_STATE_CANCELED. If it was not canceled, `OverallTestResult` says whether it has
- *        passed, as a code that only the documentation of the adapter explains. Without this documentation, look at
- *        `phases`: those with the flag DPORT_PHASE_HAS_ERRORS contain the number of errors that the test has detected.
+ *        `results.DiagState` is RM_DIAG_STATE_CANCELED. Otherwise, `OverallTestResult` says whether the test has
+ *        passed, as a code that only the documentation of the adapter explains. Without this documentation, look at the
+ *        entries of `phases` with the flag DPORT_PHASE_HAS_ERRORS: they contain the number of errors that the test has
+ *        detected.
  * @return RM_STATUS_OK if the test has finished, passed or not, or was canceled;
  *         RM_STATUS_ERROR_TEST_RUNNING if the test is still running. Call again later;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port. The call has then waited for more than a
- *         minute: call again. If the next call returns this code at once, the test has never started, because another
- *         D_Port test was running on the port: start a new test;
+ *         RM_STATUS_ERROR_HBA_BUSY after more than a minute if another operation is using the port. Call again later;
+ *         RM_STATUS_ERROR_HBA_BUSY at once if the test has never started, because another D_Port test was running on
+ *         the port. Start a new test;
  *         RM_STATUS_ERROR_NO_SUCH_TEST if the port has no D_Port test with this handle;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the adapter is a blade, which cannot run the test;
  *         RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE if the transceiver cannot be read;
@@ -821,10 +821,10 @@ RM_API RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* regis
  *
  * @param registers Receives the registers in `words`. Which registers these are depends on `expressKind`, the
  *        generation of the adapter:
- *        - 0 to 3: the first 64 words of the PCI configuration space.
+ *        - 0 to 3: the first 64 words (32 bits each) of the PCI configuration space.
  *        - 4 and 5: the first 79 words of the PCI configuration space.
  *        - 6 to 8: the first 16 words of the PCI configuration space, and then selected registers. For example, the PCI
- *          Express capability begins at `words[37]`. The comment of RM_PCI_REGISTERS_V2 lists all of them.
+ *          Express capability begins at `words[37]`. The comment of RM_PCI_REGISTERS_V2 lists the selected registers.
  * @return RM_STATUS_OK if registers have been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
@@ -938,14 +938,13 @@ RM_API RM_STATUS LRM_DiagBeaconV2(HBA_NAME port, RM_BEACON_STATE state, uint16_t
 /**
  * Reads whether the beacon of a port is on.
  *
- * @param state Receives RM_BEACON_ON or RM_BEACON_OFF. It receives RM_BEACON_UNKNOWN if the adapter does not report the
- *        state of its beacon. This is so for most blade adapters, which have no beacon.
+ * @param state Receives RM_BEACON_ON or RM_BEACON_OFF, or RM_BEACON_UNKNOWN if the adapter does not report the state of
+ *        a beacon.
  * @return RM_STATUS_OK if the state has been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
  *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_NO_DIAGNOSTICS if the port does not support the call.
- *         Then it has no beacon either;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no beacon;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagBeaconState(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE* state);
@@ -986,8 +985,8 @@ RM_API RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t*
 RM_API RM_STATUS LRM_GetDumpRetentionCount(HBA_NAME port, int32_t* count);
 
 /**
- * Sets how many dumps of each adapter a host keeps. If there are more, the next dump replaces the oldest ones, but no
- * read-only files. A dump contains the state of an adapter, for the analysis of failures.
+ * Sets how many dumps of each adapter a host keeps. A new dump then replaces the oldest dumps, except read-only files.
+ * A dump contains the state of an adapter, for the analysis of failures.
  *
  * @param host The host whose setting is changed.
  * @param port Has no effect. It can be all zeros.
@@ -1008,8 +1007,7 @@ RM_API RM_STATUS LRM_SetDumpRetentionCount(HBA_NAME port, uint32_t count);
  * @param host The host whose directory is read.
  * @param port Has no effect. It can be all zeros.
  * @param directory Receives the path, without a slash at its end.
- * @param size Size of `directory` in bytes. It must be at least the length of the path plus 6. 262 bytes are enough for
- *        every path that RM_SetDumpDirectory() accepts.
+ * @param size Size of `directory` in bytes. 262 bytes are enough for every path that RM_SetDumpDirectory() accepts.
  * @return RM_STATUS_OK if the path has been copied;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if `directory` is too small;
  *         or a common failure (see RmHost.h).
@@ -1119,8 +1117,8 @@ RM_API RM_STATUS LRM_GenerateDump(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS RM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name);
 
 /**
- * Writes the failure-analysis data (FAT) of this host's converged adapters into the dump directory, and the logs of
- * their processors.
+ * Writes the failure-analysis data (FAT) of this host's converged adapters, and the logs of their processors, into the
+ * dump directory.
  *
  * @param host Has no effect, except that CIM hosts are not supported (see RmCim.h).
  * @return RM_STATUS_OK, even if no adapter has such data or a file could not be written;
@@ -1268,9 +1266,9 @@ RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_
  * Sets the trace level of a converged adapter's firmware, for all its modules. The trace level says which messages a
  * module writes to its log.
  *
- * @param level 1 turns the log off. The levels 2 to 11 turn it on. They stand for the firmware's own levels 0, 1, 4, 5,
- *        8, 16, 32, 48, 64 and 128, in this order. The firmware defines which messages belong to each of them.
- *        RM_Set_BC_DefaultLoggingConfig() restores the usual levels. Do not pass 0: it means that no level is set.
+ * @param level 1 turns the log off. 2 to 11 turn it on. These numbers stand for the firmware's own levels 0, 1, 4, 5,
+ *        8, 16, 32, 48, 64 and 128, in this order. Only the documentation of the adapter says which messages each level
+ *        contains. RM_Set_BC_DefaultLoggingConfig() restores the usual levels.
  * @param uart 1 to set the level for the log that goes to the serial interface, otherwise 0.
  * @param ram 1 to set the level for the log in RAM, otherwise 0.
  * @param nvram 1 to set the level for the log in NVRAM, otherwise 0.
@@ -1326,10 +1324,8 @@ RM_API RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unus
 /**
  * Writes a core dump of a converged adapter's controller into the dump directory, for ports of this host only.
  *
- * @param reason Pass "dead" if the controller has failed, and otherwise "". The agent of this host writes core dumps of
- *        failed controllers automatically. A text that begins with "dead" stops this, so that the agent and this call
- *        do not write the same dump at the same time. The agent then writes no more automatic dumps, for any adapter,
- *        until it is restarted.
+ * @param reason Pass "dead" if the controller has failed, and otherwise "". After "dead", the management agent of this
+ *        host writes no more core dumps automatically, for any adapter, until it is restarted.
  * @return RM_STATUS_OK if the dump has been written;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the dump has been written, and the host must be restarted;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;

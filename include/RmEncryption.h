@@ -20,8 +20,8 @@
  * - A key is the secret number that encrypts the data. Functions select a key by its name, and never show the number.
  * - A key manager stores keys, usually on a server. A key manager client is the part of the encryption library that
  *   connects to one kind of key manager. One client is selected at a time.
- * - A migration converts the data that a LUN already contains, for example to encrypted data. It continues in the
- *   background after the call that starts it.
+ * - A migration converts the data that a LUN already contains. It continues in the background after the call that
+ *   starts it.
  * - A policy is a set of rules that says what is encrypted, and how.
  * - A crypto mode is an encryption algorithm with its settings. Functions select it by a number from 0 to 12. The
  *   encryption library has a code of its own for each mode. The numbers stand for the following codes, in this order:
@@ -140,9 +140,9 @@ RM_API RM_STATUS RM_LoadRizSecLibrary(void);
  * Tells the encryption library that this process does not use it any more. Call RM_LoadRizSecLibrary() before you use
  * it again.
  *
- * A program can also end without this call. Before you call it while encrypted LUNs are in use, read the documentation
- * of the encryption library: only it says whether programs can still use these LUNs, and whether running migrations
- * continue.
+ * A program can also end without this call. If encrypted LUNs are in use, read the documentation of the encryption
+ * library before the call: only this documentation says whether programs can still use these LUNs afterwards, and
+ * whether running migrations continue.
  *
  * @return Always RM_STATUS_OK, even if the encryption library is not loaded or reports a failure.
  */
@@ -223,8 +223,8 @@ RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
  * Reads how the encryption library describes an encrypted LUN: a text, nine numbers, and a list of entries. An entry is
  * a name with two numbers.
  *
- * Only the documentation of the encryption library says what they mean. This software passes them on, and does not use
- * them. A program without this documentation does not need the call: RM_ListELuns() lists the encrypted LUNs, and
+ * Only the documentation of the encryption library says what the text, the numbers and the entries mean. A program
+ * without this documentation does not need the call: RM_ListELuns() lists the encrypted LUNs, and
  * RM_GetELunMigrationStatus() the migrations of their data.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
@@ -249,7 +249,7 @@ RM_API RM_STATUS LRM_GetELunInformation(const char* lun, RM_ELunInfo* info);
  * Provisions a LUN: makes it an encrypted LUN.
  *
  * Save the data of the LUN before the call. Only the documentation of the encryption library says whether the call
- * keeps, encrypts or erases them.
+ * keeps, encrypts or erases the data.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, 1 to 127 characters. RM_ListELuns() does not list a LUN that is not encrypted yet:
@@ -266,7 +266,7 @@ RM_API RM_STATUS LRM_ProvisionELun(const char* lun);
 /**
  * Reverses RM_ProvisionELun(): the LUN is then no encrypted LUN any more.
  *
- * Save the data of the LUN before the call. Only the documentation of the encryption library says whether they can
+ * Save the data of the LUN before the call. Only the documentation of the encryption library says whether the data can
  * still be read afterwards.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
@@ -318,8 +318,8 @@ RM_API RM_STATUS LRM_AssociateELun(const char* lun, const char* association);
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
- * @param association The destination of the export. The encryption library receives this text unchanged: its
- *        documentation says whether it is the path of a file.
+ * @param association The destination of the export, for example the path of a file. To know what it must be, you need
+ *        the documentation of the encryption library, which receives this text unchanged.
  * @return RM_STATUS_OK if the association has been exported;
  *         RM_STATUS_ERROR_PARAM_VALUE if a text is null or empty, or `lun` is too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -332,8 +332,8 @@ RM_API RM_STATUS LRM_ExportELunAssociation(const char* lun, const char* associat
 /* ---- Migrations of encrypted LUNs ---- */
 
 /**
- * Starts the migration of an encrypted LUN: the encryption library converts the data that the LUN already contains, for
- * example from plain data to encrypted data.
+ * Starts the migration of an encrypted LUN, which converts the data that the LUN already contains. Only the
+ * documentation of the encryption library says into which form.
  *
  * The call does not wait for the end of the migration. RM_GetELunMigrationStatus() reads its state.
  *
@@ -431,8 +431,8 @@ RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_
  *        encryption library: for example, mode 1 has the code 0x10210. RmEncryption.h lists the codes, and the
  *        documentation of the encryption library says which algorithm each code means.
  *
- *        The call reports some modes under a wrong number: 3 as 1, 4 as 2, 9 as 5, 10 as 6, 11 as 7, and 12 as 8. So an
- *        entry 1 means mode 1 or mode 3, and no function says which.
+ *        The call reports some modes under the number of another mode: 3 as 1, 4 as 2, 9 as 5, 10 as 6, 11 as 7, and 12
+ *        as 8. So the number 1 means mode 1 or mode 3, and no function says which.
  *
  *        The encryption library can also support modes for which this library has no number. The call leaves their
  *        entries unchanged. So fill the array with -1 before the call: an entry that is still -1 stands for such a
@@ -459,8 +459,8 @@ RM_API RM_STATUS LRM_ListCryptoParams(int32_t* count, int32_t* modes);
  *        for example, mode 1 has the code 0x10210. RmEncryption.h lists the codes, and the documentation of the
  *        encryption library says which algorithm each code means.
  *
- *        The call reports some modes under a wrong number: 3 as 1, 4 as 2, 9 as 5, 10 as 6, 11 as 7, and 12 as 8. So 1
- *        means mode 1 or mode 3, and no function says which.
+ *        The call reports some modes under the number of another mode: 3 as 1, 4 as 2, 9 as 5, 10 as 6, 11 as 7, and 12
+ *        as 8. So the number 1 means mode 1 or mode 3, and no function says which.
  * @return RM_STATUS_OK if the mode has been read;
  *         RM_STATUS_ERROR_INTERNAL_CALL if the encryption library uses a mode for which this library has no number.
  *         `mode` is then unchanged;
@@ -559,8 +559,8 @@ RM_API RM_STATUS LRM_GetKeyManagerVersion(char* version);
  * library to a key manager, which stores keys.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param parameters The encryption library receives this text unchanged. Only its documentation says whether it must be
- *        the parameters themselves or the name of a file that contains them, and in which format.
+ * @param parameters The parameters, or the name of a file with the parameters. To know which, and in which format, you
+ *        need the documentation of the encryption library, which receives this text unchanged.
  * @return RM_STATUS_OK if the client has been configured;
  *         RM_STATUS_ERROR_PARAM_VALUE if `parameters` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -610,8 +610,8 @@ RM_API RM_STATUS LRM_InitializeKeyManagerClient(void);
  * Applies an encryption policy: a set of rules that says what is encrypted, and how.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param policy The encryption library receives this text unchanged. Only its documentation says whether it must be the
- *        policy itself or the name of a file that contains it, and in which format.
+ * @param policy The policy, or the name of a file with the policy. To know which, and in which format, you need the
+ *        documentation of the encryption library, which receives this text unchanged.
  * @return RM_STATUS_OK if the policy has been applied;
  *         RM_STATUS_ERROR_PARAM_VALUE if `policy` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -655,8 +655,8 @@ RM_API RM_STATUS LRM_CreateServerKey(int32_t bits, char* name);
  * Installs keys that were created elsewhere, so that the encryption library can encrypt LUNs with them.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param keys The encryption library receives this text unchanged. Only its documentation says whether it must be the
- *        keys themselves or the name of a file that contains them, and in which format.
+ * @param keys The keys, or the name of a file with the keys. To know which, and in which format, you need the
+ *        documentation of the encryption library, which receives this text unchanged.
  * @return RM_STATUS_OK if the keys have been installed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `keys` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).

@@ -50,7 +50,7 @@ typedef struct RM_FCOE_FIP_PARAMS {
 static_assert(sizeof(RM_FCOE_FIP_PARAMS) == 12 && offsetof(RM_FCOE_FIP_PARAMS, VLanId) == 8, "travels between hosts");
 
 /**
- * Reads the settings with which an FCoE port searches for forwarders. Forwarders connect it to the Fibre Channel
+ * Reads the settings with which an FCoE port searches for forwarders. Forwarders connect the port to the Fibre Channel
  * network.
  *
  * @param params Receives the settings: the VLAN, and the FC-MAP, which is the first half of the port's MAC address for
@@ -64,15 +64,14 @@ RM_API RM_STATUS RM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_
 RM_API RM_STATUS LRM_CNA_FCOE_GetFIPParams(HBA_NAME port, RM_FCOE_FIP_PARAMS* params);
 
 /**
- * Changes the settings with which an FCoE port searches for forwarders. Forwarders connect it to the Fibre Channel
- * network.
+ * Changes the settings with which an FCoE port searches for forwarders. Forwarders connect the port to the Fibre
+ * Channel network.
  *
  * The port may have to find a forwarder again. Until then, the disks behind it cannot be reached.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
- * @param params All settings of the record are sent. So read the record with RM_CNA_FCOE_GetFIPParams() first, and
- *        change the settings in it. If you fill in a new record instead, set its `version` to 1.
+ * @param params The record must contain all settings. So read it with RM_CNA_FCOE_GetFIPParams(), and change it.
  * @return RM_STATUS_OK if the port has the new settings;
  *         or a common failure (see RmFcoe.h).
  */
@@ -126,9 +125,10 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LI
  *
  * The port may have to find a forwarder again. Until then, the disks behind it cannot be reached.
  *
- * @param list Set `version` and `numberOfEntries` to 1, and fill in the entry. To allow every fabric or every switch,
- *        set all eight bytes of its name to 0xFF. To allow only one, enter its name, and add FCF_CONNECT_FABRIC_NAME or
- *        FCF_CONNECT_SWITCH_NAME to `flags`. To name a VLAN, too, set `vlan_id`, and add 0x20 to `flags`.
+ * @param list Set `version` and `numberOfEntries` to 1, and fill in the entry. To allow only one fabric, set
+ *        `fabric_name`, and add FCF_CONNECT_FABRIC_NAME to `flags`. To allow only one switch, set `switch_name`, and
+ *        add FCF_CONNECT_SWITCH_NAME. Set a name that you do not need to eight bytes of 0xFF. To name a VLAN, too, set
+ *        `vlan_id`, and add 0x20 to `flags`.
  * @return RM_STATUS_OK if the port has the new list;
  *         RM_STATUS_ERROR_NO_FCF_ENTRY if `numberOfEntries` is 0 for a remote port. For a port of this host, 0 allows
  *         every fabric and switch;
@@ -168,16 +168,15 @@ static_assert(sizeof(RM_FCF_CONNECT_ENTRY) == 28 && offsetof(RM_FCF_CONNECT_LIST
 static_assert(sizeof(RM_FCF_ENTRY) == 552 && offsetof(RM_FCF_ENTRY, Priority) == 546, "travels between hosts");
 
 /**
- * Lists the forwarders that an FCoE port has found. Forwarders connect it to the Fibre Channel network.
+ * Lists the forwarders that an FCoE port has found. Forwarders connect the port to the Fibre Channel network.
  *
  * @param list Receives the forwarders. Before the call, set `count` to the number of entries for which the list has
  *        memory. After the call, it is the number of forwarders.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small for a remote port. `count` is then the capacity that is
  *         needed;
- *         RM_STATUS_ERROR_LIBKDL for a port of this host, for two causes: if `count` is now larger than your capacity,
- *         the list is too small, and `count` is the capacity that is needed. Otherwise the driver cannot read the
- *         forwarders;
+ *         RM_STATUS_ERROR_LIBKDL if the list is too small for a port of this host. `count` is then the capacity that is
+ *         needed. If `count` has not grown, the same code means that the driver cannot read the forwarders;
  *         RM_STATUS_ERROR_LINK_DOWN if the port has no link;
  *         or a common failure (see RmFcoe.h).
  */

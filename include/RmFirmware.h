@@ -47,9 +47,8 @@
 /**
  * Checks whether a firmware file fits the adapter of a port. The call does not change the adapter.
  *
- * For older adapters (before SLI-4), the call checks the whole file. For newer adapters, it checks only the beginning,
- * and not the extension of the name. The download then refuses a file that is damaged or has the wrong extension. The
- * system log records most refusals.
+ * For older adapters (before SLI-4), the call checks the whole file. For newer adapters, it checks only the beginning.
+ * So the download can still refuse the file, because it is damaged or its name has the wrong extension.
  *
  * @param path The path of the file on this host, even if the port belongs to a remote host.
  * @return RM_STATUS_OK if the file fits;
@@ -119,10 +118,9 @@ static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
  * @param out Receives the description of the file.
  * @param vpdProgType The list of firmware programs that the adapter accepts: the attribute VpdV3Text, which
  *        RM_GetHBAAttributes() reads. An empty string if the adapter does not have this attribute.
- * @param fVerified Before the call, set it to 3 if the adapter is made for a server manufacturer, and else to 0.
- *        RM_GetHBAFeature() reads 1 for FEATURE_ZOV_VORSTA if it is. Such an adapter can also accept programs that are
- *        not in `vpdProgType`. After the call, 1 means that the program in the file is in `vpdProgType`, and so fits
- *        the adapter. Any other value means that the call has not found out whether the file fits.
+ * @param fVerified Before the call, set it to 3 if RM_GetHBAFeature() reads 1 for FEATURE_ZOV_VORSTA (the adapter is
+ *        made for a server manufacturer), or else to 0. After the call, 1 means that the file fits the adapter. Any
+ *        other value means that the call has not found out whether the file fits.
  * @return RM_STATUS_OK if the file is intact. If `fVerified` is not 1, the file can be for other adapters: check it
  *         with RM_VerifyFirmwareA() before you download it;
  *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters;
@@ -220,27 +218,22 @@ enum RM_DownloadFlag {
  * Downloads firmware to the adapter of a port, resets the adapter if this is necessary, and waits until it is ready.
  *
  * The call can take several minutes. If the port belongs to a remote host, the call stops waiting after about 6
- * minutes. During the reset, the disks behind the port cannot be reached, and on a newer adapter (with SLI-4) those
- * behind its other ports neither.
+ * minutes. During the reset, the disks behind the port cannot be reached. On a newer adapter (with SLI-4), this also
+ * concerns the disks behind its other ports.
  *
- * Do not let the process be killed during a download to an adapter of this host: the adapter may not start again.
- * exit() and the end of the library wait until the download has finished, and no other download can begin meanwhile.
- *
- * Install a handler for the signals SIGHUP, SIGINT, SIGQUIT and SIGTERM. The handler may call exit(). Without a
- * handler, such a signal ends the process at once if the process has several threads. Threads of the library count too,
- * for example those that the functions of RmNames.h start. If the process has only one thread, the signal takes effect
- * when the download has finished.
+ * Do not let the process be killed during a download to an adapter of this host: the adapter may not start again. So
+ * install a handler for the signals SIGHUP, SIGINT, SIGQUIT and SIGTERM. The handler may call exit(), which waits until
+ * the download has finished.
  *
  * Some releases for older adapters are signed with a newer key. The download then first installs this key on the
  * adapter. If such a download fails, the adapter refuses older releases (RM_STATUS_ERROR_FW_SIGNATURE) until a release
  * with the newer key has been downloaded.
  *
- * @param file The path of the original firmware file, not of a copy. First call RM_ImportHBAFileA() with the same path:
- *        it copies the file to the repository of this host, the directory for firmware files. If the port belongs to a
- *        remote host, then also send the file to the repository of that host with RM_SendHBAFileA(). The download uses
- *        only the name at the end of the path, and takes the copy with this name from the repository of the port's
- *        host. If that host has no repository, because its root file system is read-only, the file must be at the same
- *        path on that host. The file must have its original extension, which is .grp for newer adapters.
+ * @param file The path of the firmware file on this host. Before the call, pass the same path to RM_ImportHBAFileA(),
+ *        which copies the file to the repository of this host (the directory for firmware files). If the port belongs
+ *        to a remote host, then also pass the path to RM_SendHBAFileA(), which sends the file to that host. The file
+ *        must have its original extension, which is .grp for newer adapters. If the root file system of the port's host
+ *        is read-only, the file must be at the same path on that host.
  * @param flags Pass 0 to wait for the result. If you pass DOWNLOAD_NO_WAIT for a remote host, the call returns after 30
  *        seconds at most, even if the download is still running. For a port of this host, the flags have no effect.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
@@ -257,8 +250,8 @@ enum RM_DownloadFlag {
  *         that the file is damaged;
  *         RM_STATUS_ERROR_SHORT_FWIMAGE if the file is empty or shorter than its header. Only newer adapters return
  *         this code;
- *         RM_STATUS_ERROR_PORT_SYNC if the ports of the adapter do not all run its present firmware. Call RM_ResetHBA()
- *         for each of them, then download again;
+ *         RM_STATUS_ERROR_PORT_SYNC if a port of the adapter does not yet run the firmware of the last download. Call
+ *         RM_ResetHBA() for each port, then download again;
  *         RM_STATUS_ERROR_DOWNLOAD_PROHIBITED if the adapter refuses the file because downloads are disabled;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support firmware downloads;
  *         RM_STATUS_ERROR_HBA_BUSY if other operations have been using the adapter for several minutes, or if the
@@ -269,8 +262,8 @@ enum RM_DownloadFlag {
  *         adapter does not execute a command;
  *         RM_STATUS_ERROR_RESPONSE_TIMEOUT or RM_STATUS_ERROR_OOB_TIMEOUT if the remote host did not finish in time.
  *         The download may still be running;
- *         RM_STATUS_ERROR after any other failure. First check whether the repository of the port's host has the file:
- *         some hosts return this code if it is missing;
+ *         RM_STATUS_ERROR after any other failure. Some remote hosts also return this code if they do not have the
+ *         file;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
@@ -285,11 +278,9 @@ RM_API RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* 
  * Downloads firmware to the adapter of a port, like RM_DownloadFirmwareA(), but waits for a remote host only 30
  * seconds.
  *
- * @param path The path of the original firmware file, not of a copy. First call RM_ImportHBAFileA() with the same path:
- *        it copies the file to the repository of this host, the directory for firmware files. If the port belongs to a
- *        remote host, then also send the file to the repository of that host with RM_SendHBAFileA(). The download uses
- *        only the name at the end of the path, and takes the copy with this name from the repository of the port's
- *        host.
+ * @param path The path of the firmware file on this host. Before the call, pass the same path to RM_ImportHBAFileA(),
+ *        which copies the file to the repository of this host (the directory for firmware files). If the port belongs
+ *        to a remote host, then also pass the path to RM_SendHBAFileA(), which sends the file to that host.
  * @param flags Pass 0.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
  *         RM_STATUS_ERROR_OOB_TIMEOUT if the download to a remote port has not finished within 30 seconds. It usually
@@ -301,8 +292,8 @@ RM_API RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const cha
 /**
  * Downloads firmware to an adapter of this host, like RM_DownloadFirmwareA().
  *
- * @param name The name of a file in the repository of this host, without a directory. RM_ImportHBAFileA() copies a file
- *        to this repository, and replaces each space in its name by "_".
+ * @param name The name of a file in the repository of this host (the directory for firmware files), without the
+ *        directory. RM_ImportHBAFileA() copies a file to the repository, and replaces each space in its name by "_".
  * @param flags Has no effect.
  */
 RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t flags);
@@ -329,15 +320,13 @@ RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
  *
  * The chip restarts, so the disks behind all ports of the adapter cannot be reached for a while.
  *
- * @param path The path of the original firmware file, not of a copy. First call RM_ImportHBAFileA() with the same path:
- *        it copies the file to the repository of this host, the directory for firmware files. If the port belongs to a
- *        remote host, then also send the file to the repository of that host with RM_SendHBAFileA(). The download uses
- *        only the name at the end of the path, and takes the copy with this name from the repository of the port's
- *        host.
+ * @param path The path of the firmware file on this host. Before the call, pass the same path to RM_ImportHBAFileA(),
+ *        which copies the file to the repository of this host (the directory for firmware files). If the port belongs
+ *        to a remote host, then also pass the path to RM_SendHBAFileA(), which sends the file to that host.
  * @param flags Pass 0.
  * @return RM_STATUS_OK if the firmware has been written;
- *         400 if the file cannot be opened, and 401 to 409 if it is damaged. These codes have no names: the names in
- *         RmStatus.h with the same numbers mean something else;
+ *         400 if the file cannot be opened, and 401 to 409 if it is damaged. Ignore the names that RmStatus.h gives to
+ *         these numbers;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using a port of the adapter;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the chip reports a failure;
@@ -346,15 +335,17 @@ RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
 RM_API RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags);
 
 /**
- * Downloads firmware to the FCoE chip of an adapter of this host, like RM_ZozoviDownloadUNIX().
+ * Downloads firmware to the FCoE chip of an adapter of this host, like RM_ZozoviDownloadUNIX(). Two libraries have this
+ * function, with small differences: libdudivarid, the library for all hosts, and libadmlocal, the library for this host
+ * only.
  *
- * @param path In libdudivarid, the library for all hosts, the path of a file in any directory. In libadmlocal, the
- *        library for this host only, the name of a file in the repository.
+ * @param path In libdudivarid, the path of a file in any directory. In libadmlocal, the name of a file that
+ *        RM_ImportHBAFileA() has copied to the repository of this host (the directory for firmware files).
  * @param flags Has no effect.
  * @return RM_STATUS_OK if the firmware has been written;
- *         400 (in libadmlocal RM_STATUS_ERROR_OPENING_RESOURCE) if the file cannot be opened;
- *         401 to 409 (in libadmlocal RM_STATUS_ERROR_CHECKSUM) if the file is damaged;
- *         RM_STATUS_ERROR_HBA_BUSY (in libadmlocal RM_STATUS_ERROR) if another operation is using a port of the
+ *         400 if the file cannot be opened, and 401 to 409 if it is damaged. libadmlocal returns
+ *         RM_STATUS_ERROR_OPENING_RESOURCE and RM_STATUS_ERROR_CHECKSUM instead;
+ *         RM_STATUS_ERROR_HBA_BUSY, or in libadmlocal RM_STATUS_ERROR, if another operation is using a port of the
  *         adapter;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the chip reports a failure;
@@ -367,10 +358,10 @@ RM_API RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t fl
  *
  * The request always goes to the host that `host` names, also for a port of this host.
  *
- * @param passed Eight bytes that are sent with the request. Only the agent of the remote host knows their meaning. If
- *        its documentation does not mention them, pass all zeros.
- * @param file The name of a file in the repository of the remote host, without a directory. RM_SendHBAFileA() sends a
- *        file to this repository, and replaces each space in its name by "_".
+ * @param passed Pass all zeros. These eight bytes are sent with the request, and only the agent of the remote host
+ *        knows their meaning.
+ * @param file The name of a file that RM_SendHBAFileA() has sent to the remote host, without a directory. Each space in
+ *        the name is replaced by "_" there.
  * @param unused Has no effect, like `unused2`.
  * @return RM_STATUS_OK if the remote host has accepted the request. The download may still be running. To see whether
  *         it was successful, read the attribute FirmwareVersion with RM_GetHBAAttributes();

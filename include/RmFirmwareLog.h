@@ -25,10 +25,9 @@
  * of the driver.
  *
  * @param enable 1 starts the capture, 0 stops it.
- * @param level If you start a capture: the level of detail, from 0 (least) to 4 (most). The library also stores the
- *        level as the driver parameter ras-fwlog-level, for the next time that the driver is loaded. If a capture is
- *        already running, it keeps its level, and the call only stores the new one. If you stop a capture: pass 0. The
- *        call then stores nothing.
+ * @param level To start a capture, the level of detail, from 0 (least) to 4 (most). The library also stores this level
+ *        as the driver parameter ras-fwlog-level. A capture that is already running keeps its level. To stop a capture,
+ *        pass 0.
  * @return RM_STATUS_OK if the capture has been started or stopped;
  *         RM_STATUS_ERROR_INVALID_ARG if `enable` is larger than 1, or `level` is larger than 4;
  *         RM_STATUS_ERROR_FW_LOG_NOT_STARTED if `enable` is 0, but no capture is running;
@@ -52,7 +51,7 @@ RM_API RM_STATUS LRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level);
  * @return RM_STATUS_OK if both values have been read;
  *         RM_STATUS_ERROR_INVALID_ARG if `state` or `level` is null;
  *         2 if the driver does not support the log, and 3 if it has no buffer for the log. Ignore the names that
- *         RmStatus.h gives to these two numbers: they do not apply here;
+ *         RmStatus.h gives to these numbers;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_t* level);

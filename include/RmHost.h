@@ -257,11 +257,11 @@ RM_API RM_STATUS RM_SetOOBTimeout(uint32_t seconds);
 /**
  * Sets whether connections to remote hosts stay open after a request. By default, they stay open.
  *
- * @param control Before the call, the new setting. After the call, the previous one, which is OOB_CACHE_KEEP_OPEN or 0.
- *        The new setting is one of these:
+ * @param control After the call, the previous setting, which is OOB_CACHE_KEEP_OPEN or 0. Before the call, the new
+ *        setting:
  *        - OOB_CACHE_KEEP_OPEN: connections stay open for the next request.
- *        - OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH: the same, but the call first closes the connections that no request
- *          is using.
+ *        - OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH: connections stay open for the next request, but the call first closes
+ *          those that no request is using.
  *        - 0: each connection is closed after its request.
  *        - -1: the setting does not change.
  * @return RM_STATUS_OK;

@@ -51,7 +51,7 @@
 
 /* ---- Login and authentication ---- */
 
-/* Options for a login. The first two are 0 for no, or 1 for yes; the iSCSI standard explains them. */
+/* Options for a login. InitialR2T and ImmediateData are 0 for no, or 1 for yes. The iSCSI standard explains them. */
 typedef struct _RM_ISCSI_LOGIN_INFO {
     uint8_t InitialR2T;
     uint8_t ImmediateData;
@@ -63,15 +63,14 @@ typedef struct _RM_ISCSI_LOGIN_INFO {
  * proves it. With one-way CHAP, the port (the initiator) proves its identity to the target: by TargetCHAPName and
  * TargetSecret. With mutual CHAP, the target also proves its identity to the port: by InitCHAPName and InitSecret.
  *
- * The library encrypts the secrets that it sends. It does not decrypt secrets that it reads: whether and in which form
- * a record contains them depends on the remote host. Before you send a record that you have read, set its secrets
- * again. */
+ * The library encrypts the secrets that it sends. In a record that you have read, the secrets can be missing, or still
+ * encrypted. So write them into the record again before you send it. */
 typedef struct _RM_ISCSI_AUTH_INFO {
     uint32_t AuthMethod; /* 0 for none, 1 for one-way CHAP, 2 for mutual CHAP */
     char InitCHAPName[512];
     char TargetCHAPName[512];
     uint8_t InitSecret[256];   /* at most 16 bytes, then zeros; bytes behind them would be sent without encryption */
-    uint8_t TargetSecret[256]; /* like InitSecret */
+    uint8_t TargetSecret[256]; /* at most 16 bytes, then zeros */
     uint8_t InitNameValid;     /* 1 if InitCHAPName is set */
     uint8_t TargetNameValid;   /* 1 if TargetCHAPName is set */
     uint8_t InitSecretValid;   /* 1 if InitSecret is set; with 0, the library sends zeros in place of the secret */
@@ -117,11 +116,10 @@ static_assert(sizeof(_RM_ISCSI_DEFAULT_LOGIN_OPTIONS) == 36, "travels between ho
 /**
  * Reads the names of a remote iSCSI port's initiator, and its settings for logins.
  *
- * @param properties Receives the names of the initiator, its login options and its authentication.
- *        RM_iSCSI_SetInitiatorProperties() changes them. Whether the record includes the CHAP secrets depends on the
- *        remote host.
+ * @param properties Receives the names of the initiator, its login options and its authentication. The CHAP secrets can
+ *        be missing, or encrypted. RM_iSCSI_SetInitiatorProperties() changes these settings.
  * @param options Receives further values of the iSCSI protocol, such as the largest length of a burst. The initiator
- *        proposes them to a target when it logs in. They can only be read.
+ *        proposes these values to a target when it logs in. They cannot be changed.
  * @return RM_STATUS_OK if both records have been filled;
  *         or a common failure (see RmIscsi.h).
  */
@@ -136,8 +134,9 @@ RM_API RM_STATUS LRM_iSCSI_GetInitiatorProperties(HBA_NAME port, _RM_ISCSI_INITI
 /**
  * Changes the names of a remote iSCSI port's initiator, and its settings for logins.
  *
- * @param properties All settings of the record are sent. To change only some of them, read the record with
- *        RM_iSCSI_GetInitiatorProperties() first, and set its CHAP secrets again (see _RM_ISCSI_AUTH_INFO).
+ * @param properties The record must contain all settings. So read it with RM_iSCSI_GetInitiatorProperties(), and change
+ *        it. If the port uses CHAP, also write the CHAP secrets into it, because the secrets that you have read can be
+ *        encrypted, or missing.
  * @return RM_STATUS_OK if the initiator has the new settings;
  *         or a common failure (see RmIscsi.h).
  */
@@ -149,7 +148,8 @@ RM_API RM_STATUS LRM_iSCSI_SetInitiatorProperties(HBA_NAME port, const _RM_ISCSI
 
 /* ---- Discovery portals ---- */
 
-/* The settings with which a port logs in to a discovery portal: an address at which it asks for names of targets. */
+/* The settings with which a port logs in to a discovery portal. At this address, the port asks for the names of
+ * targets. */
 typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_PROPS {
     RM_IP_INFO portal;
     _RM_ISCSI_LOGIN_INFO login;
@@ -188,7 +188,7 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortals(HBA_NAME port, _RM_ISCSI_SEND_TA
  * To find the targets of the portal, call RM_iSCSI_GetTargets() with `refresh` 1.
  *
  * @param portal IP address and TCP port of the portal. The standard TCP port is 3260.
- * @param flag 1 asks the remote host to keep the portal when it restarts, 0 does not.
+ * @param flag 1 keeps the portal when the remote host restarts. With 0, the portal can then be lost.
  * @param login Login options for this portal, or null to use the defaults of the port.
  * @param auth Authentication for this portal, or null to use the default of the port.
  * @return RM_STATUS_OK if the port has the new portal;
@@ -221,7 +221,7 @@ RM_API RM_STATUS LRM_iSCSI_RemoveSendTargetPortal(HBA_NAME port, const RM_IP_INF
  * which the port asks for the names of targets.
  *
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
- * @param properties Receives the settings. Whether they include the CHAP secrets depends on the remote host.
+ * @param properties Receives the login options and the authentication. The CHAP secrets can be missing, or encrypted.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this portal;
  *         or a common failure (see RmIscsi.h).
@@ -238,8 +238,9 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME port, const RM
  * which the port asks for the names of targets.
  *
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
- * @param properties All settings of the record are sent. To change only some of them, read the record with
- *        RM_iSCSI_GetSendTargetPortalProperties() first, and set its CHAP secrets again (see _RM_ISCSI_AUTH_INFO).
+ * @param properties The record must contain all settings. So read it with RM_iSCSI_GetSendTargetPortalProperties(), and
+ *        change it. If the port uses CHAP, also write the CHAP secrets into it, because the secrets that you have read
+ *        can be encrypted, or missing.
  * @return RM_STATUS_OK if the portal has the new settings;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this portal;
  *         or a common failure (see RmIscsi.h).
@@ -308,8 +309,8 @@ static_assert(sizeof(_RM_ISCSI_TARGET_PORTAL) == 24, "travels between hosts");
  * Lists the targets of a remote iSCSI port, which are storage systems that offer disks. The library reads a long list
  * in several requests, each of which can take 60 seconds.
  *
- * @param refresh 1 lets the port ask its discovery portals for new targets first. 0 lists only the targets that the
- *        port already has.
+ * @param refresh 1 lets the port first ask its discovery portals for new targets. 0 lists the targets that the port
+ *        already has.
  * @param list `num_entries` is the capacity before the call, and the number of targets after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
@@ -343,8 +344,8 @@ RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const cha
                                      const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
 
 /**
- * Adds a target to a remote iSCSI port, like RM_iSCSI_AddTarget(), and marks it as one from which the remote host
- * boots. The call can take 60 seconds.
+ * Adds a target to a remote iSCSI port, like RM_iSCSI_AddTarget(), and marks this target as one from which the remote
+ * host boots. The call can take 60 seconds.
  *
  * @param autoLogin 1 lets the port log in to the target automatically. With 0, call RM_iSCSI_TargetLogin() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
@@ -420,7 +421,7 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetProperties(HBA_NAME port, const char* target
  * Reads the authentication and the login options with which a remote iSCSI port logs in to a target.
  *
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param auth Receives the authentication settings. Whether they include the CHAP secrets depends on the remote host.
+ * @param auth Receives the authentication. The CHAP secrets can be missing, or encrypted.
  * @param login Receives the login options.
  * @return RM_STATUS_OK if both records have been filled;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
@@ -568,7 +569,8 @@ static_assert(offsetof(_RM_ISCSI_SESSION_INFO, statistics) == 24 &&
  *
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param autoLogin 1 asks the port to log in to this target automatically in future, 0 does not.
- * @param portal Portal of the target that the session uses, or null to let the remote host choose.
+ * @param portal IP address and TCP port at which the port connects to the target, or null to let the remote host
+ *        choose. RM_iSCSI_GetTargetPortals() lists the addresses of a target.
  * @param login New login options for this target, or null to keep the present ones.
  * @param auth New authentication for this target, or null to keep the present one.
  * @return RM_STATUS_OK if the port has logged in;

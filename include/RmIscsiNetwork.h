@@ -81,7 +81,7 @@ RM_API RM_STATUS LRM_Ping(HBA_NAME port, const RM_IP_INFO* address, uint8_t* res
  * Reads the IP addresses of a remote iSCSI port, its VLAN and its use of DHCP.
  *
  * @param config Receives the settings. `Ipv6Available` is 0 if the port has no IPv6 settings, or if the agent of its
- *        host cannot report them. The fields after `Ipv6Available` then keep their values, and have no meaning.
+ *        host cannot report them. Then ignore the fields after `Ipv6Available`.
  * @return RM_STATUS_OK if the record has been filled;
  *         or a common failure (see RmIscsiNetwork.h).
  */
@@ -96,8 +96,9 @@ RM_API RM_STATUS LRM_Ini_GetNetworkProperties(HBA_NAME port, _RM_NIC_CONFIG* con
  * The change can interrupt the sessions of the port, so that its disks cannot be reached for a time. The call can take
  * 60 seconds.
  *
- * @param config All IPv4, VLAN and DHCP settings are sent. To change only some of them, read the record with
- *        RM_Ini_GetNetworkProperties() first. If `DHCPEnabled` is 1, the IPv4 addresses in the record are ignored.
+ * @param config The record must contain all IPv4, VLAN and DHCP settings. So read it with
+ *        RM_Ini_GetNetworkProperties(), and change it. If `DHCPEnabled` is 1, the IPv4 addresses in the record are
+ *        ignored.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_DHCP_NO_ADDRESS if DHCP is now enabled, but the port has not received an address;
  *         RM_STATUS_ERROR_PARAM_VALUE if the gateway is outside the subnet;
@@ -118,7 +119,7 @@ typedef struct _RM_ISNS_SERVER_LIST {
 } _RM_ISNS_SERVER_LIST;
 
 /**
- * Lists the iSNS servers of a remote iSCSI port. They report the names and addresses of targets to the port.
+ * Lists the iSNS servers of a remote iSCSI port. Such a server reports the names and addresses of targets to the port.
  *
  * @param list `num_entries` is the capacity before the call, and the number of servers after it.
  * @return RM_STATUS_OK if the list is complete;
@@ -159,10 +160,10 @@ RM_API RM_STATUS RM_iSCSI_RemoveiSNSServer(HBA_NAME host, HBA_NAME port, const R
 RM_API RM_STATUS LRM_iSCSI_RemoveiSNSServer(HBA_NAME port, const RM_IP_INFO* server);
 
 /**
- * Enables or disables the use of iSNS servers on a remote iSCSI port. They report the names and addresses of targets to
- * the port.
+ * Sets whether a remote iSCSI port uses iSNS servers. Such a server reports the names and addresses of targets to the
+ * port.
  *
- * @param enabled 1 to enable, 0 to disable.
+ * @param enabled 1 if the port uses its iSNS servers, 0 if it does not.
  * @return RM_STATUS_OK if the port has the new setting;
  *         or a common failure (see RmIscsiNetwork.h).
  */
@@ -172,11 +173,12 @@ RM_API RM_STATUS RM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t ena
 RM_API RM_STATUS LRM_iSCSI_SetiSNSState(HBA_NAME port, uint8_t enabled);
 
 /**
- * Reads whether a remote iSCSI port uses iSNS servers. They report the names and addresses of targets to the port.
+ * Reads whether a remote iSCSI port uses iSNS servers. Such a server reports the names and addresses of targets to the
+ * port.
  *
  * This call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
- * @param enabled Receives 0 if the port does not use them, otherwise another value.
+ * @param enabled Receives 0 if the port does not use iSNS servers. Any other value means that it uses them.
  * @return RM_STATUS_OK if the setting has been read;
  *         or a common failure (see RmIscsiNetwork.h).
  */
@@ -187,7 +189,7 @@ RM_API RM_STATUS LRM_iSCSI_GetiSNSState(HBA_NAME port, uint8_t* enabled);
 
 /**
  * Lets a remote iSCSI port ask its DHCP server for iSNS servers, which report the names and addresses of targets.
- * RM_iSCSI_GetiSNSServers() lists them afterwards.
+ * RM_iSCSI_GetiSNSServers() lists the servers afterwards.
  *
  * @return RM_STATUS_OK if the search was successful;
  *         or a common failure (see RmIscsiNetwork.h).
@@ -216,9 +218,9 @@ typedef struct _RM_QOS_INFO {
 /**
  * Reads the bandwidth limits of a remote iSCSI port.
  *
- * @param qos Receives the limits. If `kind` is 1, the limit is `MaxBitsPerSecond`. If it is 2, the limits are
- *        `MaxBytesPerSecond` and `MaxIOsPerSecond`. The other fields keep their values. If `valid` is 0, the remote
- *        host has reported no limits. The adapter defines the units of the limits, and no function reads them.
+ * @param qos Receives the limits. If `kind` is 1, the limit is `MaxBitsPerSecond`. If `kind` is 2, the limits are
+ *        `MaxBytesPerSecond` and `MaxIOsPerSecond`. If `valid` is 0, the remote host has reported no limits. Only the
+ *        documentation of the adapter says in which units the limits are.
  * @return RM_STATUS_OK if the record has been filled;
  *         or a common failure (see RmIscsiNetwork.h).
  */
@@ -230,11 +232,10 @@ RM_API RM_STATUS LRM_GetQoS(HBA_NAME port, _RM_QOS_INFO* qos);
 /**
  * Changes the bandwidth limits of a remote iSCSI port.
  *
- * @param qos Read the record with RM_GetQoS() first, and change the limits in it. The adapter defines their units, and
- *        no function reads them. So only the documentation of the adapter says which number stands for 100 Mbit/s.
- *        Without it, you can only change a limit in proportion, for example to half of its present value. `valid` must
- *        be 1. `kind` says which limits are sent: 1 for `MaxBitsPerSecond`, 2 for `MaxBytesPerSecond` and
- *        `MaxIOsPerSecond`.
+ * @param qos Read the record with RM_GetQoS(), and change the limits in it: `MaxBitsPerSecond` if `kind` is 1, or
+ *        `MaxBytesPerSecond` and `MaxIOsPerSecond` if `kind` is 2. Only the documentation of the adapter says in which
+ *        units the limits are. Without it, change a limit in proportion: half of the present number allows half of the
+ *        traffic. `valid` must be 1.
  * @return RM_STATUS_OK if the port has the new limits;
  *         RM_STATUS_ERROR_PARAM_VALUE if `valid` is not 1, or if `kind` is neither 1 nor 2;
  *         or a common failure (see RmIscsiNetwork.h).

@@ -18,8 +18,8 @@
  * library. The library stops when RM_ExitLib() has been called as often as RM_InitLib().
  *
  * The first call of RM_InitLib() finds the ports of this host, which can take some seconds. If the driver of a port
- * does not reply, the port can be missing from the list, without an error. The process keeps this list of ports for its
- * whole life. So restart the process if a port is missing, and after a change of adapters.
+ * does not reply, RM_GetAllNodeAddr() may not list the port. The process never searches for ports of this host again.
+ * So restart the process if a port is missing, and after a change of adapters.
  *
  * Only root may use the library, unless secure management is enabled (see docs/installing.md). Other users then reach
  * the ports of this host through its management agent, at the address 127.0.0.1.
@@ -32,9 +32,8 @@
  * - Any other code means the same as after the first call.
  *
  * @return RM_STATUS_OK if the library has started, even if it has found no port;
- *         RM_STATUS_ERROR if the library has started, but cannot use some or all ports: it could not open the
- *         semaphores of these ports, or it could not load the HBA API or the vendor library that connects the HBA API
- *         with the driver;
+ *         RM_STATUS_ERROR if the library has started, but cannot use some or all ports, for example because the HBA API
+ *         is not installed completely;
  *         RM_STATUS_ERROR also if the library has not started because it cannot read its settings or use one of its
  *         directories;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the library has started, but could not read whether secure management is
@@ -48,8 +47,7 @@ RM_API RM_STATUS RM_InitLib(void);
 /**
  * Stops the library, if no other part of the program needs it.
  *
- * Call RM_ExitLib() once for each call of RM_InitLib(). Only the last of these calls stops the library. The calls
- * before it have no effect, except that the library counts them.
+ * Call RM_ExitLib() once for each call of RM_InitLib(). Only the last of these calls stops the library.
  *
  * Before the library stops, it cancels the diagnostic tests that this process has started on ports of this host. Then
  * it waits until other threads have finished their changes of port names, firmware downloads and dumps on this host,
@@ -227,7 +225,7 @@ RM_API RM_STATUS RM_CloseGlobalLock(int32_t handle);
  * Reports whether secure management is enabled on this host. If it is enabled, other hosts need a login to change this
  * host (see RM_AuthenticateUser()). Each remote host has a setting of its own, which this call does not read.
  *
- * @param on Receives 1 if it is enabled, or else 0.
+ * @param on Receives 1 if secure management is enabled, or else 0.
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_INVALID_ARG if `on` is null.
  */

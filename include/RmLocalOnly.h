@@ -30,9 +30,8 @@
  * - RM_STATUS_ERROR again: the library is not running.
  *
  * @return RM_STATUS_OK if the library has started, even if it has found no port;
- *         RM_STATUS_ERROR if the library has started, but cannot use some or all ports: it could not open the
- *         semaphores of these ports, or it could not load the HBA API or the vendor library that connects the HBA API
- *         with the driver;
+ *         RM_STATUS_ERROR if the library has started, but cannot use some or all ports, for example because the HBA API
+ *         is not installed completely;
  *         RM_STATUS_ERROR also if the library has not started because it cannot read its settings or use one of its
  *         directories;
  *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library has not started because the user is not root.
@@ -42,8 +41,7 @@ RM_API RM_STATUS LRM_InitLib(void);
 /**
  * Stops the library libadmlocal, if no other part of the program needs it.
  *
- * Call LRM_ExitLib() once for each call of LRM_InitLib(). Only the last of these calls stops the library. The calls
- * before it have no effect, except that the library counts them.
+ * Call LRM_ExitLib() once for each call of LRM_InitLib(). Only the last of these calls stops the library.
  *
  * Before the library stops, it cancels the diagnostic tests of this process, and removes all registrations for port
  * events. Then it waits until other threads have finished their changes of port names, firmware downloads and dumps,

@@ -15,7 +15,7 @@
  * If a LUN of this host does not respond, the host searches for new LUNs on all its ports, and the call tries once
  * more. This takes longer.
  *
- * The block can contain these attributes. RM_GetAttributeValue() finds the value of an attribute:
+ * RM_GetAttributeValue() finds the value of an attribute in the block. The block can contain these attributes:
  * - LunInquiryData: the response to the SCSI command INQUIRY. The value always has 255 bytes: zeros follow a shorter
  *   response.
  * - LunOSDeviceName: a text such as "/dev/sdc".

@@ -54,17 +54,15 @@ static_assert(sizeof(RM_LunEntry) == 12 && offsetof(RM_LUN_LIST, entries) == 8, 
  * Lists the LUNs of a target, and which of them are masked, for a port of a remote host. A mask hides a LUN from the
  * operating system of that host.
  *
- * A remote host keeps two lists of masks. Each host decides how it uses them: for example, one list can apply now, and
- * the other one after a restart. Only the documentation of the remote host says which list is which. Without it, read
- * both lists: if both contain the same mask for a LUN, this mask applies now.
+ * A remote host keeps two lists of masks, for example one that applies now, and one that applies after a restart. Only
+ * the documentation of the remote host says which list is which. Without it, read both lists: a mask that is in both
+ * lists applies now.
  *
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
- * @param selector 0 reads the first list of masks, 1 reads the second list. If you do not know which list you need,
- *        call the function for both.
+ * @param selector 0 reads the first list of masks, 1 reads the second list.
  * @param list `count` is the capacity before the call, at least 1, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed, unless the
- *         capacity was 0;
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
  *         another status code if the remote host refuses the request;
@@ -86,8 +84,7 @@ RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selecto
  * @param firstLun Number of the first LUN, for RM_MASKFLAG_MASK_LUN and RM_MASKFLAG_UNMASK_LUN. For the other
  *        operations, pass 0.
  * @param count Number of LUNs from `firstLun` on, for RM_MASKFLAG_MASK_LUN and RM_MASKFLAG_UNMASK_LUN. The last one can
- *        be LUN 254. For the other operations, pass 0 if they mask and 1 if they unmask: they concern all LUNs, but
- *        expect these numbers.
+ *        be LUN 254. For the other operations, which concern all LUNs, pass 0 to mask and 1 to unmask.
  * @param operation What to do, and with which LUNs:
  *        - RM_MASKFLAG_MASK_LUN, RM_MASKFLAG_UNMASK_LUN: `count` LUNs of the target, from `firstLun` on.
  *        - RM_MASKFLAG_MASK_TARGET, RM_MASKFLAG_UNMASK_TARGET: all LUNs of the target.
@@ -109,13 +106,11 @@ RM_API RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, 
  * Reads whether all LUNs behind a port of a remote host are masked together, which means hidden from the operating
  * system of that host. RM_SetLunMask() changes this setting with RM_MASKFLAG_MASK_HBA and RM_MASKFLAG_UNMASK_HBA.
  *
- * A remote host keeps two lists of masks, and has such a setting for each of them. Each host decides how it uses the
- * lists: for example, one list can apply now, and the other one after a restart. Only the documentation of the remote
- * host says which list is which. Without it, read both settings: if they are the same, they say whether the LUNs are
- * masked now.
+ * A remote host has two such settings, for example one that applies now, and one that applies after a restart. Only the
+ * documentation of the remote host says which setting is which. Without it, read both settings: if they are the same,
+ * they apply now.
  *
- * @param selector 0 reads the setting for the first list of masks, 1 reads that for the second list. If you do not know
- *        which list you need, call the function for both.
+ * @param selector 0 reads the first setting, 1 reads the second setting.
  * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
  * @return RM_STATUS_OK if the setting has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -132,14 +127,12 @@ RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t
  * operating system of that host. RM_SetLunMask() changes this setting with RM_MASKFLAG_MASK_TARGET and
  * RM_MASKFLAG_UNMASK_TARGET.
  *
- * A remote host keeps two lists of masks, and has such a setting for each of them. Each host decides how it uses the
- * lists: for example, one list can apply now, and the other one after a restart. Only the documentation of the remote
- * host says which list is which. Without it, read both settings: if they are the same, they say whether the LUNs are
- * masked now.
+ * A remote host has two such settings, for example one that applies now, and one that applies after a restart. Only the
+ * documentation of the remote host says which setting is which. Without it, read both settings: if they are the same,
+ * they apply now.
  *
  * @param target WWPN of the target.
- * @param selector 0 reads the setting for the first list of masks, 1 reads that for the second list. If you do not know
- *        which list you need, call the function for both.
+ * @param selector 0 reads the first setting, 1 reads the second setting.
  * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
  * @return RM_STATUS_OK if the setting has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;

@@ -111,9 +111,9 @@ RM_API RM_STATUS RM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* 
  * @param list Receives the routes. Before the call, set `routeCount` to the capacity, which RM_mplGetRouteListCount()
  *        reads. After the call, it is the number of routes.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. Call RM_mplGetRouteListCount() again, because the
- *         number of routes can have changed. If that call returns the same code, the reason is that `port` belongs to
- *         this host, which has no multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. The number of routes may have grown: read it again
+ *         with RM_mplGetRouteListCount(). The same code means that `port` belongs to this host, which has no multipath
+ *         driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -121,20 +121,14 @@ RM_API RM_STATUS RM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_
 
 /**
  * Lists those routes of a remote host that its multipath driver calls "free". Only the documentation of this driver
- * says when a route is free. To list all routes, which is what programs usually need, call RM_mplGetRouteList()
- * instead.
- *
- * The call can read at most 61 free routes. If the remote host has more, it returns only the first 61.
+ * says when a route is free. Programs usually need all routes, which RM_mplGetRouteList() lists.
  *
  * @param port WWPN of any port of the remote host.
- * @param list Receives the routes. Before the call, set `routeCount` to the capacity of the list. Use a capacity of 61,
- *        and not more. After the call, it is the number of free routes on the remote host.
+ * @param list Receives the routes. Before the call, set `routeCount` to the capacity of the list. Use 61, because the
+ *        call cannot read more routes. After the call, `routeCount` is the number of free routes on the remote host.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if there are more free routes than the capacity. The list is then full, and
- *         `routeCount` is larger than the capacity. If `routeCount` is unchanged, the reason is that `port` belongs to
- *         this host, which has no multipath driver;
- *         RM_STATUS_ERROR_BAD_DATA if you have used a capacity above 61, and there are more than 61 free routes. The
- *         list is then not filled;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the remote host has more free routes. The list then contains only the first
+ *         ones. The same code means that `port` belongs to this host, which has no multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -195,10 +189,10 @@ typedef struct mplPathSet {
  * MPL_CONTROL_ONE_PATH, 1240 bytes (the whole record) for MPL_CONTROL_PATH_SET, and 16 bytes for any other type. */
 typedef struct _RM_MPL_ROUTE_CONTROL {
     uint32_t controlType; /* RM_MplControlType */
-    uint8_t optionBits;   /* options of the multipath driver; keep what you have read, and set 3 for a new route */
+    uint8_t optionBits;   /* options of the multipath driver: keep what you have read; 3 switches on the first two */
     uint8_t padding[3];
-    /* Set these two numbers only for RM_mplCreateRoute(), where the multipath driver needs them in spite of their name:
-     * reserved[0] is the length above (160, 1240 or 16), and reserved[1] is the number of paths in the new route. */
+    /* Set these two numbers only for RM_mplCreateRoute(), which needs them in spite of their name: reserved[0] is the
+     * number of bytes that the record uses (160, 1240 or 16: see above), and reserved[1] the number of paths. */
     uint32_t reserved[2];
     union {
         mplPrimaryPath primary; /* for MPL_CONTROL_ONE_PATH */
@@ -230,9 +224,8 @@ static_assert(sizeof(_RM_MPL_ROUTE_CONTROL) == 1240 && offsetof(_RM_MPL_ROUTE_CO
  *        `entries`. Before the call, set `count` to the capacity: MPL_MAX_CONTROL_TYPES is always enough. After the
  *        call, it is the number of types.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains the first types, and `count` is
- *         larger than before: it is the capacity that is needed. If `count` is unchanged, the reason is that `port`
- *         belongs to this host, which has no multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `count` is then the capacity that is needed. The same
+ *         code means that `port` belongs to this host, which has no multipath driver;
  *         RM_STATUS_ERROR_BAD_DATA if the remote host does not reply;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -244,11 +237,11 @@ RM_API RM_STATUS RM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MP
  * @param port WWPN of any port of the remote host.
  * @param route The `routeId` of the route, from an entry of RM_mplGetRouteList().
  * @param control Receives the settings. If `controlType` is MPL_CONTROL_ONE_PATH, `primary` contains the primary path
- *        of the route. If it is MPL_CONTROL_PATH_SET, `set` contains the paths that the route uses.
+ *        of the route. If `controlType` is MPL_CONTROL_PATH_SET, `set` contains the paths that the route uses.
  * @param size Size of `control` in bytes. Pass sizeof(_RM_MPL_ROUTE_CONTROL), which is enough for every type.
  * @return RM_STATUS_OK if `control` has been read;
- *         RM_STATUS_ERROR_BAD_DATA if `size` is less than the control type of the route needs, less than 16, or more
- *         than sizeof(_RM_MPL_ROUTE_CONTROL);
+ *         RM_STATUS_ERROR_BAD_DATA if `size` is too small for the settings of the route, or more than
+ *         sizeof(_RM_MPL_ROUTE_CONTROL);
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -260,9 +253,12 @@ RM_API RM_STATUS RM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_M
  *
  * @param port WWPN of any port of the remote host.
  * @param route The `routeId` of the route, from an entry of RM_mplGetRouteList().
- * @param control The new settings. Read the present ones with RM_mplGetRouteControl() first, and change them. If
- *        `controlType` is MPL_CONTROL_ONE_PATH, `primary` contains the primary path of the route. If it is
- *        MPL_CONTROL_PATH_SET, `set` contains the paths that the route uses.
+ * @param control The new settings. Read the present settings with RM_mplGetRouteControl(), and change them:
+ *        - To use a primary path, set `controlType` to MPL_CONTROL_ONE_PATH, and fill in `primary`.
+ *        - To use several paths, set `controlType` to MPL_CONTROL_PATH_SET, and fill in `set`: one slot for each path,
+ *          with `slotInUse` 1, and the number of paths in `pathCount`.
+ *
+ *        An entry of RM_mplGetPathList() contains the `pathId` and the `validationId` of each path.
  * @return RM_STATUS_OK if the route has the new settings;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -304,9 +300,8 @@ static_assert(sizeof(mplPathEntry) == 152 && offsetof(_RM_MPL_PATH_LIST, entries
  *        RM_mplGetRouteList()), and `pathCount` to the capacity: MPL_MAX_PATHS is always enough. After the call,
  *        `pathCount` is the number of paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then larger than before: it is the
- *         capacity that is needed. If `pathCount` is unchanged, the reason is that `port` belongs to this host, which
- *         has no multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. The
+ *         same code means that `port` belongs to this host, which has no multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -332,9 +327,8 @@ RM_API RM_STATUS RM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_
  * @param list Receives the paths. Before the call, set `pathCount` to the capacity, which RM_mplGetFreePathListCount()
  *        reads. After the call, it is the number of free paths. The call sets `routeId` to zeros.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then larger than before: it is the
- *         capacity that is needed. If `pathCount` is unchanged, the reason is that `port` belongs to this host, which
- *         has no multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. The
+ *         same code means that `port` belongs to this host, which has no multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -348,9 +342,8 @@ RM_API RM_STATUS RM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PAT
  * @param list Receives the paths. Before the call, set `routeId` to zeros, and `pathCount` to the capacity. After the
  *        call, `pathCount` is the number of exported paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then larger than before: it is the
- *         capacity that is needed. If `pathCount` is unchanged, the reason is that `port` belongs to this host, which
- *         has no multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. The
+ *         same code means that `port` belongs to this host, which has no multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -381,9 +374,8 @@ RM_API RM_STATUS RM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, cons
  *        RM_mplGetDevicePathListCount() reads. After the call, it is the number of paths.
  * @param selector 0 for the exported paths, 1 for the free paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then larger than before: it is the
- *         capacity that is needed. If `pathCount` is unchanged, the reason is that `port` belongs to this host, which
- *         has no multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. The
+ *         same code means that `port` belongs to this host, which has no multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -398,17 +390,16 @@ RM_API RM_STATUS RM_mplGetDevicePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_P
  *
  * @param port WWPN of any port of the remote host.
  * @param list The paths of the new route, as RM_mplGetFreePathList() lists them. They must lead to the same device. Set
- *        `pathCount` to their number, 1 to MPL_MAX_PATHS. `routeId` becomes the id of the new route: use for example
- *        the `pathId` of its first path.
- * @param control How the new route uses its paths. For a route with a primary path, set these fields:
+ *        `pathCount` to the number of paths, 1 to MPL_MAX_PATHS. Set `routeId` to the id that the new route shall have,
+ *        for example the `pathId` of its first path.
+ * @param control Says that the new route has a primary path. RM_mplSetRouteControl() can change this later. Set these
+ *        fields:
  *        - `controlType` to MPL_CONTROL_ONE_PATH;
- *        - `optionBits` to 3, the usual options. Only the documentation of the multipath driver explains them;
- *        - `reserved[0]` to 160, the number of bytes that this control type uses in the record;
+ *        - `optionBits` to 3, which switches on the first two options of the multipath driver. Only its documentation
+ *          explains the options;
+ *        - `reserved[0]` to 160, the number of bytes that these settings use in the record;
  *        - `reserved[1]` to the number of paths;
  *        - `primary` to the `pathId` and the `validationId` of the primary path.
- *
- *        For a route that uses a set of its paths, set the same fields, with three differences: `controlType` is
- *        MPL_CONTROL_PATH_SET, `reserved[0]` is 1240, and you fill in `set` instead of `primary`.
  * @return RM_STATUS_OK if the route has been created;
  *         RM_STATUS_ERROR_BAD_DATA if the list has no paths, or more than MPL_MAX_PATHS;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
@@ -599,9 +590,8 @@ RM_API RM_STATUS LRM_IsHostRendlowEnabled(HBA_NAME port, int32_t* enabled, char 
  *        Without it, you can use only the number of ports. Before the call, set `count` to the capacity, at most 203.
  *        After the call, it is the number of ports.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains the first ports, and `count` is
- *         larger than before: it is the capacity that is needed. If `count` is unchanged, the reason is that `port`
- *         belongs to this host, which has no multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `count` is then the capacity that is needed. The same
+ *         code means that `port` belongs to this host, which has no multipath driver;
  *         RM_STATUS_ERROR if the capacity is more than 203, or if the remote host does not reply;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -615,8 +605,8 @@ RM_API RM_STATUS RM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LI
  * @param count Before the call, the capacity of `params`, 1 to MPL_MAX_CFG_PARAMS. MPL_MAX_CFG_PARAMS is always enough.
  *        After the call, the number of parameters.
  * @return RM_STATUS_OK if all parameters have been read;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if `port` belongs to this host, or if `params` is too small, which cannot
- *         happen with MPL_MAX_CFG_PARAMS. `count` is then unchanged;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `params` is too small, or if `port` belongs to this host, which has no
+ *         multipath driver;
  *         RM_STATUS_ERROR if `count` is out of range, or if the remote host does not reply;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -671,15 +661,15 @@ RM_API RM_STATUS RM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME po
 RM_API RM_STATUS LRM_mplGetAdapterDriverDeviceInstance(HBA_NAME port, int32_t* instance);
 
 /**
- * Finds the port to which a driver has given a number: the reverse of RM_mplGetAdapterDriverDeviceInstance(). The
- * search takes place on the host that has the port `port`, which can be this host or a remote host.
+ * Finds the port to which a driver has given a number: the reverse of RM_mplGetAdapterDriverDeviceInstance(). The call
+ * searches the ports of one host, which can be this host or a remote host.
  *
- * @param port WWPN of any port of the host on which you search.
- * @param instance The number of the port that you search, from 0 on.
+ * @param port WWPN of any port of the host that is searched.
+ * @param instance The number of the port that you are looking for, from 0 on.
  * @param name Receives the WWPN of the port with this number.
  * @return RM_STATUS_OK if the port has been found;
- *         RM_STATUS_ERROR if no port of the host has this number, or if a remote host does not reply;
- *         another code if a remote host uses it to report that no port has this number;
+ *         RM_STATUS_ERROR, or from some remote hosts another code, if no port of the host has this number;
+ *         RM_STATUS_ERROR also if a remote host does not reply;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name);

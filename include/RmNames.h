@@ -120,9 +120,8 @@ RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_N
  *        The flag WWN_UNCHECKED can be added: the library then checks neither the format of the names, nor whether
  *        another port has them.
  * @param status Receives details, a value of RM_WWN_STATUS, for example what makes the change take effect.
- *        RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT together with a failure means that only half of the change is done:
- *        the new names are stored, but the old volatile names could not be removed, and still replace them. Repeat the
- *        change.
+ *        RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT together with a failure means that the new names are stored, but that
+ *        the port keeps its old volatile names. Repeat the change.
  * @return RM_STATUS_OK if the names have been changed;
  *         RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS if the change is still running, or must wait for another change on the
  *         same host. Repeat the call;
@@ -158,8 +157,8 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
  *        its volatile names, so that it uses the names in the flash memory of the adapter again. The flag WWN_UNCHECKED
  *        can be added: the library then does not check whether another port has the names.
  * @param status Receives details, a value of RM_WWN_STATUS, for example what makes the change take effect.
- *        RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT together with a failure means that the volatile names could not be
- *        removed, and still replace the restored ones. Repeat the call.
+ *        RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT together with a failure means that the port keeps its volatile names.
+ *        Repeat the call.
  * @return RM_STATUS_OK if the names have been restored;
  *         RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS if the change is still running, or must wait for another change on the
  *         same host. Repeat the call;

@@ -72,8 +72,8 @@ static_assert(sizeof(RM_NvmeNamespaceEntry) == 288 && offsetof(RM_NvmeSubsystemN
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not support NVMe;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port does not belong to this host;
  *         RM_STATUS_ERROR_LINK_DOWN if the port has no link;
- *         RM_STATUS_ERROR_NVME_NO_TARGET if you have passed the WWPN of one target, and the port is not connected to
- *         it. But if no port of this host has an NVMe connection, the result is RM_STATUS_OK with an empty list;
+ *         RM_STATUS_ERROR_NVME_NO_TARGET if the port is not connected to the target that you have passed. But if no
+ *         port of this host has an NVMe connection, the result is RM_STATUS_OK with an empty list;
  *         RM_STATUS_ERROR if `list` is null, or if the operating system does not describe its NVMe connections;
  *         or a common failure (see RmHost.h).
  */

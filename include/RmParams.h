@@ -410,8 +410,8 @@ RM_API RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size
  *
  * @param trunk The trunks of the adapter, as RM_GetTrunkInfo() has read them.
  * @param data Receives the data. Before the call, set `laneCount` to the number of links that the trunk has, which is
- *        `linkCount` / `portCount` of `trunk`. `lanes` needs only as many records. The record of a transceiver that
- *        cannot be read is zero after the call.
+ *        `linkCount` / `portCount` of `trunk`. `lanes` needs only this number of records. The record of a transceiver
+ *        that cannot be read is zero after the call.
  * @param size Before the call, the size of `data` in bytes. After the call, it has no meaning.
  * @return RM_STATUS_OK if the data of at least one transceiver have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not report data of its transceivers;

@@ -16,23 +16,22 @@
 /**
  * Resets a port, and waits until the port has restarted. Other ports of the same adapter stay in service.
  *
- * The disks behind the port cannot be reached during the reset, and until the link is up again. That can take some
- * seconds more than the call: the attribute PortState shows it (see RM_GetPortAttributes()). For a port of this host,
- * the call takes a few seconds. For a remote port, it can take 90 seconds until the host replies again, and three and a
- * half minutes if the reply to the reset was lost.
+ * The disks behind the port cannot be reached until its link is up again, which can be some seconds after the end of
+ * the call. The attribute PortState says whether the link is up (see RM_GetPortAttributes()). For a port of this host,
+ * the call takes a few seconds. For a remote port, it can take up to three and a half minutes.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @return RM_STATUS_OK if the port has been reset;
- *         RM_STATUS_ERROR_LIBKDL if the driver cannot reset the port. An older adapter (before SLI-4) also causes this
- *         code after an interrupted firmware download: then download the whole firmware first (see
+ *         RM_STATUS_ERROR_LIBKDL if the driver cannot reset the port, for example because a firmware download to an
+ *         older adapter (before SLI-4) was interrupted. Then download the whole firmware first (see
  *         RM_DownloadFirmwareA());
  *         RM_STATUS_ERROR_HBA_BUSY if another operation or a diagnostic test is using the port;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support a reset;
  *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if the reply was lost, and the remote port
  *         did not come back into service;
- *         or a common failure (see RmHost.h). If it means that a remote host does not reply, the port may have been
- *         reset.
+ *         or a common failure (see RmHost.h). If a remote host does not reply, the port may have been reset all the
+ *         same.
  */
 RM_API RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port);
 
@@ -53,8 +52,10 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
  * that is necessary.
  *
  * @param enable 0 takes the port out of service, 1 puts it back.
- * @param activation Receives what makes the change take effect (see RmParams.h). PARAM_AT_ONCE: it already has.
- *        PARAM_AFTER_RESET: call RM_ResetHBA(). 0: the port already had this setting. Must not be null.
+ * @param activation Receives what you must do next:
+ *        - PARAM_AT_ONCE: nothing, because the change has taken effect.
+ *        - PARAM_AFTER_RESET: call RM_ResetHBA().
+ *        - 0: nothing, because the port already had this setting.
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port or its driver does not support the setting;
  *         RM_STATUS_ERROR_BOOT_ENABLED if the port cannot be taken out of service because the host can boot from it.
@@ -84,9 +85,8 @@ RM_API RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_QueryHBA(HBA_NAME port);
 
 /**
- * Sends an older kind of status request to the remote host of a port. The call reads no status: it only reports whether
- * the host accepts the request. New programs do not need this function. To check whether a host replies, use
- * RM_QueryHBA().
+ * Sends a status request to the remote host of a port. Despite its name, the call reads no status: it only reports
+ * whether the host accepts the request. To check whether a host replies, use RM_QueryHBA() instead.
  *
  * @param value A number that is sent with the request. Only the agent of the remote host knows its meaning: pass 0.
  * @return RM_STATUS_OK if the remote host accepts the request;

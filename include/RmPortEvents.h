@@ -116,7 +116,7 @@ RM_API RM_STATUS LRM_RegisterForAdapterPortEvents(PortEventCallback callback, HB
  * @param handle The handle from RM_RegisterForAdapterPortEvents().
  * @return RM_STATUS_OK if the registration has ended. The library does not call the callback again;
  *         RM_STATUS_ERROR if the handle is unknown;
- *         another code if the driver refuses to end the registration. It then continues.
+ *         another code if the driver refuses to end the registration. The registration then continues.
  */
 RM_API RM_STATUS RM_UnRegisterForAdapterPortEvents(void* handle);
 

@@ -234,8 +234,7 @@ RM_API RM_STATUS LRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO*
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support the channel mode;
  *         RM_STATUS_ERROR_PORT_TOO_SLOW if the new channel mode splits the ports, but a port is set to a speed below 10
  *         Gbit/s;
- *         RM_STATUS_ERROR_MAL if the adapter refuses another value. It may then have stored a part of the new
- *         configuration;
+ *         RM_STATUS_ERROR_MAL if the adapter refuses a value. It may then have stored a part of the new configuration;
  *         or a common failure (see RmProfiles.h).
  */
 RM_API RM_STATUS RM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
@@ -299,8 +298,8 @@ RM_API RM_STATUS LRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list);
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
- * @param mix The protocols that the functions of each port are to have. The adapter uses the first profile that has
- *        exactly as many iSCSI functions and FCoE functions, and at least as many NIC functions. Null selects the
+ * @param mix The protocols that the functions of each port are to have. The adapter uses the first profile that has the
+ *        same numbers of iSCSI functions and FCoE functions as `mix`, and enough NIC functions. Null selects the
  *        profile `profileId`.
  * @param profileId The ID of a profile from RM_ListProfiles(). It is ignored if `mix` is not null.
  * @return RM_STATUS_OK if the profile has been selected;
@@ -321,7 +320,8 @@ RM_API RM_STATUS LRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* mi
  * connection into ports, for example "2 x 10 Gb".
  *
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
- * @param info Receives the link configurations, and which of them is active and which is configured.
+ * @param info Receives the link configurations. `activeId` is the one in use, and `configuredId` the one after the next
+ *        restart of the host.
  * @return RM_STATUS_OK if the list has been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have link configurations;
  *         or a common failure (see RmProfiles.h).
@@ -339,8 +339,8 @@ RM_API RM_STATUS LRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INF
  *
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param id The ID of a link configuration from RM_GetPortLinkReConfigInfo().
- * @param factoryDefaults 0 selects the link configuration `id`. 1 selects the one of the factory settings, and ignores
- *        `id`.
+ * @param factoryDefaults 0 selects the link configuration `id`. 1 restores the link configuration of the factory
+ *        settings: `id` then has no effect.
  * @return RM_STATUS_OK if the link configuration has been selected;
  *         RM_STATUS_ERROR_INVALID_ARG if the adapter does not have this link configuration;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have link configurations;

@@ -26,7 +26,8 @@
 RM_API RM_STATUS RM_GenerateSANReport(const char* fileName, uint32_t format);
 
 /**
- * Reads how many ports the running report still has to read. Call it from another thread, to display the progress.
+ * Reads how many ports a running call of RM_GenerateSANReport() still has to read. Call this function from another
+ * thread, to display the progress of the report.
  *
  * @param count Receives the number of ports, or 0 if no report is running. The number has only 8 bits: 256 is reported
  *        as 0, 257 as 1.

@@ -51,12 +51,12 @@ RM_API RM_STATUS LRM_GetFcpTargetMapping(HBA_NAME port, RM_FcpTargetMapping* map
 
 /* ---- Commands ---- */
 
-/* The smallest buffers in bytes: for INQUIRY data, for a list of LUNs, and for sense data. */
+/* The smallest buffers in bytes: for INQUIRY data, for the length of a list of LUNs, and for sense data. */
 #define SCSI_INQUIRY_SIZE 252u
 #define SCSI_LUN_LIST_LENGTH_SIZE 4u
 #define SCSI_SENSE_SIZE 18u
 
-#define SCSI_LUN_LIST_HEADER_SIZE 8u /* bytes before the first LUN of a list; the length in the list excludes them */
+#define SCSI_LUN_LIST_HEADER_SIZE 8u /* bytes before the first LUN in a list of LUNs */
 
 /* The capacity of a LUN. All numbers are big-endian. */
 typedef struct LunCapacity {
@@ -128,18 +128,17 @@ RM_API RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t l
  * Sends the SCSI command REPORT LUNS to a target, which returns the list of its LUNs.
  *
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
- * @param response Receives the list: the length of all LUNs in bytes (32 bits, big-endian), 4 reserved bytes, and then
- *        8 bytes for each LUN.
- * @param size Size of `response` in bytes, at least SCSI_LUN_LIST_LENGTH_SIZE. A complete list needs
- *        SCSI_LUN_LIST_HEADER_SIZE bytes more than the length that it contains.
+ * @param response Receives the list: a header of 8 bytes, and then 8 bytes for each LUN. The first 4 bytes of the
+ *        header are the number of bytes after the header (big-endian).
+ * @param size Size of `response` in bytes, at least SCSI_LUN_LIST_LENGTH_SIZE. 16384 bytes are enough for 2047 LUNs.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
  * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
  *        sense data.
- * @return RM_STATUS_OK if the target has returned its list, even if `response` is too small for it. So compare `size`
- *         with the length in the list. If the list does not fit, only this length is valid. Repeat the call with a
- *         larger buffer;
+ * @return RM_STATUS_OK if the target has returned its list, even if the list does not fit into `response`. In this
+ *         case, the number in the header is larger than `size` - 8, and only this number is valid. Repeat the call with
+ *         a larger buffer;
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
- *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is smaller than its minimum;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if `size` or `senseSize` is below its minimum;
  *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
  *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
  *         RM_STATUS_ERROR if the target of a local port has more than 2047 LUNs;
@@ -191,7 +190,7 @@ RM_API RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virt
 
 /**
  * Sends the SCSI command READ CAPACITY to a LUN, like RM_ScsiReadCapacity(), but through a virtual port. For a port of
- * this host, it also repeats the command once if the target refuses it.
+ * this host, the call repeats the command once if the target refuses it.
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
@@ -230,8 +229,8 @@ RM_API RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME
  *
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
  * @param target WWPN of the target, as RM_VPListTargets() lists it.
- * @param response Receives the list: the length of all LUNs in bytes (32 bits, big-endian), 4 reserved bytes, and then
- *        8 bytes for each LUN.
+ * @param response Receives the list: a header of 8 bytes, and then 8 bytes for each LUN. The first 4 bytes of the
+ *        header are the number of bytes after the header (big-endian).
  * @param size Size of `response` in bytes. 16384 bytes are enough for 2047 LUNs.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
  * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more

@@ -80,7 +80,7 @@ RM_API RM_STATUS RemoveGroupPrivileges(void);
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param managementHost Name or IP address of the management host.
- * @param port TCP port of its agent, or 0 for the default, DEFAULT_OOB_PORT.
+ * @param port TCP port of the management agent on that host, or 0 for the default, DEFAULT_OOB_PORT.
  * @param unregister 0 registers this host, 1 removes the registration.
  * @return RM_STATUS_OK if the management host has accepted the request;
  *         RM_STATUS_ERROR_INVALID_ARG if the name has no IP address, or if `port` is between 1 and 1023;

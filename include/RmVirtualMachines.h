@@ -145,8 +145,8 @@ RM_API RM_STATUS LRM_GetVMFromVPort(HBA_NAME port, const RM_VPORT_KEY* key, RM_V
  *        number of entries that have been stored. Ignore entries whose `wwpn` is zero. Do not use `fcId` either,
  *        because its byte order depends on the remote host. If you need the Fibre Channel address, RM_VPList() reads it
  *        in the byte order of this host.
- * @return RM_STATUS_OK if the virtual ports have been listed. But if the list is full afterwards, some can be missing:
- *         many remote hosts do not report that the list is too small. Then repeat the call with a larger list;
+ * @return RM_STATUS_OK if the virtual ports have been listed. But many remote hosts do not report that a list is too
+ *         small. So if the list is full, repeat the call with a larger one;
  *         RM_STATUS_ERROR_MORE_DATA if the remote host reports that the list is too small. `count` is then the capacity
  *         that is needed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;

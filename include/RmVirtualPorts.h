@@ -71,8 +71,8 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
 /**
  * Creates a virtual port, which is a further WWPN with which a port logs in to its fabric.
  *
- * The call waits until the virtual port has logged in to the fabric, usually at most 31 seconds (the driver parameter
- * nodev-tmo and one second).
+ * The call waits until the virtual port has logged in to the fabric, usually at most 31 seconds. The limit is the
+ * driver parameter nodev-tmo plus one second.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
@@ -80,10 +80,11 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
  *        virtual port. After the call, the record describes the virtual port.
  * @param name A text for users that describes the virtual port. It must not be null. For a remote host, it is cut after
  *        99 characters.
- * @return RM_STATUS_OK if the virtual port exists and has logged in. But if its `state` is 0, the driver has not yet
- *         reported whether the login was successful: read the state again later, with RM_VPGetAttributes();
+ * @return RM_STATUS_OK if the virtual port exists and has logged in. But if `state` in the record is 0, the driver has
+ *         not yet reported whether the login was successful: read the state again later, with RM_VPGetAttributes();
  *         RM_STATUS_ERROR_VPORT_FAILED if the virtual port exists, but its login has failed or has not finished in
- *         time. It exists until you call RM_VPDelete(). For a remote host, `attributes` does not describe it;
+ *         time. Delete the virtual port with RM_VPDelete() if you do not need it. For a remote host, the record does
+ *         not describe the virtual port;
  *         RM_STATUS_ERROR_VPORT_EXISTS if the fabric already has a port with this WWPN;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the driver does not accept the names;
  *         RM_STATUS_ERROR_NPIV_DISABLED, RM_STATUS_ERROR_VPORT_LINK_DOWN, RM_STATUS_ERROR_NO_FABRIC,
@@ -112,10 +113,11 @@ RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, co
  * @param name A text for users that describes the virtual port. With the text "***RESET***", the call does not create a
  *        virtual port: the numbers begin at 1 again, and the call returns RM_STATUS_ERROR. "***reset***" does the same.
  *        "***READONLY***" does nothing, and also returns RM_STATUS_ERROR.
- * @return RM_STATUS_OK if the virtual port exists and has logged in to the fabric. But if its `state` is 0, the driver
- *         has not yet reported whether the login was successful: read the state again later, with RM_VPGetAttributes();
+ * @return RM_STATUS_OK if the virtual port exists and has logged in to the fabric. But if `state` in the record is 0,
+ *         the driver has not yet reported whether the login was successful: read the state again later, with
+ *         RM_VPGetAttributes();
  *         RM_STATUS_ERROR_VPORT_FAILED if the virtual port exists, but its login has failed or has not finished in
- *         time. It continues to exist until you call RM_VPDelete();
+ *         time. Delete the virtual port with RM_VPDelete() if you do not need it;
  *         RM_STATUS_ERROR_NPIV_DISABLED, RM_STATUS_ERROR_VPORT_LINK_DOWN, RM_STATUS_ERROR_NO_FABRIC,
  *         RM_STATUS_ERROR_FABRIC_RESOURCES or another status code if the port cannot have a new virtual port now (see
  *         RM_VPReadyStatus());
@@ -135,8 +137,8 @@ RM_API RM_STATUS RM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRI
 RM_API RM_STATUS LRM_VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
 /**
- * Reads the names that RM_VPAutoGenCreate() would use next. Each name contains a number, which the adapter stores (see
- * RM_VPAutoGenCreate()). The call does not check whether the fabric already has the names.
+ * Reads the WWPN and the WWNN that RM_VPAutoGenCreate() would use next. They contain a number from 1 to 255, which the
+ * adapter stores. The call does not check whether the fabric already has these names.
  *
  * @param wwpn Receives the next WWPN.
  * @param wwnn Receives the next WWNN.
@@ -194,8 +196,8 @@ RM_API RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list);
  * @param virtualPort WWPN of the virtual port, as RM_VPList() lists it.
  * @param list Receives the LUNs. Before the call, set `count` to the capacity. After the call, it is the number of
  *        LUNs.
- * @return RM_STATUS_OK if the LUNs have been listed. But if the list of a remote port is full afterwards, some can be
- *         missing: some remote hosts do not report that the list is too small. Then repeat the call with a larger list;
+ * @return RM_STATUS_OK if the LUNs have been listed. But some remote hosts do not report that a list is too small. So
+ *         if the list is full, repeat the call with a larger one;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the port does not have this virtual port;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support
@@ -229,7 +231,8 @@ RM_API RM_STATUS LRM_VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPO
  * Reads whether a port can have a new virtual port now, and what it lacks if it cannot. A virtual port is a further
  * WWPN of a port.
  *
- * @param readiness Receives bits of RM_VportReadiness. If all of them are 1, RM_VPCreate() can create a virtual port.
+ * @param readiness Receives the eight bits of RM_VportReadiness. If all eight are 1, RM_VPCreate() can create a virtual
+ *        port. Each bit that is 0 stands for something that the port lacks.
  * @param supported Receives 1 if the adapter supports virtual ports, or else 0.
  * @return RM_STATUS_OK if the port has been checked;
  *         or a common failure (see RmHost.h).

@@ -119,7 +119,7 @@ static_assert(sizeof(BOE_CALLBACK_RECORD) == 184 && offsetof(BOE_CALLBACK_RECORD
  * Receives the progress of a job.
  *
  * The library calls the function on its own threads, on several of them at the same time. The function may call all
- * functions of this header, except BOE_PreExecuteBatchJob() with `wait`.
+ * functions of this header. But in a call of BOE_PreExecuteBatchJob(), `wait` must be 0.
  *
  * @param reason What has happened, for example BOE_CB_FWDL_SUCCESS.
  * @param record The port or host that is concerned. It is valid only until the function returns. It is null for
@@ -148,8 +148,7 @@ static_assert(sizeof(BOE_PARAM_FILE_HEADER) == 64 && offsetof(BOE_PARAM_FILE_HEA
  *
  * The library reads the file during this call, and copies a firmware file into the repository of this host (see
  * RmFirmware.h). If the file cannot be read, the call succeeds all the same, and each port fails later. Do not change
- * or remove a firmware file before the job is closed: the library reads it again if another job has used a different
- * file of the same name.
+ * or remove a firmware file before the job is closed, because the library can read it again.
  *
  * @param type BOE_JOB_FIRMWARE, BOE_JOB_DRIVER_PARAMS, or BOE_JOB_CHIP_FIRMWARE for the FCoE chip that some adapters
  *        have.
@@ -199,7 +198,8 @@ RM_API BOE_RESULT BOE_AddBatchArg(uint32_t jobId, const BOE_BATCH_ARG* port);
  *        - Any other value: the call returns when all copies have ended, which can take minutes. The callback receives
  *          nothing. If a copy has failed, BOE_ExecuteBatchJob() later reports BOE_CB_FWDL_FAILED for each port of that
  *          host.
- * @return BOE_RSLT_SUCCESS if copying has started, or with `wait` if it has ended, successfully or not;
+ * @return BOE_RSLT_SUCCESS if the copies have started, or if the call has waited for their end. Some copies can have
+ *         failed;
  *         BOE_RSLT_NO_HOSTS if the job has no ports;
  *         BOE_RSLT_BUSY if the job is running, or if another firmware job is running whose file has the same name, but
  *         is in another directory. Try again after that job has ended;
@@ -243,8 +243,8 @@ RM_API BOE_RESULT BOE_ResumeBatchJob(uint32_t jobId);
 /**
  * Cancels a job for good: it cannot run again. The job still exists until BOE_CloseBatchJob() is called.
  *
- * The call waits until the job has finished the ports that it is writing to, which can take minutes. If a callback
- * makes this call, it does not wait. The callback receives neither the results of these ports nor BOE_CB_JOB_DONE.
+ * The call waits until the job has finished the ports that it is writing to, which can take minutes. Only a call from a
+ * callback does not wait. The callback receives neither the results of these ports nor BOE_CB_JOB_DONE.
  *
  * @return BOE_RSLT_SUCCESS if the job has been cancelled;
  *         BOE_RSLT_NO_SUCH_JOB if the job does not exist.

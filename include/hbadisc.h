@@ -70,9 +70,9 @@ typedef void (*HbaDiscCallBack)(uint32_t reason, void* userArgument);
 /**
  * Registers a callback for the events of discovery, before or after the start of discovery.
  *
- * The new callback replaces the former one. But in libdaruzirurazed, the library that uses the discovery daemon, the
- * former registration continues, and calls the new callback, too. So after two calls of this function, the new callback
- * receives each event twice. To avoid this, end discovery with HBADisc_Terminate(), then register and start again.
+ * Each call replaces the former callback. But if the library uses the discovery daemon (libdaruzirurazed), the new
+ * callback then receives each event twice. To avoid this, end discovery with HBADisc_Terminate() before you register
+ * another callback.
  *
  * @param callback The function to call, or null for no reports.
  * @param mask The events that the callback wants to receive: flags of HbaDiscReason, for example DISC_REASON_CHANGED.
@@ -87,13 +87,14 @@ RM_API void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, vo
 /**
  * Starts discovery, which searches for the adapter ports of this host and of remote hosts.
  *
- * Two libraries have this function. libportscan searches for the ports itself: the first cycle begins at once, and the
- * list of ports is empty until its end. libdaruzirurazed reads the ports that the discovery daemon has already found.
- * If the daemon has just started, these are none.
+ * Two libraries have this function:
+ * - libportscan searches for the ports itself. The list of ports is empty until the first search has ended.
+ * - libdaruzirurazed gets the ports from the discovery daemon. The list of ports is empty if the daemon has just
+ *   started.
  *
- * @param interval Seconds between two cycles that read the ports of this host, at least 5. 0 means that they run only
- *        on request. The cycles for remote hosts run every 90 seconds. libdaruzirurazed ignores this value, because the
- *        daemon has its own intervals.
+ * @param interval Seconds between two cycles that read the ports of this host, at least 5. 0 means that these cycles
+ *        run only on request. The cycles for remote hosts run every 90 seconds. libdaruzirurazed ignores this value,
+ *        because the daemon has its own intervals.
  * @return 1 if discovery has started;
  *         0 from libportscan if discovery is already running, or if the system has no thread for it;
  *         0 from libdaruzirurazed if the daemon cannot be started, does not reply, or refuses this user.
@@ -104,11 +105,12 @@ RM_API int HBADisc_Startup(uint32_t interval);
  * Starts discovery like HBADisc_Startup(), with options for remote hosts (out-of-band discovery). libdaruzirurazed, the
  * library that uses the discovery daemon, ignores all parameters.
  *
- * @param interval Seconds between two cycles that read the ports of this host, at least 5. 0 means that they run only
- *        on request.
- * @param oobInterval Seconds between two cycles that read the ports of remote hosts, at least 5. 0 means that they run
- *        only on request. DISC_NO_OUT_OF_BAND switches these cycles off.
- * @param localOnly Any value except 0 also switches the cycles for remote hosts off.
+ * @param interval Seconds between two cycles that read the ports of this host, at least 5. 0 means that these cycles
+ *        run only on request.
+ * @param oobInterval Seconds between two cycles that read the ports of remote hosts, at least 5. 0 means that these
+ *        cycles run only on request. DISC_NO_OUT_OF_BAND means that discovery does not read remote hosts.
+ * @param localOnly 0 to read remote hosts as `oobInterval` says. With any other value, discovery does not read remote
+ *        hosts.
  * @return 1 if discovery has started;
  *         0 from libportscan if discovery is already running, or if the system has no thread for it;
  *         0 from libdaruzirurazed if the daemon cannot be started, does not reply, or refuses this user.
@@ -128,18 +130,17 @@ RM_API void HBADisc_Terminate(void);
 /* ---- Cycles ---- */
 
 /**
- * Requests two discovery cycles at once: one that reads the ports of this host, and one that reads the ports of all
- * remote hosts. The call does not wait for their end. When both cycles have ended, the callback receives
- * DISC_REASON_FORCED.
+ * Requests that discovery reads the ports of this host and of all remote hosts now. The call does not wait for the end
+ * of these two cycles. When both have ended, the callback receives DISC_REASON_FORCED.
  *
  * If a scheduled cycle is running, the call stops it first, and waits until it has stopped. The call also ends a pause
  * (see HBADisc_PauseDiscovery()).
  *
  * @return 1 if the cycles have been started;
- *         0 if requested cycles are already running. The callback receives their end instead. The first cycles after
- *         the start of discovery also count as requested;
- *         0 also if discovery has not been started, or if the library uses the discovery daemon and the daemon does not
- *         reply. The callback then receives nothing. So wait for it only with a time limit.
+ *         0 if requested cycles are already running. When they have ended, the callback receives DISC_REASON_FORCED.
+ *         The first cycles after the start of discovery also count as requested;
+ *         0 also if discovery has not been started, or if the discovery daemon does not reply. The callback then
+ *         receives nothing. So wait for DISC_REASON_FORCED only with a time limit.
  */
 RM_API int HBADisc_StartDiscoveryCycle(void);
 
@@ -155,9 +156,9 @@ RM_API int HBADisc_StartDiscoveryCycle(void);
 RM_API void HBADisc_PauseDiscovery(void);
 
 /**
- * Stops the cycles that are reading the ports of this host and of remote hosts, and waits for their end. The callback
- * does not receive this end. The next cycles run as scheduled. In libdaruzirurazed, the library that uses the discovery
- * daemon, the call does nothing.
+ * Stops the cycles that are reading the ports of this host and of remote hosts, and waits until they have stopped. The
+ * callback is not called for stopped cycles. The next cycles run as scheduled. In libdaruzirurazed, the library that
+ * uses the discovery daemon, the call does nothing.
  */
 RM_API void HBADisc_KillDiscoveryCycle(void);
 
@@ -174,7 +175,8 @@ RM_API int HBADisc_InDiscoveryCycle(void);
  * begins at once. If the library uses the discovery daemon (libdaruzirurazed), the change concerns all programs that
  * use the daemon, and is kept when the daemon restarts.
  *
- * @param seconds At least 5. 0 means that these cycles run only on request (see HBADisc_StartDiscoveryCycle()).
+ * @param seconds The new time, at least 5. 0 means that these cycles run only on request (see
+ *        HBADisc_StartDiscoveryCycle()).
  */
 RM_API void HBADisc_ChangeDiscoveryInterval(uint32_t seconds);
 
@@ -182,8 +184,8 @@ RM_API void HBADisc_ChangeDiscoveryInterval(uint32_t seconds);
  * Changes the time between two cycles that read the ports of remote hosts (out-of-band cycles), like
  * HBADisc_ChangeDiscoveryInterval() for this host.
  *
- * @param seconds At least 5. 0 means that these cycles run only on request. To let them run regularly again after 0,
- *        set another time, and then call HBADisc_StartDiscoveryCycle().
+ * @param seconds The new time, at least 5. 0 means that these cycles run only on request. To let them run regularly
+ *        again after 0, set another time, and then call HBADisc_StartDiscoveryCycle().
  */
 RM_API void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds);
 
@@ -197,10 +199,9 @@ enum HbaDiscUpdate { DISC_UPDATE_ATTRIBUTES = 0x1, DISC_UPDATE_TARGETS = 0x2, DI
  * @param port WWPN of a port that discovery has already found.
  * @param items What is read: a combination of DISC_UPDATE_ATTRIBUTES, DISC_UPDATE_TARGETS and DISC_UPDATE_VPORTS. 0
  *        reads everything.
- * @return 1 if the request has been accepted;
- *         0 if discovery has not been started or has not found the port (libportscan, the library that searches for
- *         ports itself), or if the discovery daemon does not reply (libdaruzirurazed, the library that uses the
- *         daemon). For an unknown port, libdaruzirurazed returns 1.
+ * @return 1 if the request has been accepted. libdaruzirurazed, the library that uses the discovery daemon, also
+ *         returns 1 for an unknown port;
+ *         0 if discovery has not been started, if it has not found the port, or if the discovery daemon does not reply.
  */
 RM_API int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
@@ -272,9 +273,8 @@ static_assert(sizeof(hba_discovery_info_V3) == 340 && offsetof(hba_discovery_inf
 /**
  * Begins an iteration over the discovered ports, and reads the first port.
  *
- * Continue with HBADisc_GetNextHba() until it returns 0, even if you only need the number of ports, because other
- * threads that begin an iteration can wait until then. Only one thread at a time should iterate: in libdaruzirurazed,
- * the library that uses the discovery daemon, a thread that begins an iteration ends that of another thread.
+ * Continue with HBADisc_GetNextHba() until it returns 0, even if you only need the number of ports: until then, the
+ * calls of other threads can be blocked. Only one thread at a time should iterate.
  *
  * @param info Receives the port. Pass a null pointer if you only need the number of ports.
  * @return The number of ports, or 0 if there are none.
@@ -369,8 +369,8 @@ static_assert(offsetof(discovery_vf_addrs, addresses) == 4, "on a socket");
 /**
  * Reads the targets of a discovered port. A target is a port of a storage device.
  *
- * Call the function only for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read: this port
- * is always found. Another port may not be found, and the result does not show this.
+ * Call the function only for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. For another
+ * port, the call can report no targets, although the port has some.
  *
  * @param port WWPN of the port.
  * @param targets An array that receives the targets. Pass a null pointer to get only their number, as the return value.
@@ -392,8 +392,8 @@ RM_API int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uin
 /**
  * Reads the virtual ports of a discovered port.
  *
- * Call the function only for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read: this port
- * is always found. Another port may not be found, and the result does not show this.
+ * Call the function only for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. For another
+ * port, the call can report no virtual ports, although the port has some.
  *
  * @param port WWPN of the physical port.
  * @param vports An array that receives the virtual ports. Pass a null pointer to get only their number, as the return
@@ -409,7 +409,7 @@ RM_API int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32
  * Reads the targets of a virtual port. A target is a port of a storage device.
  *
  * Call the function only for a virtual port of the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just
- * read: its virtual ports are always found. Another virtual port may not be found, and the result does not show this.
+ * read. For another virtual port, the call can report no targets, although the virtual port has some.
  *
  * @param port WWPN of the physical port.
  * @param vport WWPN of the virtual port, as HBADisc_GetVPorts() has reported it.
@@ -425,10 +425,8 @@ RM_API int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEnt
  * Reads the MAC addresses of a discovered port's virtual functions, which are the parts of the port that virtual
  * machines use.
  *
- * Call the function only for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read: this port
- * is always found. Another port may not be found. For such a port, the result is 2 in libportscan, the library that
- * searches for ports itself. In libdaruzirurazed, the library that uses the discovery daemon, the result is 0, and
- * `count` is 0, as for a port without virtual functions.
+ * Call the function only for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. Another
+ * port may not be found.
  *
  * @param port WWPN of the port.
  * @param addresses Receives the addresses. Before the call, set `count` to the capacity. The field
@@ -436,15 +434,16 @@ RM_API int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEnt
  *        `count` is the number of addresses. It is 0 if the port has no virtual functions, or if discovery could not
  *        read all their addresses.
  * @return 0 if the call was successful;
- *         any other value if `addresses` is null or too small. Do not use the addresses then.
+ *         any other value if `addresses` is null or too small, or if the port was not found. Do not use the addresses
+ *         then.
  */
 RM_API int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses);
 
 /**
  * Reads the names of a discovered iSCSI function: the name under which targets know it, its default name and its alias.
  *
- * Call the function for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. This port is
- * always found.
+ * Call the function only for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. Another
+ * port may not be found.
  *
  * @param port The address of the iSCSI function, as the field `info.wwpn` of its record contains it.
  * @param names Receives the names. A name that discovery has not found is empty.
@@ -499,10 +498,10 @@ RM_API int HBADisc_AddOOBHostA(char* host);
 RM_API int HBADisc_AddOOBHostW(wchar_t* host);
 
 /**
- * Removes a remote host from the host list, so that discovery does not read its ports any more. The next out-of-band
- * cycle removes them.
+ * Removes a remote host from the host list, so that discovery does not read its ports any more. The next cycle that
+ * reads remote hosts removes these ports from the discovered ports.
  *
- * @param host IP address, as HBADisc_GetOOBHostList() reports it. A host name is not found.
+ * @param host IP address, as HBADisc_GetOOBHostList() reports it, not a host name.
  * @return 1 if the host has been removed;
  *         another value if it was not in the list, if the list cannot be written, or if the discovery daemon on this
  *         host does not reply. To find out whether the host is still in the list, call HBADisc_GetOOBHostList().
@@ -529,8 +528,8 @@ static_assert(sizeof(hbadiscovery_oob_host) == 80 && offsetof(hbadiscovery_oob_h
               "a caller's format");
 
 /**
- * Reads the host list from its file. It contains the remote hosts whose ports discovery reads. Before the call, start
- * the management library with RM_InitLib(). You need not start discovery.
+ * Reads the host list from its file. The host list contains the remote hosts whose ports discovery reads. Before the
+ * call, start the management library with RM_InitLib(). You need not start discovery.
  *
  * @param list Receives the hosts. Before the call, set `count` to the capacity. After the call, it is the number of
  *        hosts. It is 0 if there are none, and also if the file cannot be read.
@@ -562,7 +561,7 @@ RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
  * cannot add a host. Only libdaruzirurazed, the library that uses the discovery daemon, has this function.
  *
  * @param credentials Only `address` is used. It must be written as in the file.
- * @param request Pass 12. 11 is not supported: it adds no host, whatever the result is. Do not pass other values.
+ * @param request Pass 12, which stands for the removal. Other values are not supported.
  * @return 1 if the host has been removed;
  *         another value if it was not in the file, or if the discovery daemon on this host does not reply.
  */

@@ -1,18 +1,18 @@
 /**
  * @file
- * A list of the discovered adapter ports that reports each change to a callback. The library is libruruvoriva.
+ * Reports the discovered adapter ports to a callback, and then each change. The library is libruruvoriva.
  *
- * The list receives the ports from the discovery daemon. Unlike hbadisc.h, it reports which port has changed, and how.
- * hbadisc.h explains discovery, its two kinds of cycles (in band and out of band), the host list, and who may use the
- * daemon.
+ * The library gets the ports from the discovery daemon, and keeps a list of them. Unlike the functions of hbadisc.h, it
+ * reports which port has changed, and how. hbadisc.h explains discovery, its two kinds of cycles (in band and out of
+ * band), the host list, and who may use the daemon.
  *
- * How to use the list:
+ * How to use the library:
  * 1. Start the management library with RM_InitLib() (see RmLibrary.h).
  * 2. Call HBAList_EnumHbasV5(). The callback receives all ports, and then each change.
- * 3. End the list with HBAList_TerminateEnum().
+ * 3. End the reports with HBAList_TerminateEnum().
  *
- * A program that uses the list must neither read ports nor register a callback with the functions of hbadisc.h. The
- * list does so itself, and would otherwise report existing ports as lost.
+ * A program that uses this library must neither read ports nor register a callback with the functions of hbadisc.h. The
+ * library does so itself, and would otherwise report existing ports as lost.
  *
  * A call that needs the daemon starts it if none is running, which can take some minutes.
  */
@@ -23,13 +23,13 @@
 
 /* ---- Events ---- */
 
-/* The events that the list reports to the callback of HBAList_EnumHbas(). Unless noted otherwise, the callback receives
- * the port as it is after the change. */
+/* The events that the callback of HBAList_EnumHbas() receives. Unless noted otherwise, it receives the port as it is
+ * after the change. */
 enum HbaListEvent {
     HBALIST_ADDED = 1,        /* a port has been found; after HBAList_EnumHbas(), each known port is reported once */
-    HBALIST_REMOVED = 2,      /* the port is about to leave the list */
+    HBALIST_REMOVED = 2,      /* the port is removed from the list of known ports */
     HBALIST_INFO_CHANGED = 3, /* a field of the port's record has changed, for example the state of its link */
-    /* Discovery does not find the port any more. The port stays in the list for a while (see
+    /* Discovery does not find the port any more. If it does not find the port again, HBALIST_REMOVED follows (see
      * HBAList_SetUndiscoveredHbaExpirationTime()). */
     HBALIST_UNDISCOVERED = 4,
     HBALIST_REDISCOVERED = 5, /* discovery finds the port again */
@@ -45,7 +45,7 @@ enum HbaListEvent {
     HBALIST_ON_DEMAND_CYCLE_DONE = 99 /* the cycle of HBAList_DoDiscoveryNow() has ended; the record is null */
 };
 
-/* A port with its details. The arrays belong to the list, and are valid only until the callback returns. An array
+/* A port with its details. The arrays belong to the library, and are valid only until the callback returns. An array
  * without entries is null. */
 typedef struct hbalist_entry_info {
     hba_discovery_info discInfo;
@@ -91,37 +91,36 @@ typedef struct hbalist_entry_info_v5 {
 } hbalist_entry_info_v5;
 
 /**
- * A function of the program that receives the events of the list. HBAList_EnumHbas() registers it.
+ * A function of the program that receives the discovered ports and their changes. HBAList_EnumHbas() registers it.
  *
- * The library calls the function on its own threads, and locks the list meanwhile. So the function must not start or
- * end the list, and must not remove hosts: a call of HBAList_EnumHbas(), HBAList_TerminateEnum() or
- * HBAList_RemoveOOBHostsA() would wait forever.
+ * The library calls the function on its own threads. The function must not call HBAList_EnumHbas(),
+ * HBAList_TerminateEnum() or HBAList_RemoveOOBHostsA(), because such a call would wait forever.
  *
  * @param type What has happened, for example HBALIST_ADDED (see HbaListEvent).
  * @param entry The port. Null for events that concern no single port.
  * @param userData The pointer that was passed to HBAList_EnumHbas().
  */
 typedef void (*HbaListCallBack)(uint32_t type, hbalist_entry_info* entry, void* userData);
-/** Receives the events of the list, like HbaListCallBack. HBAList_EnumHbasV2() registers it. */
+/** Receives the discovered ports and their changes, like HbaListCallBack. HBAList_EnumHbasV2() registers it. */
 typedef void (*HbaListCallBackV2)(uint32_t type, hbalist_entry_info_v2* entry, void* userData);
-/** Receives the events of the list, like HbaListCallBack. HBAList_EnumHbasV3() registers it. */
+/** Receives the discovered ports and their changes, like HbaListCallBack. HBAList_EnumHbasV3() registers it. */
 typedef void (*HbaListCallBackV3)(uint32_t type, hbalist_entry_info_v3* entry, void* userData);
-/** Receives the events of the list, like HbaListCallBack. HBAList_EnumHbasV4() registers it. */
+/** Receives the discovered ports and their changes, like HbaListCallBack. HBAList_EnumHbasV4() registers it. */
 typedef void (*HbaListCallBackV4)(uint32_t type, hbalist_entry_info_v4* entry, void* userData);
-/** Receives the events of the list, like HbaListCallBack. HBAList_EnumHbasV5() registers it. */
+/** Receives the discovered ports and their changes, like HbaListCallBack. HBAList_EnumHbasV5() registers it. */
 typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, void* userData);
 
 /* ---- Start and end ---- */
 
 /**
- * Starts the list of discovered adapter ports. The callback receives each known port as HBALIST_ADDED, and from then on
- * each change.
+ * Starts to report the discovered adapter ports to a callback. The callback receives each known port as HBALIST_ADDED,
+ * and from then on each change of a port.
  *
  * The call may return before the callback has received all ports. If the discovery daemon cannot be started, the
- * callback receives nothing: then call the function again later. If the list has already started, the new callback
- * replaces the former one, and also receives all ports.
+ * callback receives nothing: then call the function again later. A further call replaces the callback by a new one,
+ * which also receives all ports.
  *
- * A process that calls daemon() or fork() should start the list afterwards. In a forked child, the callback of the
+ * A process that calls daemon() or fork() should call this function afterwards. In a forked child, the callback of the
  * parent is not called.
  *
  * This version reports neither iSCSI and NIC ports, nor the ports of hosts that are only reached over IPv6.
@@ -131,31 +130,31 @@ typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, v
  */
 RM_API void HBAList_EnumHbas(HbaListCallBack callback, void* userData);
 /**
- * Starts the list of discovered adapter ports, like HBAList_EnumHbas(), but the record of each port also contains its
- * virtual ports. The call takes at least 2 seconds.
+ * Starts to report the discovered adapter ports to a callback, like HBAList_EnumHbas(), but the record of each port
+ * also contains its virtual ports. The call takes at least 2 seconds.
  */
 RM_API void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData);
 /**
- * Starts the list of discovered adapter ports, like HBAList_EnumHbas(), but also reports iSCSI and NIC ports. The
- * record of each port also contains its virtual ports and iSCSI names. The call takes at least 2 seconds.
+ * Starts to report the discovered adapter ports to a callback, like HBAList_EnumHbas(), but also reports iSCSI and NIC
+ * ports. The record of each port also contains its virtual ports and iSCSI names. The call takes at least 2 seconds.
  */
 RM_API void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData);
 /**
- * Starts the list of discovered adapter ports, like HBAList_EnumHbas(), but reports all ports: also iSCSI and NIC
- * ports, and the ports of hosts that are only reached over IPv6. The record of each port also contains its virtual
- * ports and iSCSI names. The call takes at least 2 seconds.
+ * Starts to report the discovered adapter ports to a callback, like HBAList_EnumHbas(), but reports all ports: also
+ * iSCSI and NIC ports, and the ports of hosts that are only reached over IPv6. The record of each port also contains
+ * its virtual ports and iSCSI names. The call takes at least 2 seconds.
  */
 RM_API void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData);
 /**
- * Starts the list of discovered adapter ports, like HBAList_EnumHbas(), but reports all ports: also iSCSI and NIC
- * ports, and the ports of hosts that are only reached over IPv6. The record of each port also contains its virtual
- * ports, its iSCSI names and the addresses of its virtual functions. The call takes at least 2 seconds.
+ * Starts to report the discovered adapter ports to a callback, like HBAList_EnumHbas(), but reports all ports: also
+ * iSCSI and NIC ports, and the ports of hosts that are only reached over IPv6. The record of each port also contains
+ * its virtual ports, its iSCSI names and the addresses of its virtual functions. The call takes at least 2 seconds.
  */
 RM_API void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData);
 
 /**
- * Ends the list. The call waits until a callback that is running has returned. After the call, the callback is not
- * called any more. The discovery daemon continues to run.
+ * Ends the reports that HBAList_EnumHbas() has started. The call waits until a callback that is running has returned.
+ * After the call, the callback is not called any more. The discovery daemon continues to run.
  */
 RM_API void HBAList_TerminateEnum(void);
 
@@ -170,9 +169,10 @@ RM_API void HBAList_TerminateEnum(void);
 RM_API void HBAList_PauseDiscovery(void);
 
 /**
- * Requests that the discovery daemon reads the ports of this host and of all remote hosts now, and does not wait for
- * the end. When all ports have been read, the callback of HBAList_EnumHbas() receives HBALIST_ON_DEMAND_CYCLE_DONE. If
- * the daemon is already working on such a request, the callback receives the end of that one.
+ * Requests that the discovery daemon reads the ports of this host and of all remote hosts now. The call does not wait
+ * for the daemon. When all ports have been read, the callback of HBAList_EnumHbas() receives
+ * HBALIST_ON_DEMAND_CYCLE_DONE. If the daemon is still working on an earlier request, the event reports the end of that
+ * request.
  *
  * If the daemon does not reply, the callback may not receive this event. So do not wait for it without a time limit.
  */
@@ -200,28 +200,31 @@ RM_API int HBAList_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
  *
  * They are stored in the settings of discovery, which all programs of this host share. */
 
-#define HBALIST_EXPIRE_NEVER (-1) /* as expiration time: a port that discovery has lost stays in the list */
-#define HBALIST_EXPIRE_AT_ONCE 0  /* as expiration time: such a port leaves the list at once */
+#define HBALIST_EXPIRE_NEVER (-1) /* as expiration time: a port that discovery does not find any more is kept */
+#define HBALIST_EXPIRE_AT_ONCE 0  /* as expiration time: such a port is removed at once */
 
 /**
- * Sets how long a port stays in the list after discovery has lost it.
+ * Sets how long the library keeps a port that discovery does not find any more. After this time, the callback of
+ * HBAList_EnumHbas() receives HBALIST_REMOVED.
  *
- * @param seconds HBALIST_EXPIRE_NEVER, HBALIST_EXPIRE_AT_ONCE or a time. Times from 1 to 9 count as 10. Values below -1
- *        set the default, which is 1800.
+ * @param seconds The time, at least 10. HBALIST_EXPIRE_AT_ONCE removes the port at once. HBALIST_EXPIRE_NEVER keeps it
+ *        forever. The default is 1800.
  */
 RM_API void HBAList_SetUndiscoveredHbaExpirationTime(int32_t seconds);
 
 /**
- * Reads how long a port stays in the list after discovery has lost it.
+ * Reads how long the library keeps a port that discovery does not find any more.
  *
- * @return HBALIST_EXPIRE_NEVER, HBALIST_EXPIRE_AT_ONCE or a time in seconds.
+ * @return The time in seconds, HBALIST_EXPIRE_AT_ONCE or HBALIST_EXPIRE_NEVER.
  */
 RM_API int32_t HBAList_GetUndiscoveredHbaExpirationTime(void);
 
 /**
- * Changes the time between two in-band cycles of the discovery daemon. These cycles read the ports of this host.
+ * Changes the time between two in-band cycles of the discovery daemon. These cycles read the ports of this host. If the
+ * daemon does not reply, the time does not change, and the call does not report this.
  *
- * @param seconds At least 5. 0 means that in-band cycles run only on request (see HBAList_DoDiscoveryNow()).
+ * @param seconds The new time, at least 5. 0 means that in-band cycles run only on request (see
+ *        HBAList_DoDiscoveryNow()).
  */
 RM_API void HBAList_ChangeDiscoveryInterval(uint32_t seconds);
 
@@ -234,14 +237,18 @@ RM_API void HBAList_ChangeDiscoveryInterval(uint32_t seconds);
 RM_API uint32_t HBAList_GetDiscoveryInterval(void);
 
 /**
- * Changes the time between two out-of-band cycles of the discovery daemon, like HBAList_ChangeDiscoveryInterval() for
- * in-band cycles. Out-of-band cycles read the ports of remote hosts.
+ * Changes the time between two out-of-band cycles of the discovery daemon. These cycles read the ports of remote hosts.
+ * If the daemon does not reply, the time does not change, and the call does not report this.
+ *
+ * @param seconds The new time, at least 5. 0 means that out-of-band cycles run only on request.
  */
 RM_API void HBAList_ChangeOOBDiscoveryInterval(uint32_t seconds);
 
 /**
- * Reads the present time between two out-of-band cycles of the discovery daemon, like HBAList_GetDiscoveryInterval()
- * for in-band cycles. Out-of-band cycles read the ports of remote hosts.
+ * Reads the present time between two out-of-band cycles of the discovery daemon, also if another program has changed
+ * it. These cycles read the ports of remote hosts.
+ *
+ * @return The time in seconds. 0 means that out-of-band cycles run only on request.
  */
 RM_API uint32_t HBAList_GetOOBDiscoveryInterval(void);
 
@@ -259,8 +266,8 @@ typedef struct hbalist_disco_interval_info {
 /**
  * Returns the times between two discovery cycles, with their defaults and limits.
  *
- * The call returns the times that this process has last read or set, so it may miss the change of another program. To
- * get the present times, call HBAList_GetDiscoveryInterval() and HBAList_GetOOBDiscoveryInterval() before.
+ * These are the times that this process has last read or set. Another program can have changed them since. So first
+ * call HBAList_GetDiscoveryInterval() and HBAList_GetOOBDiscoveryInterval(), which read the present times.
  *
  * @param info Receives the times.
  */
@@ -299,7 +306,7 @@ RM_API int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle);
  * requests. When you have added the last host, call HBAList_DoDiscoveryNow(), so that discovery keeps connections open
  * again.
  *
- * @return 0 if the call was successful. This is the value OOB_HOST_ADDED, although no host has been added;
+ * @return 0 if the call was successful;
  *         another OobHostResult if it has failed, for example OOB_HOST_NO_ANSWER if the discovery daemon does not
  *         reply.
  */
@@ -308,9 +315,9 @@ RM_API int HBAList_StartAddMultipleOOBHosts(void);
 /**
  * Removes remote hosts from the host list, so that discovery does not read their ports any more.
  *
- * The call also requests a discovery cycle. At its end, the callback of HBAList_EnumHbas() receives HBALIST_REMOVED for
- * the ports of these hosts, and for all other ports that discovery does not find then. The call takes at least 2
- * seconds.
+ * The call also requests a discovery cycle. At the end of this cycle, the callback of HBAList_EnumHbas() receives
+ * HBALIST_REMOVED for the ports of these hosts, and for all other ports that discovery does not find then. The call
+ * takes at least 2 seconds.
  *
  * @param hosts IP addresses, as HBAList_GetOOBHostList() reports them. Null pointers are skipped.
  * @param count The number of pointers in `hosts`.
@@ -326,8 +333,8 @@ RM_API int HBAList_RemoveOOBHostsW(wchar_t** hosts, uint32_t count);
  * Removes hosts from the file of CIM hosts (see RmCim.h), tvxhbacimhosts.so in the installation directory.
  *
  * Discovery does not report the ports of these hosts, so their removal causes no events. But the call also requests a
- * discovery cycle. At its end, the callback of HBAList_EnumHbas() receives HBALIST_REMOVED for all ports that discovery
- * does not find then. The call takes at least 2 seconds.
+ * discovery cycle. At the end of this cycle, the callback of HBAList_EnumHbas() receives HBALIST_REMOVED for all ports
+ * that discovery does not find then. The call takes at least 2 seconds.
  *
  * @param hosts The hosts. Only the `address` of each record is used. It must be written as in the file. Null pointers
  *        are skipped.
@@ -338,8 +345,8 @@ RM_API int HBAList_RemoveOOBHostsW(wchar_t** hosts, uint32_t count);
 RM_API int HBAList_RemoveCimHosts(CIMCredentials** hosts, uint32_t count);
 
 /**
- * Reads the host list from its file. It contains the remote hosts whose ports discovery reads. Before the call, start
- * the management library with RM_InitLib(). The call works without the discovery daemon.
+ * Reads the host list from its file. The host list contains the remote hosts whose ports discovery reads. Before the
+ * call, start the management library with RM_InitLib(). The call works without the discovery daemon.
  *
  * @param list Receives the hosts. Before the call, set `count` to the capacity. After the call, it is the number of
  *        hosts. It is 0 if there are none, and also if the file cannot be read.
