@@ -97,8 +97,8 @@ AttributeWriter::AttributeWriter(void* buffer, uint32_t size)
       m_position(nullptr),
       m_size(uint16_t(std::min<uint32_t>(size, UINT16_MAX)))
 {
-    // The list begins with the number of its entries, and m_listLength is the size of this number now. If the buffer is
-    // too small for this number, m_position stays null, and nothing can be added.
+    // The list begins with the number of its entries. It has no entries yet, so its length, m_listLength, is the size
+    // of this number. If the buffer is too small for the number, m_position stays null, and nothing can be added.
     if (m_size < m_listLength)
         return;
     storeLe(m_count, 0u);

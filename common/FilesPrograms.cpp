@@ -46,8 +46,9 @@ public:
     const posix_spawn_file_actions_t* get() const { return &m_actions; }
 
 private:
-    // Returns a copy of the descriptor, with a number above ADDITIONAL_FD. posix_spawn() uses the lower numbers for the
-    // streams of the new program. So it could replace a descriptor with a lower number before it has copied it.
+    // Returns a copy of the descriptor, with a number above ADDITIONAL_FD. posix_spawn() gives the lower numbers to the
+    // streams of the new program, one after the other. If `fd` itself had such a number, posix_spawn() could replace
+    // `fd` by another stream before it copies `fd`.
     static Descriptor copyToHigherNumber(int fd)
     {
         return Descriptor(fd < 0 ? -1 : fcntl(fd, F_DUPFD_CLOEXEC, ADDITIONAL_FD + 1));

@@ -17,6 +17,7 @@ static void formatIpv6(const uint8_t address[16], char* text)
         ++zerosEnd;
 
     for (int i = 0; i < GROUPS; ++i) {
+        // This is the first colon of "::". The second colon is written before the next group, or at the end.
         if (i == zerosBegin)
             *text++ = ':';
         if (i < zerosBegin || i >= zerosEnd)

@@ -187,6 +187,7 @@ static RM_STATUS createRepositoryIfMissing(const char* path)
 {
     struct stat status;
     const bool isMissing = stat(path, &status) != 0 && errno == ENOENT;  // after another error, it may exist
+    // Create the directory only if it is missing. This fails, for example, if a link of another user is in the path.
     if (!isMissing || createDirectoryUnlessLinkOfOtherUser(path, 0770))
         return RM_STATUS_OK;
     rm_printf("getRepository: call to mkdir failed. repository is <%s>\n", path);

@@ -26,7 +26,8 @@ static constexpr ProtectedSetting PROTECTED_SETTINGS[] = {
     {DISC_SETTINGS_FILE, "DISCO_LOG_PATH"}, {MAIN_SETTINGS_FILE, SECURE_MODE},
 };
 
-// Returns whether this process must read the setting from the settings note instead of the settings file `path`.
+// Returns whether this process must read the setting from the settings note instead of the settings file `path`. The
+// settings note is a file with a copy of the protected settings (see SettingsNote.h).
 bool isReadFromSettingsNote(const char* path, std::string_view key)
 {
     const auto isThisSetting = [&](const ProtectedSetting& setting) {

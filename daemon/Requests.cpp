@@ -261,7 +261,8 @@ static bool isClientAuthorized(int connection)
     return getUserGroup(foundAccount->pw_name, &group) == RM_STATUS_OK;
 }
 
-// Each response thread runs this function. It serves one connection: it reads the request of the client, and replies.
+// The main function of each response thread; calling it does not start a thread. It serves one connection: it reads the
+// request of the client, and replies.
 void ResponseThread(Descriptor connection)
 try {
     const int socket = connection.get();

@@ -41,6 +41,9 @@ static std::shared_ptr<DiscoveryRun> getDiscoveryOfThisOrParentProcess()
 // Locks all lists of ports before a fork, so that the child does not inherit a list that another thread is changing.
 // Other threads hold these locks only for a moment, so the fork does not wait long. HbaList.h defines the order in
 // which the locks must be locked.
+//
+// gRunLock guards the pointer gDiscoveryOfThisOrParentProcess. In a forked child that has not started discovery itself,
+// this pointer leads to the discovery of the parent.
 static void lockListsForFork()
 {
     gRunLock.lock();

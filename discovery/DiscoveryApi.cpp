@@ -326,6 +326,8 @@ int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32_t* cou
     return copyPortDetails(port, count, [&](const CHbaEntry& found) { return found.GetVPorts(vports, count); });
 }
 
+// copyPortDetails() sets `count` to 0 if discovery has not started. If the port is found, GetVPortTargets() sets
+// `count`.
 int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* targets, uint32_t* count)
 {
     return copyPortDetails(port, count,

@@ -262,7 +262,8 @@ public:
     // Returns the number of lite cycles that must still read the targets again, and reduces this number by one. These
     // cycles are necessary because some targets appear late, although nothing else has changed.
     uint32_t GetTargetMapRetries() { return m_targetMapRetries ? m_targetMapRetries-- : 0; }
-    // Sets the number of these lite cycles to 0, unless some data are unread (see UnreadItem).
+    // Ends these retries: lite cycles then read the targets only if something has changed. Has no effect as long as
+    // some data are unread (see UnreadItem).
     void ResetTargetMapRetries()
     {
         if (!m_unreadItems)

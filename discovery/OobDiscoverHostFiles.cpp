@@ -33,7 +33,8 @@ static std::string_view trimBlanks(std::string_view text)
 static std::string_view extractAddress(std::string_view& text)
 {
     const bool inBrackets = text.starts_with('['), isV6 = std::ranges::count(text, ':') > 1;
-    const size_t bracketLength = inBrackets ? 1 : 0;
+    const size_t bracketLength = inBrackets ? 1 : 0;  // of the opening bracket, and also of the closing one
+    // The address ends at the first of these characters. If it begins with a bracket, only the closing bracket ends it.
     const char* endCharacters = ": \t";
     if (isV6)
         endCharacters = BLANKS;  // colons belong to the address

@@ -278,13 +278,14 @@ RM_API RM_STATUS RM_CloseAdapter(void);
 
 /**
  * Reads the names and the model of another port, which a port of this host has found in the fabric. The call supports
- * only ports of the manufacturer of this software. For a port of another host, it reads only the names.
+ * only ports of the manufacturer of this software. It reads the model only if the other port belongs to this host, too.
+ * If the other port belongs to another host, the call reads only its names.
  *
  * @param port Selects both ports. Set these fields:
  *        - `adapterIndex`: the port of this host, as an index from 0 to RM_GetNumberOfLocalAdapters() - 1.
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo() reads
  *          `discoveredPorts`.
- *        - `word2`: 1. The call fails if this field is 0.
+ *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
  * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer and the
  *        model.
  * @return RM_STATUS_OK if `info` is complete;
@@ -307,7 +308,7 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_
  *        - `adapterIndex`: the port of this host, as an index from 0 to RM_GetNumberOfLocalAdapters() - 1.
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo() reads
  *          `discoveredPorts`.
- *        - `word2`: 1. The call fails if this field is 0.
+ *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
  * @param info Receives the same fields as in RM_GetDiscoveredAdapterInfo(), the serial number of the adapter, and
  *        `vpdPortNumber`: the number that the port has on its adapter, as text.
  * @return RM_STATUS_OK if `info` is complete;
@@ -324,13 +325,14 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HB
 
 /**
  * Reads the names and the model of another port, which a port of this host has found in the fabric. The call supports
- * only ports of the manufacturer of this software. For a port of another host, it reads only the names.
+ * only ports of the manufacturer of this software. It reads the model only if the other port belongs to this host, too.
+ * If the other port belongs to another host, the call reads only its names.
  *
  * @param port Selects both ports. Set these fields:
  *        - `adapterIndex`: the port of this host, as a board number (see RM_GetAllLocalHBAInstances()).
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfoV3() reads
  *          `discoveredPorts`.
- *        - `word2`: 1. The call fails if this field is 0.
+ *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
  * @param info Receives the fields of HBA_info_v3, for example the WWPN, the model and the serial number. The flags in
  *        `functionFlags` say what kind of port it is (see RM_FunctionFlag).
  * @return RM_STATUS_OK if `info` is complete;
@@ -351,7 +353,7 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HB
  *        - `adapterIndex`: the port of this host, as a board number (see RM_GetAllLocalHBAInstances()).
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfoV3() reads
  *          `discoveredPorts`.
- *        - `word2`: 1. The call fails if this field is 0.
+ *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
  * @param info Receives the same fields as in RM_GetDiscoveredAdapterInfoV3(), the number of the PCI bus, and
  *        `adapterId`, which distinguishes the controllers of a card that has several.
  * @return RM_STATUS_OK if `info` is complete;
@@ -372,7 +374,7 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HB
  *        - `adapterIndex`: the port of this host, as an index from 0 to RM_GetNumberOfLocalAdapters() - 1.
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo() reads
  *          `discoveredPorts`.
- *        - `word2`: 1. The call fails if this field is 0.
+ *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
  * @param attributes Receives an HBA_PORTATTRIBUTES record (see HbaApi.h).
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;

@@ -160,8 +160,9 @@ typedef struct RM_CEE_PFC {
  * are lost.
  *
  * @param pfc Receives the settings. Bit n of `PriorityBitMap` is set if priority n has flow control.
- * @param selector Pass CEE_OPERATIONAL. The value has no effect: the remote host decides whether it returns the values
- *        that are in force or the configured values. RM_CNA_GetCEE_Params() reads both.
+ * @param selector Does not select anything. Pass CEE_OPERATIONAL, because the library only checks that the value is
+ *        valid. The remote host decides whether you get the values in force or the configured values, and the result
+ *        does not say which. If you must know this, call RM_CNA_GetCEE_Params(), which returns both.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -259,8 +260,9 @@ RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* 
  * priorities.
  *
  * @param shares Receives 8 shares in percent, for the groups 0 to 7.
- * @param selector Pass CEE_OPERATIONAL. The value has no effect: the remote host decides whether it returns the values
- *        that are in force or the configured values. RM_CNA_GetCEE_Params() reads both.
+ * @param selector Does not select anything. Pass CEE_OPERATIONAL, because the library only checks that the value is
+ *        valid. The remote host decides whether you get the values in force or the configured values, and the result
+ *        does not say which. If you must know this, call RM_CNA_GetCEE_Params(), which returns both.
  * @return RM_STATUS_OK if the shares have been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -291,8 +293,9 @@ RM_API RM_STATUS LRM_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares);
  * priorities with a guaranteed share of the bandwidth.
  *
  * @param groups Receives the settings of all groups.
- * @param selector Pass CEE_OPERATIONAL. The value has no effect: the remote host decides whether it returns the values
- *        that are in force or the configured values. RM_CNA_GetCEE_Params() reads both.
+ * @param selector Does not select anything. Pass CEE_OPERATIONAL, because the library only checks that the value is
+ *        valid. The remote host decides whether you get the values in force or the configured values, and the result
+ *        does not say which. If you must know this, call RM_CNA_GetCEE_Params(), which returns both.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;

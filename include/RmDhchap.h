@@ -281,10 +281,10 @@ RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V
  * Changes the secrets with which a port and a remote entity, which is the fabric or another port, authenticate each
  * other.
  *
- * The driver uses the new secrets at once. The library also saves them on the adapter, but only if there is an entry
- * for the port and the remote entity. So add the entry first, with RM_SetAuthenticationConfigV2(). If saving fails, the
- * call returns RM_STATUS_OK all the same: call RM_PersistAuthenticationConfig() to be sure. Older adapters (before
- * SLI-4) cannot save secrets.
+ * The driver uses the new secrets at once. The library also saves them on the adapter, but only if the DH-CHAP
+ * configuration of the adapter has an entry for the port and the remote entity. So add this entry first, with
+ * RM_SetAuthenticationConfigV2(). If saving fails, the call returns RM_STATUS_OK all the same: call
+ * RM_PersistAuthenticationConfig() to be sure. Older adapters (before SLI-4) cannot save secrets.
  *
  * @param secrets `localSecret` and `remoteSecret` are the new secrets. `localEntity` is the WWPN of the port.
  *        `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port. A secret of the kind

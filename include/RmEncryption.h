@@ -345,7 +345,11 @@ RM_API RM_STATUS LRM_ExportELunAssociation(const char* lun, const char* associat
  */
 RM_API RM_STATUS RM_StartELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/** Starts to convert the data of an encrypted LUN, like RM_StartELunMigration() without `host` and `port`. */
+/**
+ * Starts the migration of an encrypted LUN, like RM_StartELunMigration() without `host` and `port`. The migration
+ * converts the data that the LUN already contains. Only the documentation of the encryption library says into which
+ * form.
+ */
 RM_API RM_STATUS LRM_StartELunMigration(const char* lun);
 
 /**
@@ -476,9 +480,10 @@ RM_API RM_STATUS LRM_GetCryptoParams(int32_t* mode);
  * Changes the crypto mode, which is an encryption algorithm with its settings.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param mode The number of the new mode, 0 to 12. Each number stands for a code of the encryption library: for
- *        example, mode 1 has the code 0x10210. RmEncryption.h lists the codes, and the documentation of the encryption
- *        library says which algorithm each code means.
+ * @param mode The number of the new mode, 0 to 12. To find the number for an algorithm, look up the code of the
+ *        algorithm in the documentation of the encryption library. The number is the position of this code in the
+ *        following list, counted from 0: 0x0, 0x10210, 0x10220, 0x1010210, 0x1010220, 0x10010, 0x10020, 0x10120,
+ *        0x10140, 0x2010010, 0x2010020, 0x2010120, 0x2010140.
  * @return RM_STATUS_OK if the mode has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `mode` is more than 12;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).

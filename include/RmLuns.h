@@ -106,9 +106,9 @@ RM_API RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, 
  * Reads whether all LUNs behind a port of a remote host are masked together, which means hidden from the operating
  * system of that host. RM_SetLunMask() changes this setting with RM_MASKFLAG_MASK_HBA and RM_MASKFLAG_UNMASK_HBA.
  *
- * A remote host has two such settings, for example one that applies now, and one that applies after a restart. Only the
- * documentation of the remote host says which setting is which. Without it, read both settings: if they are the same,
- * they apply now.
+ * A remote host has two such settings, for example one for now, and one for the time after a restart. Only the
+ * documentation of the remote host says which of them is the first setting, and which the second. Without this
+ * documentation, read both. If both settings have the same value, this value applies now.
  *
  * @param selector 0 reads the first setting, 1 reads the second setting.
  * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
@@ -127,9 +127,9 @@ RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t
  * operating system of that host. RM_SetLunMask() changes this setting with RM_MASKFLAG_MASK_TARGET and
  * RM_MASKFLAG_UNMASK_TARGET.
  *
- * A remote host has two such settings, for example one that applies now, and one that applies after a restart. Only the
- * documentation of the remote host says which setting is which. Without it, read both settings: if they are the same,
- * they apply now.
+ * A remote host has two such settings, for example one for now, and one for the time after a restart. Only the
+ * documentation of the remote host says which of them is the first setting, and which the second. Without this
+ * documentation, read both. If both settings have the same value, this value applies now.
  *
  * @param target WWPN of the target.
  * @param selector 0 reads the first setting, 1 reads the second setting.

@@ -51,8 +51,8 @@ RM_API RM_STATUS LRM_GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length);
  *        for example its serial number (SN), its part number (PN) and its firmware version (FW). Only the documentation
  *        of the adapter explains the other keys: PA, MN, DM, UU, CF, RI and FN.
  * @param buffer Receives the data, as a row of entries. Allocate RM_VPD_SIZE bytes, which are always enough.
- *        RM_GetNextVpdEntry() reads one entry after the other. It finds the end of the data at the zeros behind the
- *        last entry.
+ *        RM_GetNextVpdEntry() reads one entry after the other. You need not clear the buffer: the call itself writes
+ *        zeros behind the last entry, and RM_GetNextVpdEntry() stops there.
  * @param length Before the call, the size of `buffer` in bytes. After the call, the size of the data in bytes.
  * @return RM_STATUS_OK if the data has been read;
  *         RM_STATUS_ERROR_MORE_DATA or RM_STATUS_ERROR_SMALL_BUFFER if the buffer is too small. Use RM_VPD_SIZE bytes;

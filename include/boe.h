@@ -210,8 +210,9 @@ RM_API BOE_RESULT BOE_PreExecuteBatchJob(uint32_t jobId, int wait);
 /**
  * Starts to write the firmware or the driver parameters to the ports of a job, and returns at once.
  *
- * The callback receives the result of each port, and BOE_CB_JOB_DONE at the end. The first run of a firmware job also
- * copies the file, unless BOE_PreExecuteBatchJob() has done so. The job can run again after its end.
+ * The callback that BOE_RegisterCallBack() has set for the job receives the result of each port, and BOE_CB_JOB_DONE at
+ * the end. The first run of a firmware job also copies the file, unless BOE_PreExecuteBatchJob() has done so. The job
+ * can run again after its end.
  *
  * @return BOE_RSLT_SUCCESS if the job has started;
  *         BOE_RSLT_NO_HOSTS if the job has no ports;

@@ -82,10 +82,11 @@ BOE_RESULT CBOE_Job::PreExecuteBatchJob(bool wait)
     return m_CopyPhasesDone != formerCount ? BOE_RSLT_SUCCESS : BOE_RSLT_NO_SUCH_JOB;
 }
 
+// Requests the execution of the job, and returns without waiting for its end.
 BOE_RESULT CBOE_Job::ExecuteBatchJob()
 {
     const std::lock_guard lock(m_StateLock);
-    return BatchJobOp(CURR_OP::Execute);  // only requests the operation; the job thread carries it out
+    return BatchJobOp(CURR_OP::Execute);
 }
 
 BOE_RESULT CBOE_Job::PauseBatchJob()

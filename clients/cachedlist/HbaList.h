@@ -20,8 +20,9 @@
 
 namespace cachedlist {
 
-// The callback function of the program, with its user data. hbalist.h defines five types of callback functions, which
-// receive different records. Calling a ListCallback without a function does nothing.
+// The callback function and the user data that the calling program has passed to HBAList_EnumHbas(), or to one of its
+// later versions. hbalist.h defines five types of callback functions, which receive different records. Calling a
+// ListCallback without a function does nothing.
 class ListCallback {
 public:
     ListCallback() = default;

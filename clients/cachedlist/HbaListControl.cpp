@@ -33,7 +33,9 @@ uint32_t DiscoveryInterval::reportedSeconds() const
 uint32_t DiscoveryInterval::read()
 {
     const auto seconds = uint32_t(readSetting(m_key, int32_t(m_seconds)));
-    m_seconds = seconds;  // even if the value is not allowed: discovery then uses its own default
+    // Also store a value that is not allowed. When discovery starts, it receives this value, and replaces it by its own
+    // default.
+    m_seconds = seconds;
     return isAllowedInterval(seconds) ? seconds : m_defaultSeconds;
 }
 

@@ -183,9 +183,9 @@ CHbaListEntry::VPortChange CHbaListEntry::VPortUpdate(const hba_discovery_info_V
 
 // ---- Data of converged ports
 
-// Reads the names of an iSCSI function, and returns whether initiatorName or alias has changed. An administrator can
-// change these two names. The third name, defaultName, comes from the adapter. The entry keeps the defaultName that it
-// has read first.
+// Updates the names of an iSCSI function in this entry. Returns true if the names were read for the first time, or if
+// initiatorName or alias has changed. An administrator can change these two names. The third name, defaultName, comes
+// from the adapter. The entry keeps the defaultName that it has read first.
 bool CHbaListEntry::iSCSINamesUpdate()
 {
     discovery_iscsi_names names{};

@@ -23,21 +23,25 @@ static void buildListAndWaitForPorts(const cachedlist::ListCallback& callback)
     HBADisc_UpdateCimEntries();
 }
 
+// Builds a new list. Another thread then calls the callback for each port.
 void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData)
 {
     buildListAndWaitForPorts({callback, userData});
 }
 
+// Like HBAList_EnumHbasV2(), for a newer type of callback. Another thread calls it for each port.
 void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData)
 {
     buildListAndWaitForPorts({callback, userData});
 }
 
+// Like HBAList_EnumHbasV2(), for a newer type of callback. Another thread calls it for each port.
 void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData)
 {
     buildListAndWaitForPorts({callback, userData});
 }
 
+// Like HBAList_EnumHbasV2(), for a newer type of callback. Another thread calls it for each port.
 void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData)
 {
     buildListAndWaitForPorts({callback, userData});

@@ -223,8 +223,8 @@ void DiscoveryClient::handlePush(uint32_t terminationsBefore, Push push, bool is
     if (isTerminatedSince(terminationsBefore))  // after Terminate(), the next Startup() may already use m_state
         return;
     const bool isChanged = push.reason & DISC_REASON_CHANGED;
-    // The end of a directed update is always reported, even if it completes no request: any push that arrives after the
-    // request completes it (see STATE_PENDING), perhaps before the end of the update.
+    // The callback must always receive the end of a directed update. The condition completesRequest is not sufficient
+    // for this, because an earlier push may already have completed the request for the update (see STATE_PENDING).
     const bool isDirected = push.reason & DISC_REASON_DIRECTED;
     if (isDirected)
         clearStateBits(STATE_DIRECTED);

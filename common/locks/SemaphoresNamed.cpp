@@ -112,6 +112,8 @@ static bool canBeRoot()
     return real == 0 || effective == 0 || saved == 0;
 }
 
+// Acquires the semaphore: locks its slot, and then takes the semaphore itself. All slots are in the holders' file (see
+// SemaphoresHolders.h).
 SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milliseconds limit)
     : m_semaphore(semaphore.m_semaphore), m_error(0)
 {
@@ -121,8 +123,9 @@ SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milli
         return;
     const Clock::time_point until = Clock::now() + limit;
     m_lock.emplace(semaphore.m_slot, until);
-    // During the wait for the slot, another thread may have given up the rights of root. So check the rights again.
-    // Without them, the process may have been unable to open the holders' file.
+    // Check the rights again, because another thread may have given up the rights of root during the wait for the slot.
+    // Without these rights, the process may have been unable to open the holders' file. This must count as success,
+    // too.
     if (semaphore.m_isOwnedByRoot && !canBeRoot()) {
         m_lock.reset();
         return;

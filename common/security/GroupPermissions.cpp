@@ -210,8 +210,9 @@ public:
     {
     }
 
-    // Returns the value that a path variable of Settings.h, such as DIREZE_BIN_DIR, has for this installation. Most of
-    // these paths begin with the install directory or the opt directory. Here, they begin with m_install or m_opt.
+    // Returns the path for this installation that a path variable of Settings.h stands for, such as DIREZE_BIN_DIR.
+    // Most of these variables begin with gInstallDir or gOptDir, the directories that this process has read at its
+    // start. In the result, m_install or m_opt replaces this directory.
     std::string path(const char* global) const
     {
         // If the install directory or the opt directory is not known, derivePathForInstallation() would return a path
@@ -246,8 +247,9 @@ static Paths listSettingsFiles()
 // Creates the lock file if it is missing. If RM_createSemaphore() has created the file, it is executable, and
 // grantAccess() would skip it like a program. So this function removes the permission to execute it.
 //
-// Lock files are empty. If the file has content, a member of the management groups may have given the name of the lock
-// file to a program. This program must remain executable, so that grantAccess() skips it.
+// The permission is only removed from an empty file, because lock files are always empty. A file with content can be a
+// program to which a member of the management groups has given the name of the lock file. Such a program must remain
+// executable, so that grantAccess() skips it.
 static void createNonExecutableLockFile(const std::string& path)
 {
     const Descriptor file = openUnlessLinkOfOtherUser(path, O_RDONLY | O_CREAT | O_NOFOLLOW | O_NONBLOCK, 0644);

@@ -262,7 +262,7 @@ TEST(ThreadPool, WaitUntilIdleEndsWithTheLastWorker)
     EXPECT_TRUE(pool.WaitUntilIdle(0)) << "an empty pool must be idle";
     pool.AdjustThreadCount(3, Work::run, &work);
 
-    // While the work is held, the wait reaches its limit.
+    // As long as the work is blocked, WaitUntilIdle() must end with a time-out.
     work.unitsLeft = 4;
     const auto start = Clock::now();
     pool.EnableThreads();

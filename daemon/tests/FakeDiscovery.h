@@ -22,7 +22,8 @@ extern std::vector<CIMCredentials> cimHosts;
 // not enough memory for the targets.
 constexpr uint32_t TOO_MANY_TARGETS = 1000;
 
-// The results of the calls that add or remove a host.
+// The results that the simulated functions return when the daemon adds or removes a host. They are different, so that
+// the tests can see which result the daemon sends to its client.
 constexpr int ADD_HOST_RESULT = 0, ADD_CIM_HOST_RESULT = -1, REMOVE_HOST_RESULT = 1;
 
 // Removes all ports, CIM hosts and recorded calls. Call this before each start of a daemon.

@@ -18,7 +18,8 @@
 
 using ProgramLocks = AdapterTest;
 
-// Changes the names of a port. Tries again as long as the names of the ports are being read.
+// Changes the names of a port. RM_ChangeWWN() only starts the change. It must be called again as long as it returns
+// RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS.
 static RM_STATUS changePortNames(HBA_NAME port)
 {
     constexpr HBA_NAME LOCAL_HOST = {};

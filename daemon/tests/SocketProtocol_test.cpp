@@ -67,7 +67,8 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
     EXPECT_EQ(bytesOf(port).size(), PORT_SIZE);
 
     // The NIC gets three virtual functions with two addresses. It also gets a target, and two virtual ports, of which
-    // one has a target. createTarget() returns a target in which each byte is this letter.
+    // one has a target. createTarget('v') returns a target in which each byte is 'v'. So the test can find the target
+    // in the sent bytes.
     port.info.virtualFunctionCount = 3;
     port.addressCount = 2;
     port.addresses = {HBA_NAME{{1}}, HBA_NAME{{2}}};
@@ -78,8 +79,9 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
     port.info.targetCount = 1;
     port.targets = {createTarget('t')};
 
-    // The parts follow each other in the order of these offsets. The third virtual function has no address, so its
-    // address is sent as zeros.
+    // The parts follow each other in this order: the record of the port, its target, the records of both virtual ports,
+    // the target of the first virtual port, the number of addresses, and the addresses. The third virtual function has
+    // no address, so its address is sent as zeros.
     const std::string bytes = bytesOf(port);
     constexpr size_t TARGET = PORT_SIZE, VPORTS = TARGET + TARGET_SIZE, VPORT_TARGET = VPORTS + 2 * VPORT_SIZE,
                      ADDRESS_COUNT = VPORT_TARGET + TARGET_SIZE, ADDRESSES = ADDRESS_COUNT + ADDRESS_COUNT_SIZE;

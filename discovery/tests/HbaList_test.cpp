@@ -20,8 +20,9 @@ static std::vector<std::string> listTargets(const CHbaEntry& port)
 
 TEST(HbaList, SortsEntriesByNameAndRejectsSecondEntryWithTheSameName)
 {
-    // Ports are sorted by the unsigned bytes of their names. wwn() creates a name from its last byte, and optionally
-    // from its first byte, which is 0x10 by default.
+    // Ports are sorted by the bytes of their names, which are unsigned numbers. wwn(last, first) creates a name from
+    // its last byte and its first byte. Without the second argument, the first byte is 0x10. So the two names with 0x10
+    // come first, and the name with 0xFF comes last.
     CHbaList ports;
     for (const HBA_NAME& port : {wwn(0x80), wwn(0x7F), wwn(0, 0xFF), wwn(1, 0x20)})
         EXPECT_TRUE(ports.AddEntry(CHbaEntry(port)));

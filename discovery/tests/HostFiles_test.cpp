@@ -282,7 +282,7 @@ TEST_F(HostFiles, KeepSimultaneousChangesOfOtherThreadsAndProcesses)
 
 TEST_F(HostFiles, CimHostsCanBeFoundByAddressAndReadByDiscovery)
 {
-    // A missing file contains no host, and is not created.
+    // The file of CIM hosts is missing. This counts as a file without hosts, and the file is not created.
     std::filesystem::remove(path(CIM_HOSTS_FILE));
     EXPECT_FALSE(discoverer.CheckDuplicateCIMHostEntry("10.3.0.1"));
     EXPECT_FALSE(std::filesystem::exists(path(CIM_HOSTS_FILE)));

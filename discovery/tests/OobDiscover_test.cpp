@@ -92,6 +92,7 @@ TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
     EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
     runCycle(*discoverer);
     EXPECT_TRUE(discoverer->ClearListChanged()) << "the change of the first cycle must not be forgotten";
+    // All ports are on remote hosts. ProxyOnly() means that a port can be managed only through the agent of its host.
     for (const auto& [name, port] : *owner.ports) {
         constexpr uint32_t PORT_STATE_MASK = 0xFF;
         EXPECT_FALSE(port.GetHostName().empty());
@@ -114,6 +115,8 @@ TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
     second.restart();
     runCycle(*discoverer);
     EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
+    // runCycle() has requested all cycles so far. The owner itself reports the end of requested cycles, so discovery
+    // must not have called its callback.
     EXPECT_EQ(owner.callbacks, 0) << "forced cycles must be reported by the owner";
 
     // Both hosts are removed from the host list. The next scheduled cycle removes their ports, and reports this with a

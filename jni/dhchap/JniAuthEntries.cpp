@@ -171,11 +171,11 @@ public:
     {
     }
 
-    // Creates a record for each Java entry, with its pair of entities. `fillSettings` copies the other settings of the
-    // entry. Then passes all records to `call`.
-    //
-    // If the change of some entries has failed, the function stores the status of each entry in its Java object. If
-    // `storesStatusOnSuccess` is set, it also does this after a complete success.
+    // Passes the Java entries to the driver:
+    // - Creates a record for each entry, with its pair of entities. `fillSettings` copies the other settings.
+    // - Passes the list of all records to `call`, which calls the management API.
+    // - If the change of some entries has failed, stores the status of each entry in its Java object. If
+    //   `storesStatusOnSuccess` is set, also does this after a complete success.
     RM_STATUS sendEntries(Callback<void(jobject from, Entry& entry)> fillSettings, Callback<RM_STATUS(EntryList*)> call,
                           bool storesStatusOnSuccess) const
     {

@@ -122,7 +122,9 @@ private:
 
 // ---- The second version of the natives, which receives the two entities in an entry of a Java list
 
-// Reads the secrets of both entities of an entry. `driverFlag` is passed on to the driver, which defines its meaning.
+// Reads the two secrets with which a port (the local entity) and the fabric or another port (the remote entity)
+// authenticate each other. Stores them in the element `index` of the Java list `entries`, which names the two entities.
+// `driverFlag` is passed on to the driver, which defines its meaning.
 jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                               jobject entries, jint index, jboolean driverFlag)
 {

@@ -47,7 +47,7 @@ jint Java_RmApiJni_JniReadPciRegisters(JNIEnv* env, jobject, jobject hostArg, jo
 
 // ---- The programs in flash
 
-// Lists the programs in the flash memory of the adapter.
+// Lists the programs in the flash memory of the adapter. The load list is the list of these programs.
 jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
@@ -63,6 +63,7 @@ jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, j
             return failed;
         list.fill(getUsedEntries(programs.entries, programs.count), [&](const RM_FLASHLOADLIST_ENTRY& program) {
             const jobject entry = newEntry();
+            // The Java method expects the four words in a different order than the record contains them.
             set(entry, program.words[ADDRESS], program.words[LENGTH], program.words[NEXT_NODE], program.words[UNUSED],
                 program.programId, program.type, program.revision, program.description, program.isWakeupImage);
             return entry;

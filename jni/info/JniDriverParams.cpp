@@ -182,8 +182,8 @@ jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobj
     });
 }
 
-// Writes the selected parameters to a file, which a batch job can apply to other ports. The file also contains three
-// texts of the user.
+// Writes the selected parameters to a file, which a batch job can apply to other ports. The file begins with the texts
+// `first`, `second` and `third`. Only the front end knows what they mean.
 jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg, jstring first, jstring second,
                                            jstring third, jobject listArg)
 {

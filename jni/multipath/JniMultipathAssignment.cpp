@@ -127,6 +127,7 @@ PathMove::PathMove() : m_lock(lockMoves<decltype(m_lock)>())
     [[maybe_unused]] static const int waitsAtExit = atexit([] { waitForMovesAndLock().release(); });
 }
 
+// lockMoves() returns a unique lock here. Such a lock waits until all moves have finished.
 std::unique_lock<std::shared_mutex> PathMove::waitForMovesAndLock()
 {
     return lockMoves<std::unique_lock<std::shared_mutex>>();

@@ -224,8 +224,11 @@ RM_STATUS updateGroupAccessToSettings(bool groupsNeedAccess)
     return RM_STATUS_OK;
 }
 
-// Restarts the services whose settings have changed. In the mode WITHOUT_DAEMONS, running services continue until the
-// next boot, and are then not started.
+// Makes the management services use the new settings. If the settings have changed, the services restart. In the mode
+// WITHOUT_DAEMONS, they continue until the next boot.
+//
+// This function also decides whether the agent starts at the next boot. For the discovery daemon,
+// JniSettingsDiscovery.cpp does this.
 void updateServices(const ManagementSettings& before, const ManagementSettings& after)
 {
     constexpr char AGENT[] = "zadovaziro.service";

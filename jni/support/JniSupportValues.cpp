@@ -252,6 +252,7 @@ PortAddress Java::readAddress(jbyteArray host, jbyteArray port)
 
 void Java::setWwn(jobject wwn, HBA_NAME name)
 {
+    // Call the method setWwn() of the Java object. lookUpNameMembers() returns the id of this method.
     Method<void(ByteArray)>(lookUpNameMembers(JavaValue::WWN).set)(wwn, name);
 }
 
@@ -343,6 +344,7 @@ const JavaList& Java::lookUpListMembers()
 JavaList Java::wrapList(jobject arrayList)
 {
     JavaList list = lookUpListMembers();
+    // Each method is stored together with its class. So the type of m_size is the class ArrayList.
     requireInstance(arrayList, list.m_size.type);
     list.m_object = arrayList;
     return list;

@@ -91,11 +91,11 @@ static void readNicFunctionsAndUpdateProgress(Port& port, sAdapter& adapter, _HO
 {
     for (CNA_NICONLY& function : port.each<CNA_NICONLY>(List::nicFunctions))
         GetNicDetails(function, adapter, host);
-    // An FCoE port can have no NIC functions. Then GetNicDetails() has not read the personality yet.
+    // GetNicDetails() also reads the personality. But an FCoE port can have no NIC functions, so read it here, too.
     if (adapter.fcoeAdapter)
         GetAdapterPersonalityData(adapter, host, port.name);
-    // All NIC functions of the port together count as one more port. The number of remaining ports is only an estimate
-    // for a progress display, so it does not matter that a port can have several NIC functions.
+    // Subtract one for the port itself, and one for all its NIC functions together. A port can have several NIC
+    // functions, so the remaining number is only an estimate. This is sufficient for a progress display.
     const int countedPorts = port.count(List::nicFunctions) != 0 ? 2 : 1;
     gPortCount.DecrPortCount(countedPorts);
 }

@@ -112,6 +112,8 @@ static Lines readInstalledFile(const char* fileName)
     return lines;
 }
 
+// Adds the hosts of both host files to the site: the host list, and the file of CIM hosts. Also stores the login of
+// each CIM host in the management library, which needs it to read the host.
 static void addListedHosts(Record& site)
 {
     for (const std::string& line : readInstalledFile(HOST_LIST_FILE_NAME))

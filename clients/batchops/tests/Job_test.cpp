@@ -196,7 +196,8 @@ TEST_F(Jobs, ProcessAllPortsWithoutWorkerThreads)
     batch.runToEnd();
     EXPECT_EQ(batch.count(BOE_CB_DPDL_SUCCESS), size_t(HOSTS * PORTS_PER_HOST));
 
-    // A new job cannot be created, because it would need a job thread of its own.
+    // A new job would need a job thread of its own. As long as `noMoreThreads` exists, no thread can be started, so the
+    // job cannot be created.
     uint32_t id = 0;
     EXPECT_EQ(BOE_CreateBatchJob(BOE_JOB_DRIVER_PARAMS, file.c_str(), &id), BOE_RSLT_ADD_JOB_FAILED);
 }

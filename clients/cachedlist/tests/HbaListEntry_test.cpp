@@ -13,7 +13,8 @@ using testing::IsEmpty;
 
 using Record = hba_discovery_info_V3;
 
-// A cached list that receives pushes from a scripted daemon. Undiscovered ports stay in the list.
+// A cached list that receives pushes from a scripted daemon. A port remains in the list even if discovery does not find
+// it any more, because the expiration time is HBALIST_EXPIRE_NEVER.
 class Pushes : public testing::Test {
 protected:
     Pushes()

@@ -183,7 +183,7 @@ TEST_F(Hosts, PortsAreSkippedAfterThreeTimeouts)
 
 TEST_F(Hosts, TargetsOfVirtualPortsAreSkippedAfterThreeTimeouts)
 {
-    // Each virtual port has one target, whose list is read with one call.
+    // Discovery reads the targets of each virtual port with one call, which returns one target.
     constexpr uint32_t VPORTS = 6;
     api.ports = {PORT};
     for (uint8_t i = 0; i < VPORTS; ++i)

@@ -66,6 +66,7 @@ TEST_F(FailingBatchJobs, FailedDownloadIsReportedAndCanBeRepeated)
     const auto isRunningNewFirmware = [&] { return readFirmwareVersion(LOCAL_HOST, localPort) == NEW_VERSION; };
     // testEachFailure() repeats the job. Each time, a different call to the adapter fails. If the job reports a
     // failure, a second job must succeed. Afterwards the port must run the new firmware, unless its reset has failed.
+    // If one of these checks fails, the message names the call to the adapter that had failed.
     testEachFailure({.type = BOE_JOB_FIRMWARE,
                      .file = writeFirmwareFile(),
                      .successEvent = BOE_CB_FWDL_SUCCESS,

@@ -249,7 +249,7 @@ TEST_F(CnaConfig, ReadsConfigurationsAndProfiles)
                                                                   false,     // a flag that is not used
                                                                   2, 5,      // ports, functions of the first port
                                                                   0, 0,      // number of functions, largest number
-                                                                  false}));  // all ports have the same SR-IOV setting
+                                                                  false}));  // true if only some ports have SR-IOV
     // The adapter will have 8 functions, and can have up to 16. These two numbers are settings of the whole adapter.
     // They do not count the functions that each port lists. All other values are the same as above.
     EXPECT_EQ(configured.lastArguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 8, 16, false}));

@@ -258,8 +258,9 @@ TEST_F(Dcb, FindsPortByMacAddressOrWwpn)
         EXPECT_EQ(info["qcnConfig"] != nullptr, kind == BY_MAC);
     }
 
-    // The native that writes settings identifies the port in the same way. So it must write the congestion
-    // notification, which only the port with the MAC address has.
+    // JniSetCnaCeeInfo writes the settings. For the kind BY_MAC, it must also find the port by its MAC address. Only
+    // this port has congestion notification. So if the native writes this part of the settings, it has found the right
+    // port.
     EXPECT_EQ(callNative("JniSetCnaCeeInfo", {host, port, readAndMarkAllModified(), BY_MAC}), RM_STATUS_OK);
     EXPECT_THAT(takeWrittenParts(), testing::Contains(PART_NAMES[CONGESTION]));
     EXPECT_EQ(callNative("JniSetCnaCeeInfo", {host, port.set("mac", nullptr), readAndMarkAllModified(), BY_MAC}),

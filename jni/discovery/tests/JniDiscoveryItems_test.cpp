@@ -218,8 +218,9 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
     record.vportCount = 2;
     const Java event = addPort(attachedRecords), virtualPorts = event["vportList"];
 
-    // Java receives the address of the host, the name of the port that has found the target, and the values of `disk`.
-    // The last five values are the bits of nodeState, beginning with the lowest.
+    // Java receives these values: the address of the host, the name of the port that has found the target, the WWNN and
+    // the WWPN of the target, pathID, targetID, lun, d_id, FcpLun and OSDeviceName. The last five values are the bits
+    // of nodeState, beginning with the lowest.
     const auto getExpectedTarget = [&](HBA_NAME port) {
         return JavaList{HOST,      port,       targetNode, targetPort, 1,    2,     3,   4,
                         1ll << 48, "/dev/sda", false,      true,       true, false, true};

@@ -125,8 +125,9 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     const std::map<HBA_NAME, Java> events = waitForNewPorts(queue, PORT_COUNT);
 
     // SetPortInfo() has different parameters for each type of port. Its first arguments are always the address of the
-    // host and the names of the port. The constants say what the other arguments mean. The files converged.scn and
-    // converged.tree contain these values.
+    // host and the names of the port. The two texts that begin with "KZ" are the model and the serial number of the
+    // adapter. The constants say what the other arguments mean. The files converged.scn and converged.tree contain
+    // these values.
     const auto getPortInfo = [&](HBA_NAME port) { return events.at(port)["port"].lastArguments("SetPortInfo"); };
     const auto getNodeName = [](HBA_NAME port) {
         port.wwn[0] = 0x20;

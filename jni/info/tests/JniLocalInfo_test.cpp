@@ -25,6 +25,8 @@ protected:
 
 TEST_F(LocalInfo, ReadsVersionsModelsAndDriverType)
 {
+    // This test calls the natives that return a single value, most of them about this host.
+    //
     // Two versions cannot be read: the version of a service that does not exist for Linux, and a version of an unknown
     // kind. Java must receive nothing.
     constexpr int UNKNOWN_KIND = 99;

@@ -131,7 +131,8 @@ TEST_F(LostReplies, PathsAreExportedIfReplyToRemovalIsLost)
     EXPECT_EQ(countExportedPaths(), 1u);
     EXPECT_EQ(readPathsOfRoute(createIdentifier("payroll")).size(), 2u);
 
-    // The agent deletes the route, but its reply is lost. The remaining two paths must be exported too.
+    // The agent deletes the route, but its reply is lost. The native must then export the remaining two paths, so that
+    // the operating system of the remote host can use them, too.
     agent->carryOutWithoutReply(opcodes::DELETE_ROUTE);
     EXPECT_EQ(deletePayrollRoute(), RM_STATUS_ERROR);
     EXPECT_EQ(countExportedPaths(), 3u);

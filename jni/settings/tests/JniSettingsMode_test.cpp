@@ -115,10 +115,10 @@ TEST_F(ManagementMode, FailedChangeLeavesSettingsAndServicesUnchanged)
     testChangeWithJavaExceptions("JniSetManagementMode", createMode(FULL), {MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE});
 }
 
-// Secure management begins when the services restart. Without a restart, the running agent would still accept changes
-// without a login. If the administrator repeats the call, the native gives the management groups access to the settings
-// files, but does not restart the services: it finds no difference between the old and the new settings. So the first
-// call must restart them.
+// In this test, the call that begins secure management stores the new settings, but fails to give the management groups
+// access to the settings files. It must restart the services nevertheless, because the running agent would still accept
+// changes without a login. A second call would not restart them: it would find no difference between the old and the
+// new settings, and would only give the groups access.
 TEST_F(ManagementMode, ServicesRestartEvenIfManagementGroupsGetNoAccess)
 {
     // In the mode SECURED, the members of the management groups can write the settings files. Replace the program that
@@ -182,8 +182,8 @@ TEST_F(ManagementMode, GroupMemberCanChangeSettingsButNotAccess)
     EXPECT_EQ(readModeSettings(), getExpectedSettings(MANAGED));
     runShell("chmod 660 " MAIN_SETTINGS_FILE " " DISC_SETTINGS_FILE);
 
-    // Now the access lists contain the management groups. In the mode LOCAL, they must not contain the groups. So the
-    // member cannot change to this mode.
+    // Now the access lists contain the management groups. In the mode LOCAL, they must not contain the groups. Only
+    // root can remove the groups from the lists, so the member cannot change to this mode.
     ASSERT_EQ(setMode(createMode(SECURED)), RM_STATUS_OK);
     const std::string settingsWithAccess = readSettingsFiles();
     EXPECT_EQ(setModeAsMember(createMode(LOCAL)), RM_STATUS_ERROR_WRITING_FILE);
@@ -275,5 +275,6 @@ TEST_F(ManagementMode, ReportsPortThatCannotBeStored)
     runShell("mkdir -p " + lockDirectory + " && mount -t tmpfs -o ro tmpfs " + lockDirectory);
     EXPECT_EQ(setMode(createMode(LOCAL).set("tcpPortNumber", 24000)), RM_STATUS_ERROR_WRITING_FILE);
     runShell("umount " + lockDirectory);
+    // The native must fail before it starts the scripts that restart the management services.
     EXPECT_EQ(takeStartedScripts(), "");
 }

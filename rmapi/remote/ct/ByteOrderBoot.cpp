@@ -14,6 +14,7 @@
 #define WORDS_FROM_TO(first, last) \
     fieldsAt<uint32_t>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
 
+// The fields whose byte order is converted when a record is sent or received
 SENT_FIELDS(RM_BOOT_PARAM, FIELD_RANGE(Value, Max))
 
 SENT_FIELDS(RM_BOOT_DEVICE_X86, FIELD_RANGE(TargetDid, Lun))
@@ -33,7 +34,8 @@ SENT_FIELDS(EFI_NVME_STRUCT, WORDS_FROM_TO(signature, NVME_Enable), FIELD(BootDe
 // is converted too.
 SENT_FIELDS(RM_BOOT_PARAMS_EFI_V2, FIELD(Efi), FIELD(Efi.reserved2), FIELD(Nvme))
 
-// Copies the record, and then converts the fields that SENT_FIELDS() lists for it.
+// Copies the record, and then converts the fields that SENT_FIELDS() lists for it: from the byte order of this host to
+// big-endian, or back.
 template <typename Record>
 static void copyAndConvertRecord(void* to, const void* from)
 {

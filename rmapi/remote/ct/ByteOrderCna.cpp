@@ -45,6 +45,8 @@ FIELD_LIST(QcnOfLinkPartner, RM_QCN_SETTING, FIELD_RANGE(feature.nFeatureId, fea
 SENT_FIELDS(RM_QCN_PARAMS, FIELD(version), FIELD_PART(administered, QcnAdministered),
             FIELD_PART(third, QcnOfLinkPartner), FIELD_PART(operational, QcnOperational))
 
+// Converts the byte order of one set of settings for congestion notification (QCN): from the order of this host to
+// big-endian, or back. `selector` says which set it is.
 void swap_CnaQCNConfiguration(RM_QCN_SETTING* to, const RM_QCN_SETTING* from, uint32_t selector)
 {
     switch (selector) {

@@ -88,6 +88,7 @@ RM_STATUS PageReader::logBadPage(const char* problem, Numbers... numbers) const
 
 // ---- Read the number of entries
 
+// Reads from the agent how many entries the list has.
 RM_STATUS PageReader::readCount(uint32_t& count) const
 {
     constexpr uint32_t REQUEST_SIZE_V2 = 140, NAMES_OFFSET = 16, NAMES_OFFSET_V2 = 20;
@@ -102,7 +103,7 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
     payload.raw(m_request.host);
     if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
         return failed;
-    // The rule finds the error code in the reply if the agent has rejected the request.
+    // If the agent has rejected the request, countRule() finds the error code in the reply.
     if (const RM_STATUS refused = m_format.countRule(exchange))
         return refused;
 
@@ -110,8 +111,9 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
     const uint32_t replySize = exchange.replyLength(), dataLength = replySize - REPLY_DATA;
     if (replySize > CT_REPLY_SIZE)
         return logBadCount("received data size %d > orig. receive size %d", replySize, CT_REPLY_SIZE);
-    // If the reply ends before the number of entries, the subtraction above can overflow, and %d prints a negative
-    // length. The text for this case does not describe the problem correctly, but texts in the log must not change.
+    // If the number of entries cannot be read, the reply is too short. The text for this case does not describe the
+    // problem correctly, but texts in the log must not change. For the same reason, the log can show a negative length:
+    // the subtraction above overflows if the reply even ends before REPLY_DATA.
     if (exchange.readNumber(REPLY_DATA, &count) != RM_STATUS_OK)
         return logBadCount("returned data length %d (0x%x) > request length %d", dataLength, dataLength, CT_REPLY_SIZE);
     return RM_STATUS_OK;

@@ -334,6 +334,7 @@ int ConnectionCache::setFlags(int flags)
 
 // ---- Client
 
+// Starts the client that sends requests to remote hosts out of band, which means over TCP.
 int OOB_RizOBTcpSockInit()
 {
     return RizOBTcpSockInit();

@@ -27,8 +27,8 @@ struct FoundPort {
     std::optional<bool> vnTagFeature;
 };
 
-// The data from the encryption library. At present, no document shows this data: CsvSections.h defines headers for it,
-// but no section uses them.
+// The data from the encryption library. At present, neither the CSV report nor the XML report contains this data.
+// CsvSections.h defines headers for it, but no section uses them.
 struct EncryptionData {
     std::string keyMgrVersion, keyMgrClient, keyMgrParamsFile, policyFile;
     RM_RizSecInfo secInfo{};

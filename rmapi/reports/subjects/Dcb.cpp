@@ -54,7 +54,8 @@ void HBA_INFOGetCNACEEDetails(Port& port, const sAdapter& adapter, _HOSTINFO& ho
         return;
     }
     cee.fillFrom(CNA_CEEINFO, *params);
-    // Only ports that also carry FCoE or iSCSI have a priority for storage.
+    // Only ports that also carry FCoE or iSCSI have a priority for storage. A Quostin adapter has Fibre Channel ports
+    // and NIC ports. Only its NIC ports have DCB settings, and they carry no storage.
     if (!adapter.nicOnlyAdapter && !adapter.quostinAdapter)
         cee.fillFrom(STORAGE_PRIORITY, *params);
     addPriorityGroups(cee, params->pgOperational);

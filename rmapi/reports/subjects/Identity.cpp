@@ -169,6 +169,7 @@ void HBAINFO_GetPortAttributes(_FCPORT& port, _HOSTINFO& host)
 {
     reportTrace("HBAINFO_GetPortAttributes(): for host " FIRST_29_CHARACTERS " ", host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetPortAttributes, port.name}) {
+        // portWwn is a single field. FC_PORT is a list of fields, which does not contain portWwn.
         port.fillFromAttributes(portWwn, block);
         port.fillFromAttributes(FC_PORT, block);
     }

@@ -194,8 +194,9 @@ TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
     EXPECT_EQ(Document(CSV, folder.path("2")).findCells("PortInformation row"), expectedPorts);
     EXPECT_GE(counts.size(), ENOUGH_COUNTS);
 
-    // The count of one report starts with the four ports of the two hosts, and the four ports of targets that the local
-    // ports have discovered. If two reports were written at the same time, both would add their ports to the count.
+    // RM_GetReportHostCount() returns how many ports are still to be read. At the beginning of a report, these are the
+    // four ports of the two hosts, and the four ports of targets that the local ports have discovered. If two reports
+    // were written at the same time, the number would be higher, because it would contain the ports of both.
     constexpr int PORTS_OF_HOSTS = 4, DISCOVERED_PORTS = 4;
     EXPECT_LE(*counts.rbegin(), PORTS_OF_HOSTS + DISCOVERED_PORTS);
 

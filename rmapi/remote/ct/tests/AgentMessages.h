@@ -49,7 +49,7 @@ inline std::string readOpcode(const std::string& request)
 // with sim::TestAgent::sendOrder().
 
 // Values of the reason byte in a refusal.
-constexpr uint8_t REASON_UNKNOWN_COMMAND = 0x01;  // the agent does not support the command
+constexpr uint8_t REASON_UNKNOWN_COMMAND = 0x01;
 constexpr uint8_t REASON_BUSY = 0x05;
 constexpr uint8_t REASON_OTHER = 0x09;
 constexpr uint8_t REASON_MORE_DATA = 0x16;  // the list of the caller is too small

@@ -116,7 +116,8 @@ RM_STATUS RRM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares,
     return Request(GET_SHARES, host, port).readWords(RECEIVED_RECORD_OFFSET, shares, CEE_PRIORITY_GROUP_COUNT);
 }
 
-// Sets the share of the bandwidth that each priority group (PG) has.
+// Sets the share of the bandwidth that each priority group (PG) has. In this request, the shares are sent before the
+// names of the port and the host.
 RM_STATUS RRM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* shares)
 {
     return Request(SET_SHARES, host, port)

@@ -13,8 +13,9 @@
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/remote/requests/dumps/RrmApiDumps.h"
 
-// Returns the status of the reply with the first page of file names. An agent that does not support the request rejects
-// the first page. Then checkAccepted() returns RM_STATUS_ERROR_NOT_SUPPORTED.
+// Checks whether the agent has accepted the request for the first page of file names. If the agent does not support
+// this request, it rejects the first page. Then checkAccepted() returns RM_STATUS_ERROR_NOT_SUPPORTED. After any other
+// rejection, getVendorByteOrError() returns the error code that the reply contains.
 static RM_STATUS checkFirstPageReply(const CtExchange& exchange)
 {
     const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;

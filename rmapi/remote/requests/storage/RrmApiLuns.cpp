@@ -20,8 +20,9 @@ constexpr RequestFormat SET_PRIORITY = {LUNS, 0x1EB, 156, CT_REPLY_SIZE, {20, NO
 
 // ---- Masks
 
-// Lists the LUNs of a target, and which of them are masked. A remote host keeps two lists of masks, and decides itself
-// how it uses them. `selector` is 0 for the first list, and 1 for the second one (see RmLuns.h).
+// Lists the LUNs of a target, and which of them are masked. A remote host keeps two lists of masks, for example one for
+// now, and one for the time after a restart. `selector` is 0 for the first list, and 1 for the second one (see
+// RmLuns.h).
 RM_STATUS RRM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list)
 {
     constexpr uint32_t SELECTOR = 4, TARGET = 24, LIST = 8;  // offsets in the payload
@@ -37,6 +38,7 @@ RM_STATUS RRM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t
         list->count = count;
         return RM_STATUS_ERROR_MORE_DATA;
     }
+    // If this condition is false, readBytes() below returns the status.
     request.failUnless(count <= CT_REPLY_SIZE / sizeof(RM_LunEntry), RM_STATUS_ERROR_BAD_DATA);
     if (const RM_STATUS failed = request.readBytes(LIST, list, sizeof *list + count * sizeof(RM_LunEntry)))
         return failed;

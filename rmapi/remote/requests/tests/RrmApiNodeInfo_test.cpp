@@ -237,7 +237,9 @@ TEST_F(RemoteNodes, ReturnsWhyTheCountCouldNotBeRead)
 
 TEST_F(RemoteNodes, SendsRequestsInTheAgreedFormat)
 {
-    // Each call sends a request for the count, and then three requests for pages.
+    // Each call sends four requests: one for the number of targets, and one for each of the three pages. So the
+    // requests 0 to 3 belong to the first call, and the requests 4 to 7 to the second call. The requests 2 and 6 read
+    // the second page.
     NodeList list(TARGETS);
     RRM_GetAllNodeInfo(host, portName, list);
     READ_NODES_V2(host, portName, list);

@@ -230,8 +230,8 @@ TEST_F(OobSharedConnections, HaveAtMostSixteenUsersEach)
             ASSERT_EQ(users.count(handle), round) << "number of users";
     }
 
-    // Each connection now has 16 users, so the next request to host 1 gets a new connection. A request to host 2 never
-    // shares a connection to host 1.
+    // Each connection now has 16 users. So the next request to host 1 gets a new connection, whose handle is not in
+    // `users` yet. A request to host 2 never shares a connection to host 1.
     EXPECT_EQ(users.count(connectToHost(1)), 0u);
     EXPECT_EQ(users.count(connectToHost(2)), 0u);
 }
@@ -495,7 +495,6 @@ TEST_F(OobCacheTest, ReportsToAllThreadsThatAHostRefusesConnections)
 
 TEST(OobIpInfo, IsEqualIfAddressAndPortAreEqual)
 {
-    // Each row compares two addresses.
     const RM_IP_INFO ipv4{.address = {10, 1, 2, 3}, .port = 5000};
     const RM_IP_INFO ipv6{.address = {10, 1, 2, 3}, .port = 5000, .flags = RM_IP_V6};
     const struct {

@@ -253,6 +253,9 @@ TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
 
 TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
 {
+    // The configuration is a record with the ports and functions of an adapter. Older agents send and expect older
+    // versions of this record. The order "config-version" makes the test agent behave like such an agent.
+    //
     // The order to refuse a change of the configuration, which is used below
     const std::string refuseChange =
         formatRefuseOrder(opcodes::SET_PORT_CONFIGURATION, {.statusWord = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED});
