@@ -231,8 +231,8 @@ static void appendFcoeModelAndVersions(AttributeWriter& block, const HBA_NAME& p
     appendCommonAttributes(block, port);
 }
 
-// Appends the serial number, the model and the versions of a Fibre Channel adapter. The last attribute is left out if
-// the inventory has no such text.
+// Appends the serial number, the model and the versions of a Fibre Channel adapter. If another adapter has the same
+// serial number, also appends AdapterIdString, which distinguishes the two adapters.
 static RM_STATUS appendFcModelAndVersions(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     if (const RM_STATUS failed = appendSerialNumberAndModel(block, port, fc))

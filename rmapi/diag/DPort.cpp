@@ -20,6 +20,8 @@ static RM_STATUS sendDPortTestCommand(int board, int command)
 
 bool isDynamicDPortEnabled(int board)
 {
+    // In spite of its name, SC_Perform_FcoeSetDPortMode() only reads the setting if the mode is DPORT_MODE_QUERY. In
+    // this mode, the command (start or stop a test) has no effect, so UNUSED_COMMAND can be any number.
     constexpr int UNUSED_COMMAND = 1;
     uint8_t isValid = 0, isDynamic = 0;
     const RM_STATUS status = SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, UNUSED_COMMAND, &isValid, &isDynamic);

@@ -161,6 +161,8 @@ RM_STATUS _IntDiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles,
                           cycles, stopOnError, handle, NOT_INFINITE, NO_PATTERN);
 }
 
+// Starts an ECHO test. This is version 2 (V2) of _IntDiagEchoTest(): the caller can also request an infinite test, and
+// choose a test pattern. Functions that begin with _IntDiag are internal: the public functions in RmDiag.h call them.
 RM_STATUS _IntDiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                              uint32_t* handle, uint8_t infinite, const char* pattern)
 {

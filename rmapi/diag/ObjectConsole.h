@@ -20,6 +20,9 @@
 //   10              STOP   starts (0) or stops (1) a D_Port test
 //   11                     prints the results of the D_Port test
 //
+// BITS is a number from 1 to 15: 5 enters the diagnostic state, and 4 leaves it (see LinkDiagnosticState in Guards.h).
+// The meaning of the other numbers is not known.
+//
 // Returns
 // - RM_STATUS_ERROR_NOT_SUPPORTED if the adapter belongs neither to the family 0xE200 nor to the family 0xE260,
 // - RM_STATUS_ERROR_INVALID_ARG for an unknown command or a wrong argument,

@@ -5,13 +5,14 @@
 #include "RmReport.h"
 #include "rmapi/firmware/Verification.h"
 
-// Ignores the address of the host, because libadmlocal manages only this host.
+// Checks whether a firmware file fits a port. Ignores the address of the host, because libadmlocal manages only this
+// host. The "A" at the end of the name means that `path` is a string of bytes.
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME, HBA_NAME port, const char* path)
 {
-    // verifyFirmware() reads the properties of the port with these functions (see PortQueries). For older adapters, it
-    // calls GetSra(), which reads from the file for which adapters it was built. sraFailureTrace is written to the
-    // trace if this call fails. Converged adapters use firmware files of another format, so there is a separate check
-    // for them.
+    // verifyFirmware() reads the properties of the port with the first two functions (see PortQueries). Files for
+    // converged adapters have another format, so there is a separate check for them. For older adapters,
+    // verifyFirmware() calls GetSra(), which reads what the file contains. If this call fails, sraFailureTrace is
+    // written to the trace.
     return verifyFirmware(
         port, path,
         {.readFeature = [&](auto... arguments) { return LRM_GetHBAFeature(port, arguments...); },

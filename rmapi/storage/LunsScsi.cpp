@@ -147,6 +147,7 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
     return RM_STATUS_OK;
 }
 
+// Sends the SCSI command REPORT LUNS to a target, and copies the list of its LUNs to the buffer `response`.
 RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint32_t length, void* sense,
                             uint32_t senseLength)
 {
@@ -161,9 +162,10 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
     const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    // To detect whether the list has arrived, the buffer is filled before the command. If the last byte of the list
-    // still equals the filler afterwards, the list may be missing. But the list can also end with the same value. So
-    // the command is sent again with another filler. If the last byte equals this filler too, the list did not arrive.
+    // The HBA API does not report whether the list has arrived. So the buffer is filled with a value before the
+    // command. If the last byte of the list still has this value afterwards, the list is missing, or its last byte
+    // really has this value. To distinguish the two cases, the command is sent again with another filler. If the last
+    // byte equals this filler, too, the list is missing.
     for (const uint8_t filler : {UNTOUCHED, uint8_t{0}}) {
         memset(list.get(), filler, MAX_LIST_SIZE);
         uint8_t senseData[MAX_SENSE_SIZE] = {};
@@ -172,8 +174,9 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
         if (status != HBA_STATUS_OK)
             return getFailureAndCopySenseData(status, senseData, sense, senseLength);
 
-        // If the list is too long for the caller's buffer, the caller receives only its length, which is in the header.
-        // So it is enough if the header has arrived.
+        // listSize is the size of the whole list, including its header. neededSize is the size of the part that must
+        // have arrived. If the list is too long for the caller's buffer, this part is only the header, because the
+        // caller receives only the length of the list.
         const uint64_t listSize = uint64_t(loadBe<uint32_t>(list.get())) + SCSI_LUN_LIST_HEADER_SIZE;
         const bool fits = listSize <= std::min(length, MAX_LIST_SIZE);
         const uint64_t neededSize = fits ? listSize : SCSI_LUN_LIST_HEADER_SIZE;

@@ -206,7 +206,9 @@ RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
     const RM_STATUS status = findSysfsInfo(info);
     trace(TRACE_DETAIL, "[RIZ_GetNVMeSubsystemListLinux]: findSysfsInfo: status=%d, fcDevices=%d, nvmeDevices=%d",
           status, int(info.ports.size()), int(info.controllerCount));
-    if (info.controllerCount == 0) {  // findSysfsInfo() has failed, but for the caller this is only an empty list
+    // If this host has no NVMe controllers, findSysfsInfo() returns a failure. But for the caller, this is only an
+    // empty list.
+    if (info.controllerCount == 0) {
         list->count = 0;
         return RM_STATUS_OK;
     }

@@ -114,9 +114,10 @@ std::optional<bool> checkIfReplaced(Owner& owner, const HBA_NAME& currentName)
         owner.sysfsPort = findPort(ports, currentName).value_or(owner.sysfsPort);
         return false;
     }
-    // The port now has another name. If sysfs contains this name, it belongs to another PCI function than the owner's,
-    // and so to another port. But if the PCI function of the owner was never read, nothing is proved: the owner itself
-    // may have got a new name.
+    // The driver now reports another name (currentName) than when the board map was built. If sysfs contains a port
+    // with this name, that port has another PCI function than the owner, because isSamePort() has not found it. So the
+    // board number now belongs to another port. But if the PCI function of the owner was never read, nothing is proved:
+    // the port in sysfs may be the owner itself, with a new name.
     const bool isInSysfs = std::ranges::any_of(ports, [&](const SysfsPort& port) { return port.name == currentName; });
     return isInSysfs && owner.sysfsPort.function ? std::optional(true) : std::nullopt;
 }

@@ -37,7 +37,8 @@ constexpr FruField FRU_FIELDS[] = {
 // zeros. Before the call, *length is the size of the buffer; after the call, it is RM_FRU_VPD_SIZE. Returns
 // RM_STATUS_ERROR_SMALL_BUFFER if the buffer is smaller than RM_FRU_VPD_SIZE.
 RM_STATUS convertFruImageToEntries(const uint8_t (&image)[RM_VPD_SIZE], uint8_t* buffer, uint32_t* length);
-// Like convertFruImageToEntries(), but the image is in the same buffer, and is replaced by the entries.
+// Like convertFruImageToEntries(), but with only one buffer: it contains the FRU image before the call, and the entries
+// after the call.
 RM_API RM_STATUS CRM_ConvertFRUVPD(uint8_t* buffer, uint32_t* length);
 
 // ---- Product data that the driver reports

@@ -315,8 +315,10 @@ static_assert(sizeof(KdlBindingList) == 36, "size");
 static_assert(offsetof(KdlBindingList, entries) == 4, "offset");
 
 RM_API int GetFcpBindList(int board, KdlBindingList* list);
-/* Adds a binding. "kind" defines the identifier: 'N' for a node name (8 bytes), 'P' for a port name (8 bytes), 'D'
- * for an address (32 bits), 'A' if the driver chooses. After a failure, errno is EBUSY, ENOENT, EIO or EINVAL. */
+/* Adds a binding: the remote port with this identifier gets the SCSI target number "target". "kind" says what the
+ * identifier is: 'N' for a node name (8 bytes), 'P' for a port name (8 bytes), 'D' for an address in the fabric
+ * (32 bits), 'A' for an address in an arbitrated loop (32 bits). After a failure, errno is EBUSY, ENOENT, EIO or
+ * EINVAL. */
 RM_API int AddBind(int board, char kind, const void* identifier, uint32_t target);
 
 /* Sends an FCP command of 32 bytes. The response has the format of FCP_RSP: the SCSI status is at byte 11, the

@@ -333,7 +333,8 @@ int ConfigLink(int board, const uint32_t* record)
     return sendAndIgnoreReply(board, CONFIG_LINK, record);
 }
 
-// Reads a record that contains the settings from ConfigLink(). The meaning of its other bytes is not known.
+// Reads the settings of the link, which ConfigLink() writes. They have the same offsets in both records. The meaning of
+// the other bytes is not known. The function has the name of its mailbox command (MBX_PART_SLIM).
 int PartSlim(int board, uint8_t out[40])
 {
     return sendAndCopyReply(board, PART_SLIM, out);
@@ -382,7 +383,8 @@ int ReadForcedLinkSpeed(int board, uint8_t out[252])
     return loadLe<uint16_t>(out + FORCED_SPEED) ? 0 : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
-// Reads the configuration of a port, like ReadConfig(), but only for SLI-4 adapters.
+// Reads the configuration of a port, like ReadConfig(), but only for SLI-4 adapters. The "4" in the name stands for
+// SLI-4.
 int ReadConfig4(int board, uint8_t out[252])
 {
     return sendCommand(board, READ_CONFIG4, nullptr, out, __func__);

@@ -99,7 +99,8 @@ constexpr Command
 class Exchange : public ConfigMailbox {
 public:
     explicit Exchange(const Command& command, size_t size = 0) : Exchange(command, command.request, size) {}
-    // Use this constructor if the length or the area size of the command varies: "request" replaces command.request.
+    // Use this constructor if the size of the command varies: "request" replaces command.request, which contains the
+    // length of the payload, and the size of header and payload together (areaSize).
     Exchange(const Command& command, const ConfigRequest& request, size_t size = 0)
         : ConfigMailbox(request, size), m_command(command)
     {
@@ -187,6 +188,8 @@ void copyFirstWord(ByteReader& in, size_t offset, char (&to)[N])
 
 // ---- Booting
 
+// Reads whether booting from the adapter is enabled: *setting becomes 1 or 0. The function has the name of the command
+// that it performs (COMMON_GET_BOOT_CONFIG).
 RM_STATUS SC_PerformCommonGetBootConfig(int board, uint8_t* setting)
 {
     if (!setting)

@@ -212,8 +212,8 @@ RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image)
     return readBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_X86, image);
 }
 
-// Region 8 has two forms: for x86 hosts, and for OpenBoot hosts ("OB"). The adapter stores the second form as
-// big-endian words.
+// Reads the boot settings for OpenBoot hosts ("OB"). They are in configuration region 8. This region contains either
+// the settings for x86 hosts or those for OpenBoot hosts. The adapter stores the OpenBoot settings as big-endian words.
 RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image)
 {
     const RM_STATUS status = readBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_OB, image);

@@ -128,6 +128,8 @@ void show_encoded_rev1(const uint8_t* id, char* out)
 
 // ---- The description of a program in the memory of an adapter
 
+// Reads a word of the adapter's memory, whose addresses have 32 bits. GetProgramDescription() calculates the addresses
+// with 64 bits, so that a sum with a wrong length or offset does not overflow.
 static int readMemoryWord(int board, uint64_t address, uint32_t& word)
 {
     return DumpMemory(board, &word, static_cast<uint32_t>(address), 1);

@@ -29,8 +29,9 @@ template <typename Local, typename Remote, typename Cim>
 static RM_STATUS dispatchForWholeHost(const HBA_NAME& host, const HBA_NAME& port, const Local& local,
                                       const Remote& remote, const Cim& cim)
 {
-    // runByAddress chooses between `local` and `remote`. dispatch() only has to check the port name, and to find out
-    // whether the host is a CIM host. So it gets runByAddress for both kinds of ports.
+    // dispatch() checks the port name, and calls `cim` for a CIM host. For other hosts, it chooses one of two functions
+    // by the port. But here, only the address of the host must decide. So both functions are runByAddress, which
+    // chooses between `local` and `remote` by the address.
     const auto runByAddress = [&] { return host == HBA_NAME{} ? local() : remote(); };
     return dispatch(host, port, runByAddress, runByAddress, cim);
 }

@@ -10,13 +10,19 @@ class BusyAdapter : public AttributeBlocksTest {};
 
 TEST_F(BusyAdapter, CallsReturnThatTheAdapterIsBusy)
 {
-    // Each function in the table below acquires the semaphore of the port, and releases it before it returns.
+    // Each function in the table below acquires the semaphore of the port, and releases it before it returns. If
+    // another operation holds the semaphore, the function must return RM_STATUS_ERROR_HBA_BUSY.
+    //
+    // The test checks only the statuses. The variables before the table are needed as arguments, and their contents do
+    // not matter.
     const sim::Port& port = this->port(ZEVUDE);
     const HBA_NAME name = wwpnOf(port);
-    constexpr uint32_t SIZE = 4096, COUNT_SIZE = 4;  // of the buffer, and of the count at its start
+    constexpr uint32_t SIZE = 4096, COUNT_SIZE = 4;  // in bytes
     constexpr HBA_HANDLE UNUSED_HANDLE = 0;
     constexpr int ALL_COUNTERS = 1, MUST_ACQUIRE_SEMAPHORE = 0, UNUSED_NUMBER = 0;
     constexpr void* UNUSED = nullptr;
+    // A block of attributes begins with the number of its entries (COUNT_SIZE bytes). The entries follow after this
+    // number.
     static uint8_t block[SIZE];
     void* const entries = block + COUNT_SIZE;
     uint32_t count = 0;

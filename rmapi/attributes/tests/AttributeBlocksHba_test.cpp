@@ -362,8 +362,9 @@ TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
     EXPECT_EQ(sli3.status, RM_STATUS_OK);
     EXPECT_EQ(toNames(sli3.tags()), toNames(getTagsUpToAndIncluding(SLI3_FC, FirmwareVersion)));
 
-    // For an SLI-4 adapter, all versions must be read from the adapter. They come between SliMode and VpdModelName. The
-    // block contains all attributes before and after these versions.
+    // For an SLI-4 adapter, the builder must read all firmware versions from the adapter. After the semaphores are
+    // closed, it cannot do this, so these versions are missing. The block contains all attributes that normally come
+    // before them (up to SliMode) and after them (from VpdModelName on).
     const Block sli4 = buildWhileSemaphoresClose(buildHbaAttributes, port(DIREZOV_G5));
     EXPECT_EQ(sli4.status, RM_STATUS_OK);
     const Tags beforeVersions = getTagsUpToAndIncluding(SLI4_FC, SliMode),

@@ -66,8 +66,9 @@ DumpId readControllerDumpId(const HBA_NAME& function)
     return {formatSerialDumpId(serial), isRead};
 }
 
-// Copies the name of this host. `length` is the size of the buffer `name`. A size above ID_SIZE is refused as a wrong
-// argument, although the function itself does not need this limit.
+// Copies the name of this host. `length` is the size of the buffer `name`. The function itself does not need the limit
+// ID_SIZE. But it refuses a larger size as a wrong argument, because it is exported, and other programs may rely on
+// this status.
 RM_STATUS Dump_GetHostName(char* name, uint32_t length)
 {
     if (!name || length > ID_SIZE)
@@ -77,8 +78,7 @@ RM_STATUS Dump_GetHostName(char* name, uint32_t length)
 }
 
 // Copies the serial number of a converged adapter, whose controller is called "Bandcore" (BC). `length` is the size of
-// the buffer `serial`. A size above ID_SIZE is refused as a wrong argument, although the function itself does not need
-// this limit.
+// the buffer `serial`. The size has the same limit as in Dump_GetHostName(), for the same reason.
 RM_STATUS Dump_GetBCSerialNumber(int32_t controller, char* serial, uint32_t length)
 {
     if (!serial || length > ID_SIZE)

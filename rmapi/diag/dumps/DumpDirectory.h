@@ -96,8 +96,11 @@ RM_API RM_STATUS GetRmPreference(const char* key, uint32_t* value);
 bool parseRetentionCount(const char* text, uint32_t& count);  // returns false if the text does not begin with a number
 
 // These functions prepare the directory for a new dump. If it already contains the allowed number of dumps with this
-// id, they remove the oldest dumps. Dump_PurgeDumpFilesUnix() removes files of one kind. The other functions remove all
-// files of a dump.
+// id, they remove the files of the oldest dumps:
+// - Dump_PurgeDumpFilesUnix() removes files of one kind (a DumpFileKind).
+// - Dump_PurgeDumpFiles() removes all files that the dumps of this adapter family have.
+// - Dump_PurgeCnaDumpFiles() is for converged adapters. If coreOnly is not 0, it removes only core files, and otherwise
+//   all other files.
 RM_API RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind);
 RM_API RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family);
 RM_API RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly);

@@ -34,7 +34,8 @@ enum : uint32_t { DEBUG_NO_REGION_DUMP = 0x10, DEBUG_NO_MEMORY_DUMP = 0x20, DEBU
 // ---- Software versions and the adapter (see DumpSectionsAdapter.cpp)
 
 // Dump_RevisionInfo() writes all sections about the software versions, and Dump_HbaInfo() all sections about the
-// adapter. They call those of the functions below that apply to this kind of adapter, and always return RM_STATUS_OK.
+// adapter. The parameter `kind` (a DumpAdapterKind) determines which of the functions below they call. They always
+// return RM_STATUS_OK.
 RM_API RM_STATUS Dump_RevisionInfo(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records,
                                    int kind);
 RM_API RM_STATUS Dump_HbaInfo(HBA_NAME port, int board, const HBA_ADAPTERATTRIBUTES* adapter,

@@ -211,7 +211,9 @@ RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
     }
 }
 
-// Writes the dump table, and the areas of memory that it lists.
+// Writes the memory of an adapter (HBA) to a dump. The text file receives the dump table, which lists areas of memory.
+// The binary file `records` receives the contents of these areas. If there is no binary file, the function returns
+// RM_STATUS_ERROR, because the contents are missing in the dump.
 RM_STATUS Dump_HbaDump(int board, FILE* text, FILE* records)
 {
     if (Options.debugMode & DEBUG_NO_MEMORY_DUMP)

@@ -83,8 +83,10 @@ TEST_F(Diagnostics, RefuseWhatPortDoesNotSupport)
 TEST_F(Diagnostics, InfiniteTestIgnoresNumberOfCycles)
 {
     constexpr uint32_t CYCLES = 5;
-    constexpr int32_t INFINITE_WITHOUT_LOW_BYTE = 0x100;  // only 0 means finite, so all bytes must be checked
-    constexpr uint8_t FIRST_LANE = 1;                     // the number of the first link of a trunk
+    // The parameter `infinite` is a 32-bit number, and every number except 0 means infinite. The lowest byte of this
+    // number is 0. So a library that reads only this byte would start a finite test.
+    constexpr int32_t INFINITE_WITHOUT_LOW_BYTE = 0x100;
+    constexpr uint8_t FIRST_LANE = 1;  // the number of the first link of a trunk
     const HBA_NAME name = wwpnOf(sli4Port), target = getTargetWwpn(sli4Port, 0);
     RM_LOOPBACK_PARAMS params{
         .type = RM_DIAG_LB_INTERNAL, .NumCycles = CYCLES, .handle = &handle, .Infinite = INFINITE};

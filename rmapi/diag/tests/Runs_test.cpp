@@ -275,14 +275,17 @@ TEST_F(DiagTestRuns, TrunkLoopbackUsesOnlyLinkOfItsTrunk)
     constexpr uint32_t CYCLES = 2;
     constexpr uint8_t FIRST_LINK = 1, THIRD_LINK = 3;
 
-    // The adapter has four links, and two trunks of two links each. This test uses its first port.
+    // This loopback tests one link of a trunk. It must use only this link, and the link must belong to the trunk of the
+    // port.
+    //
+    // The adapter has four links, and two trunks of two links each. The first port uses the first two links.
     enableTrunks();
     sim::Port& firstPort = port(ZEVUDE, 0);
     EXPECT_EQ(IsTrunkingEnabled(firstPort->board), 1);
     EXPECT_EQ(IsTrunkingEnabled(sli4Port->board), 0) << "this adapter has no trunks";
 
-    // At the first two attempts, the port is not ready. So the test leaves loopback and enters it again. It must again
-    // select a link, and not the whole port, for which it would call KDL_ConfigLoopback().
+    // At the first two attempts, the port is not ready. So the library leaves the loopback mode and enters it again. It
+    // must again select one link, and not the whole port, for which it would call KDL_ConfigLoopback().
     sim::injectFault({.call = "KDL_RunLoopbackTest", .times = 2, .result = KDL_NOT_READY});
     const uint32_t handle = startTrunkLoopback(firstPort, FIRST_LINK, CYCLES);
     EXPECT_EQ(outcomeOf(waitForResults(firstPort, handle)), (Outcome{.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}));

@@ -44,8 +44,11 @@ struct ImageFamily {
     };
     // How the family recognizes its AWC images
     enum KernelRule : uint8_t {
-        TYPE,     // by the image type (see GetAbsImageType())
-        VARIANT,  // by the variant of the image, a byte that GetAbsImageType() reads from the file
+        TYPE,  // by the image type (see GetAbsImageType())
+        // By the variant. Images of one type can have several variants, and some families accept only one of them.
+        // GetAbsImageType() also reads the variant, because the same byte of the file contains the type and the
+        // variant.
+        VARIANT,
         // By the image type. For adapters that were made for a server manufacturer, the variant must match, too.
         OEM_VARIANT,
     };

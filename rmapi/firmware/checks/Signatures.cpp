@@ -132,8 +132,9 @@ uint32_t findKeyBlockOfFwcImage(FILE* file, int32_t& offset)
     return calculateKeyBlockOffsetInProgram(program, DISTANCE_FROM_END, READ_POSITION, offset);
 }
 
-// Returns 0 if the image or program is signed, and its key block contains the name of a known key. findBlock(offset)
-// finds the key block.
+// Checks the signature of an image, or of a file with a single program. Returns 0 if its key block is signed and
+// contains the name of a known key. findBlock(offset) finds the key block. `signedFlag` is only an output: it becomes 1
+// if the key block is signed, and 0 if not.
 template <typename FindBlock>
 static uint32_t checkImageHasKnownKey(FILE* file, uint8_t* signedFlag, FindBlock findBlock)
 {
@@ -142,7 +143,7 @@ static uint32_t checkImageHasKnownKey(FILE* file, uint8_t* signedFlag, FindBlock
     int32_t offset = 0;
     if (const uint32_t notFound = findBlock(offset))
         return notFound;
-    *signedFlag = 0;  // ValidateKekIdFromImage() sets the flag to 1 if the key block is signed
+    *signedFlag = 0;  // ValidateKekIdFromImage() can only set the flag to 1, and never to 0
     return ValidateKekIdFromImage(file, offset, signedFlag) == 0 && *signedFlag ? 0 : IMAGE_NOT_SIGNED;
 }
 

@@ -124,7 +124,9 @@ protected:
 
 TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    // The test repeats each download once for each of its driver calls, and lets this call fail.
+    // A file with the extension .prg contains a single program, such as the firmware or the boot code.
+    // checkDownloadWithEachCallFailing() repeats each download once for each of its driver calls, and lets this call
+    // fail. It checks that the adapter then runs the new program, or can still start with the old one.
 
     // The flash has space for the old and the new program. So the adapter must be able to restart after each failure
     // (BESIDE_OLD_PROGRAMS). The three files contain firmware, boot code, and signed firmware.
@@ -148,8 +150,8 @@ TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
                                       .expectedBootCode = OLD_BOOT_CODE,
                                       .key = KEY});
 
-    // The flash is too small for both programs. So the download first deletes the old program. After some failures, the
-    // adapter can restart only after another download (OVER_OLD_PROGRAMS).
+    // An exception: the flash is too small for both programs. So the download first deletes the old program. After some
+    // failures, the adapter has neither program, and can restart only after another download (OVER_OLD_PROGRAMS).
     checkDownloadWithEachCallFailing(
         {.device = PELLIX,
          .name = "a.prg",
@@ -360,8 +362,10 @@ TEST_F(DownloadSweep, BootAreaIsWrittenOrRepaired)
 
 TEST_F(DownloadSweep, ObjectsAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    // Newer adapters store their whole firmware as one object. The download of this object does not change the boot
-    // code (12.8.351.40). The test repeats the download once for each of its driver calls, and lets this call fail.
+    // Newer adapters store their whole firmware as one object, which is a kind of file in their flash.
+    // checkDownloadWithEachCallFailing() repeats the download once for each of its driver calls, and lets this call
+    // fail. It checks that the adapter then runs the new firmware, or can still start with the old one. The download
+    // does not change the boot code (12.8.351.40).
     constexpr size_t SIZE = 8192;
     checkDownloadWithEachCallFailing({.device = DIREZOV_G5,
                                       .name = "a.grp",

@@ -338,8 +338,11 @@ TEST_F(Download, AllCheckedImagesAreWrittenEvenIfTheProductDataChange)
 
 TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
 {
-    // The semaphore of the port makes the child wait until its parent has finished. Converged adapters have no
-    // semaphore, so the child's download is refused.
+    // A process downloads firmware. Before it writes anything, its child starts the same download:
+    // - An older adapter has a semaphore, which makes the child wait until its parent has finished. Then both downloads
+    //   succeed.
+    // - A converged adapter has no semaphore. So the child's download is refused, and the parent's download continues
+    //   after that.
     constexpr int WRITE_OBJECT = 0x1AC;  // a configuration command
     const struct {
         const sim::Port& adapter;
@@ -365,8 +368,8 @@ TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
         const std::string path = folder.write(row.name, row.content);
         const auto downloadFile = [&] { return RM_LocalDownloadFirmware(wwpnOf(row.adapter), path.c_str()); };
 
-        // The parent's download, on another thread, stops before it writes. Any process of the simulated host can let
-        // it continue, also the child.
+        // The parent's download runs on another thread, and stops before it writes. It continues when the parent or the
+        // child calls firstWrite.release().
         sim::HeldCall firstWrite({.board = row.adapter->board, .command = row.writeCommand});
         auto parentStatus = std::async(std::launch::async, downloadFile);
         firstWrite.waitUntilCallIsMade();
@@ -375,7 +378,7 @@ TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
         const auto downloadInChild = [&] {
             constexpr unsigned LIMIT_IN_SECONDS = 600;
             alarm(LIMIT_IN_SECONDS);  // ends the child if the port remains busy
-            // If the child's download is to succeed, the parent's download must finish first. So let it continue.
+            // With a semaphore, the child's download waits for the parent's download. So let the parent continue now.
             if (row.childStatus == RM_STATUS_OK)
                 firstWrite.release();
             RM_STATUS childStatus;
@@ -388,7 +391,7 @@ TEST_F(Download, ForkedChildDoesNotWriteAtTheSameTimeAsItsParent)
         // child.
         waitUntilOtherThreadsSleep();
         EXPECT_TRUE(runInOtherProcess(downloadInChild)) << "the child's download must return " << row.childStatus;
-        firstWrite.release();  // has no effect if the child has already let the parent continue
+        firstWrite.release();  // without a semaphore, the parent continues only now
         // If both processes had written at the same time, the adapter would have refused some of their commands, and a
         // download would have failed.
         EXPECT_EQ(parentStatus.get(), row.parentStatus);

@@ -226,8 +226,8 @@ TEST_F(Mutation, DamagedFilesAreNotSentToTheFcoeChip)
         std::string file = damage(completeFile);
         EXPECT_EQ(downloadAndCheck(file), file == completeFile) << "only an unchanged file may be accepted";
 
-        // One word of the file is wrong, and every third file is cut short. The length and the checksum fit the damaged
-        // file, so it can be accepted. Only the checks in downloadAndCheck() matter.
+        // One word of the file is wrong, and every third file is cut short. But the length and the checksum fit the
+        // damaged file. So the download can accept the file or refuse it. Only the checks in downloadAndCheck() matter.
         file = completeFile;
         const uint32_t wrongValue = WRONG_VALUES[random() % std::size(WRONG_VALUES)];
         storeLe(&file[random() % (SIZE / 4) * 4], wrongValue);

@@ -236,7 +236,8 @@ TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
 
 TEST(NodeState, FollowsFromDriverFlags)
 {
-    // SetNodeState() converts the driver's flags of a target to state bits. The meaning of these flags is not known.
+    // SetNodeState() converts the flags that the driver reports for a target to state bits. The meaning of the
+    // following three flags is not known.
     constexpr uint32_t FLAG_0x08 = 0x08, FLAG_0x10 = 0x10, FLAG_0x40 = 0x40;
     const struct {
         uint32_t driverFlags;

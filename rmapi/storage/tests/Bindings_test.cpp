@@ -317,7 +317,8 @@ TEST_F(BindingFileTest, FailedChangeLeavesFileUnchanged)
 
 TEST_F(BindingFileTest, DoesNotAddMissingSetting)
 {
-    // The file has a line for the method, but none for automap. Only the existing line is changed.
+    // The file has a line for the method, but none for automap. The library changes the existing line, but does not add
+    // the missing line. It returns an error, because it could write only one of the two settings.
     const std::string prefix = "int " + settingPrefix();
     writeFile(prefix + "_fcp_bind_method = 2;\n");  // METHOD_WWPN
     EXPECT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_ERROR);

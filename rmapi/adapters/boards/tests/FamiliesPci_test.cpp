@@ -25,6 +25,9 @@ protected:
 
 TEST_F(FamiliesPciTest, ReadsIdsFromConfigurationSpaceWithoutInventory)
 {
+    // The constructor of FamiliesPciTest has deleted the inventory, which stores the PCI ids of all ports. So the
+    // library must read the ids from the configuration space.
+    //
     // The Caskel adapter has two ports, and so two PCI functions.
     const sim::Port& withTwoPorts = port(CASKEL);
     PciIds ids;
@@ -247,8 +250,8 @@ TEST_F(FamiliesPciTest, CopiesRegisterBeforeCapabilities)
 
 TEST_F(FamiliesPciTest, CopiesExtendedCapabilitiesOnlyFromLargeSpace)
 {
-    // The configuration space has 4096 bytes. After the first 256 bytes, it contains two extended capabilities. The
-    // last argument of writeExtendedCapability() is the offset of the next capability.
+    // This configuration space is large: it has 4096 bytes instead of 256. After the first 256 bytes, it contains two
+    // extended capabilities. The last argument of writeExtendedCapability() is the offset of the next capability.
     constexpr uint32_t FIRST = SPACE_SIZE, SECOND = 0x140;
     Bytes space = makeConfigSpace(LARGE_SPACE_SIZE, {{0x50, POWER_MANAGEMENT}});
     writeExtendedCapability(space, FIRST, ERROR_REPORTING, SECOND);
@@ -259,8 +262,8 @@ TEST_F(FamiliesPciTest, CopiesExtendedCapabilitiesOnlyFromLargeSpace)
               copyPart(space, FIRST, ERROR_REPORTING_SIZE));
     EXPECT_EQ(copyPart(record, POWER_BUDGET_PLACE, POWER_BUDGET_SIZE), copyPart(space, SECOND, POWER_BUDGET_SIZE));
 
-    // The caller passes only the beginning of the space, which is shorter than the record. Then the function does not
-    // copy the extended capabilities.
+    // Now the caller passes only the first bytes of this space, and fewer bytes than a record has (RECORD_SIZE). Then
+    // CopyToPcieConfig() does not copy the extended capabilities.
     for (const uint32_t length : {SPACE_SIZE, uint32_t(RECORD_SIZE - 4)}) {
         SCOPED_TRACE("length " + std::to_string(length));
         record = {};

@@ -227,7 +227,8 @@ TEST_F(Regions, AreCreatedOnNewerAdaptersIfMissing)
     removeRegion(adapter, 8);
     EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image.data()), RM_STATUS_ERROR_REGION_UPDATE);
 
-    // Now the adapter has a list, which contains one program at a known address. So the space is created.
+    // Now the adapter has a list, which contains one program at a known address. So the library can create the space
+    // for region 8.
     constexpr uint32_t NODE = 0x8000, KNOWN_ADDRESS = 0x120000;
     writeMemory(adapter, PROGRAM_LIST, {NODE});
     writeMemory(adapter, NODE, {PROGRAM_LIST, 0, KNOWN_ADDRESS});  // next node, unused, address of the program

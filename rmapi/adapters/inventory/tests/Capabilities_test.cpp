@@ -286,8 +286,8 @@ TEST_F(CapabilitiesTest, FindsNoFunctionsWithoutConvergedAdapters)
         EXPECT_EQ(value, 0u);
     }
 
-    // SynchWithDiza() has two operations: it creates the list again, or it counts the functions of all converged
-    // adapters. Both operations succeed without a converged adapter.
+    // SynchWithDiza() has two operations: it creates the list of converged adapters again, or it counts the functions
+    // of these adapters. Both operations succeed without a converged adapter.
     constexpr int RECREATE_LIST = 0, COUNT_FUNCTIONS = 1;
     int functions = UNCHANGED;
     EXPECT_EQ(SynchWithDiza(COUNT_FUNCTIONS, &functions), RM_STATUS_OK);

@@ -310,8 +310,10 @@ TEST_F(CapabilityTest, SendsCommandsOnlyForRequestedCapabilities)
     EXPECT_EQ(readOne(port, FEATURE_TRUNKING_SUPPORTED), 1);
     EXPECT_EQ(sim::callCount(port->board, "", MBX_READ_TOPOLOGY), 1u);
 
-    // GetHbaFeatureList() ignores the stored value, and sends the command at each call. It does this for all
-    // capabilities with the tags 451 to 467, because some of them can change together with the driver.
+    // GetHbaFeatureList() sends the command at each call, although a value is stored. The reason is that some
+    // capabilities depend on features of the driver, which can change at any time. Their tags are between 451 and 467.
+    // GetHbaFeatureList() ignores the stored values of all tags in this range, also that of FEATURE_TRUNKING_SUPPORTED,
+    // which does not depend on the driver.
     sim::resetCallCounts();
     EXPECT_EQ(readAll(port)[FEATURE_TRUNKING_SUPPORTED], 1);
     EXPECT_EQ(readAll(port)[FEATURE_TRUNKING_SUPPORTED], 1);

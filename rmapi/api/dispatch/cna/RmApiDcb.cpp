@@ -67,8 +67,8 @@ RM_STATUS RM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
         .runLocalRemoteOrCim(LRM_CNA_SetPFC, RRM_CNA_SetPFC, CIM_CNA_SetPFC);
 }
 
-// Reads which priorities belong to each priority group (PG) of a port. `selector` selects the values
-// that are in force, or those that are configured.
+// Reads which priorities belong to each priority group (PG) of a port. A priority group has a guaranteed share of the
+// bandwidth. `selector` selects the values that are in force, or those that are configured.
 RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
     return Call(host, port, bitmaps, selector)

@@ -98,7 +98,8 @@ RM_STATUS RM_GetDiagLBPortStats(HBA_NAME host, HBA_NAME port, uint32_t handle, u
         .runLocalOrRemote(LRM_GetDiagLBPortStats, NOT_SUPPORTED_FOR_REMOTE_PORTS);
 }
 
-// Runs a command of the maintenance console for converged adapters. `t1` to `t6` are the arguments of the command.
+// In spite of its name, this function is not a test: it runs a command of the maintenance console for converged
+// adapters. `t1` to `t6` are the arguments of the command.
 RM_STATUS RM_MalTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
                      const char* t4, const char* t5, const char* t6)
 {

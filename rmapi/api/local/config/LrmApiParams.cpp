@@ -21,8 +21,8 @@ RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param)
     return SetFwParam(port, param);
 }
 
-// Reads the counters of congestion management. RmParams.h describes the buffer. `mode` is 0: all other modes are
-// commands to the driver, which do not use the buffer.
+// Reads the counters of congestion management. RmParams.h describes the buffer. To read the counters, the caller must
+// pass 0 as `mode`. All other modes are commands to the driver, which do not use the buffer.
 RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode)
 {
     return GetCongestStats(port, buffer, size, mode);

@@ -22,7 +22,7 @@ RM_STATUS LRM_GetNvmeSubsystemNsMapping(HBA_NAME port, uint64_t, HBA_NAME target
 
 // ---- Commands to NVMe controllers, which are not supported on Linux
 
-// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+// Not supported: RIZ_SetNVMeSubsystemTable() ignores its arguments, and always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS LRM_SetNvmeSubystemTable(HBA_NAME port, uint8_t operation, void* entry)
 {
     trace(TRACE_ENTRY, "LRM_SetNvmeSubystemTable:");
@@ -41,7 +41,7 @@ RM_STATUS LRM_GetNvmeSubsystemList(HBA_NAME port, uint64_t unused, HBA_NAME targ
     return RIZ_GetNVMeSubsystemList(port, unused, target, list, option, flag);
 }
 
-// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+// Not supported: RIZ_GetNvmeControllerList() ignores its arguments, and always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS LRM_GetNvmeControllerList(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                                     uint32_t namespaceId, uint64_t list)
 {
@@ -49,7 +49,7 @@ RM_STATUS LRM_GetNvmeControllerList(HBA_NAME port, uint64_t unused1, uint64_t un
     return RIZ_GetNvmeControllerList(port, unused1, unused2, unused3, namespaceId, list);
 }
 
-// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+// Not supported: RIZ_GetNvmeFeatures() ignores its arguments, and always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS LRM_GetNvmeFeatures(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3, uint16_t controller,
                               uint32_t feature, uint64_t values, uint8_t flag)
 {
@@ -57,7 +57,8 @@ RM_STATUS LRM_GetNvmeFeatures(HBA_NAME port, uint64_t unused1, uint64_t unused2,
     return RIZ_GetNvmeFeatures(port, unused1, unused2, unused3, controller, feature, values, flag);
 }
 
-// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+// Not supported: RIZ_GetNvmeControllerAttributes() ignores its arguments, and always returns
+// RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS LRM_GetNvmeControllerAttributes(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                                           uint16_t controller, uint64_t attributes, uint32_t size, uint8_t flag)
 {
@@ -65,7 +66,8 @@ RM_STATUS LRM_GetNvmeControllerAttributes(HBA_NAME port, uint64_t unused1, uint6
     return RIZ_GetNvmeControllerAttributes(port, unused1, unused2, unused3, controller, attributes, size, flag);
 }
 
-// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+// Not supported: RIZ_GetNvmeNamespaceAttributes() ignores its arguments, and always returns
+// RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS LRM_GetNvmeNamespaceAttributes(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                                          uint16_t controller, uint32_t namespaceId, uint32_t kind, uint64_t attributes,
                                          uint32_t size, uint8_t flag)
@@ -75,7 +77,7 @@ RM_STATUS LRM_GetNvmeNamespaceAttributes(HBA_NAME port, uint64_t unused1, uint64
                                           size, flag);
 }
 
-// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+// Not supported: RIZ_GetNvmeNamespaceList() ignores its arguments, and always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS LRM_GetNvmeNamespaceList(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3,
                                    uint16_t controller, uint32_t kind, uint64_t list, uint8_t flag)
 {
@@ -92,7 +94,7 @@ RM_STATUS LRM_DeleteNamespace(HBA_NAME port, uint64_t unused1, uint64_t unused2,
     return RIZ_DeleteNamespace(port, unused1, unused2, unused3, controller, namespaceId, flag);
 }
 
-// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+// Not supported: RIZ_CreateNamespace() ignores its arguments, and always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS LRM_CreateNamespace(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3, uint16_t controller,
                               uint64_t settings, uint64_t namespaceId, uint8_t flag)
 {
@@ -100,7 +102,7 @@ RM_STATUS LRM_CreateNamespace(HBA_NAME port, uint64_t unused1, uint64_t unused2,
     return RIZ_CreateNamespace(port, unused1, unused2, unused3, controller, settings, namespaceId, flag);
 }
 
-// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+// Not supported: RIZ_AttachNamespace() ignores its arguments, and always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS LRM_AttachNamespace(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3, uint64_t controllers,
                               uint32_t namespaceId)
 {
@@ -108,7 +110,7 @@ RM_STATUS LRM_AttachNamespace(HBA_NAME port, uint64_t unused1, uint64_t unused2,
     return RIZ_AttachNamespace(port, unused1, unused2, unused3, controllers, namespaceId);
 }
 
-// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+// Not supported: RIZ_DetachNamespace() ignores its arguments, and always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS LRM_DetachNamespace(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3, uint64_t controllers,
                               uint32_t namespaceId)
 {
@@ -116,7 +118,7 @@ RM_STATUS LRM_DetachNamespace(HBA_NAME port, uint64_t unused1, uint64_t unused2,
     return RIZ_DetachNamespace(port, unused1, unused2, unused3, controllers, namespaceId);
 }
 
-// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. The parameters have no effect.
+// Not supported: RIZ_GetNvmeLogPage() ignores its arguments, and always returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS LRM_GetNvmeLogPage(HBA_NAME port, uint64_t unused1, uint64_t unused2, uint64_t unused3, uint8_t page,
                              uint16_t controller, uint64_t buffer, uint64_t size, uint8_t flag)
 {

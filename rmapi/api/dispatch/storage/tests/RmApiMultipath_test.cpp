@@ -125,8 +125,8 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
         << "the record that was written must be read again";
 
     // Change the state of path 38, and read its status. After the state, the status contains nine numbers: four in
-    // `counters`, and five in `values`. The simulated driver calculates number i of a path as 100 * (number of the path
-    // + 1) + i.
+    // `counters`, and five in `values`. The simulated driver has different numbers for each path: 101 to 109 for path
+    // 0, 201 to 209 for path 1, and so on. So path 38 has the numbers 3901 to 3909.
     constexpr uint32_t CHANGE_STATE = 1, NEW_STATE = 5, LAST_NUMBER_OF_PATH_38 = 100 * (38 + 1) + 9;
     mplPathStatus status{.size = sizeof status, .item = CHANGE_STATE, .state = NEW_STATE};
     EXPECT_EQ(RM_mplSetPathStatus(host, name, &route, &path38.pathId, &status), RM_STATUS_OK);
