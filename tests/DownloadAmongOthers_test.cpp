@@ -109,7 +109,7 @@ void waitUntilDiscoveredOnline(std::initializer_list<HBA_NAME> ports)
         size_t onlineCount = 0;
         hba_discovery_info found;
         for (int more = HBADisc_GetFirstHba(&found); more; more = HBADisc_GetNextHba(&found)) {
-            const auto portState = uint8_t(found.linkStatus);  // the lowest byte of the link status
+            const auto portState = uint8_t(found.linkStatus);  // the next byte is another state, see hbadisc.h
             onlineCount += std::ranges::count(ports, found.info.wwpn) && portState == HBA_PORTSTATE_ONLINE;
         }
         return onlineCount == ports.size();

@@ -20,7 +20,9 @@ namespace {
 
 constexpr char REMOTE_ADDRESS[] = "10.97.0.2";
 constexpr char REMOTE_NAME[] = "other";  // the host name in batch jobs and their events
-constexpr HBA_NAME UPDATED_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the DIREZOV_G5 of storage_2.scn
+// A port of the remote host. It belongs to an adapter of the family DIREZOV_G5. The file storage_2.scn describes all
+// adapters of this host.
+constexpr HBA_NAME UPDATED_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};
 constexpr char OLD_VERSION[] = "12.8.351.47";
 
 constexpr char PASSWORD[] = "s3cret";  // password of all users in this test
@@ -65,8 +67,8 @@ protected:
         EXPECT_EQ(callNative("JniSetManagementMode", {mode.set("readOnly", false).set("userModifiable", true)}),
                   RM_STATUS_OK);
 
-        // The change of the mode restarts the discovery daemon. Wait until the daemon is running. The accounts
-        // "admin" and "guest" need it, but only root can start it.
+        // The change of the mode restarts the discovery daemon. Wait until the daemon is running again. Otherwise, the
+        // processes of "admin" and "guest" would have to start it, which only root can do.
         while (!std::filesystem::exists("/run/varezuderozuv.pid"))
             std::this_thread::sleep_for(20ms);
     }
@@ -76,8 +78,9 @@ protected:
     static void changeUser(const char* user)
     {
         callNative("JniIsAdminUser");  // loads the library with the native methods
-        // Loads the library through which the HBA API accesses the simulated adapters (see /etc/hba.conf). Process 1 of
-        // a simulated host is the program simhost, which is in the folder "bin" of the build.
+        // The HBA API accesses the simulated adapters through libsimhba.so (see /etc/hba.conf). Load this library now,
+        // because the new user may not be able to read it. It is in the same build as process 1 of the simulated host,
+        // which is the program bin/simhost.
         const auto build = std::filesystem::read_symlink("/proc/1/exe").parent_path().parent_path();
         dlopen((build / "lib/libsimhba.so").c_str(), RTLD_NOW);
         const passwd account = *getpwnam(user);

@@ -84,6 +84,9 @@ RM_STATUS DeadPorts::addFunctionsOfController(int32_t controller)
     return status;
 }
 
+// m_filledCount counts the entries during the search. m_count is the count that the caller receives, so it only changes
+// at the end, or after a failure. A function without a MAC address (RM_STATUS_ERROR_PARTIAL_DATA) does not stop the
+// search.
 RM_STATUS DeadPorts::fillList()
 {
     const TagList controllers(MAL_EnumerateBandcores);

@@ -80,7 +80,8 @@ Registry& getEventRegistry()
 
 // ---- Registering
 
-// Starts the link monitor for link events. For all other events, registers with the driver library.
+// Starts the source that reports events of this type to this library. For link events, this is the link monitor. For
+// all other events, it is the driver library: `driver` then receives the id of the registration.
 static RM_STATUS startEventSource(const HBA_NAME& port, CNA_PortEventType_s type, DriverEventId& driver)
 {
     if (type != PORT_EVENT_LINK) {

@@ -175,7 +175,7 @@ static RM_STATUS readPriorityLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& l
             return RM_STATUS_ERROR;
 
         if (tag == OBJECT_SUPPORT)
-            support = uint8_t(value >> 24);  // the highest byte
+            support = uint8_t(value >> 24);
         if (support == NOT_SUPPORTED) {
             list.levelCount = 0;
             return RM_STATUS_OK;
@@ -185,7 +185,7 @@ static RM_STATUS readPriorityLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& l
         // A level is only valid if an earlier entry says that levels are supported.
         if (support != SUPPORTED)
             return RM_STATUS_OK;
-        const auto level = uint16_t(value >> 16);  // the upper half of the value
+        const auto level = uint16_t(value >> 16);
         list.levels[list.levelCount++] = level;
     }
     return reply.ok() ? RM_STATUS_OK : RM_STATUS_ERROR;
@@ -226,7 +226,6 @@ static int convertSendFailureToTraceResult(int status)
     }
 }
 
-// Converts the status in the reply of the fabric to a TraceRouteResult.
 static int convertFabricStatusToTraceResult(uint32_t status)
 {
     // The index of each result is the status that the fabric has reported. The meaning of the results from 34 to 39 is

@@ -164,7 +164,8 @@ static void printVersion(uint32_t version)
         rm_printf(" (%d.%d%c%d) ", b3, b2, b1, b0);
 }
 
-// Prints the version and the state of the firmware.
+// Prints two Fibre Channel parameters of the chip (BBCredit and FrameSize), and the version and the state of its
+// firmware.
 RM_STATUS CRM_ZozoviTest_GetInit(int board)
 {
     rm_printf("\nIssuing GetInit, Board=%d\n", board);

@@ -89,7 +89,8 @@ static void printCounters(const ZozoviCounters<COUNTERS>& response, const char* 
     rm_printf("\n");
 }
 
-// Returns a function that prints the name of a counter in a column of this width.
+// Returns a function that begins a line with the name of a counter, in a column of this width. printCounters() then
+// prints the value of the counter.
 static auto makeColumnPrinter(int width)
 {
     return [width](const char* name) { rm_printf("\n %-*s: ", width, name); };

@@ -39,7 +39,6 @@ static void printEntries(const ChipLog& log)
     rm_printf("\n");
 }
 
-// Prints the diagnostic log.
 RM_STATUS CRM_ZozoviTest_GetDiagLog(int board)
 {
     rm_printf("\nIssuing GetDiagLog, Board=%d\n", board);

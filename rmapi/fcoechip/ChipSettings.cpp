@@ -116,7 +116,8 @@ RM_STATUS CRM_SetZozoviParamUifPortType(int board, uint32_t value)
     return sendValueInChipSession(board, chip::SET_PORT_TYPE, value);
 }
 
-// Changes the format of FCoE frames. The chip defines the values.
+// Changes the format of FCoE frames. Only the documentation of the adapter explains the values. This function does not
+// check `value`.
 RM_STATUS CRM_SetZozoviParamFcoeFormat(int board, uint32_t value)
 {
     return sendValueInChipSession(board, chip::SET_FCOE_FORMAT, value);

@@ -304,6 +304,7 @@ uint32_t callCount(int board, const char* call, int command)
     return sum;
 }
 
+// Returns the calls, and for each call the process that has made it.
 std::vector<CallOfProcess> getCallsWithProcesses()
 {
     Store* store = Store::get();

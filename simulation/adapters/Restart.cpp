@@ -65,7 +65,8 @@ void requestAdapterState(Port& port, AdapterState state)
         link = getLinkStateAfterStart(port.state());
     else if (link != LinkState::Unplugged)  // an unplugged cable stays unplugged
         link = LinkState::Down;
-    // During a restart, only the state that the adapter will have after the restart changes.
+    // The link changes at once. But an adapter that is restarting keeps the state Restarting, and gets the new state
+    // only at the end of the restart.
     AdapterState& changedState =
         port->adapter == AdapterState::Restarting ? plannedStateAfterRestart(port) : port->adapter;
     changeState(port, changedState, state, link, Change::ServiceState);

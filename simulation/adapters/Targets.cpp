@@ -140,13 +140,16 @@ Lun readLun(const Port& port, const std::string& commonPrefix, const std::string
 void readTargets(const Port& port, TargetState& state, bool ofVirtualPorts)
 {
     state.isRead = 1;
+    // The scenario can set a value for all targets, for example "target.luns", or for one target: "target.3.luns". For
+    // the targets of virtual ports, these keys begin with "virtual.".
     const std::string portPrefix = ofVirtualPorts ? VIRTUAL_PREFIX : "";
     const std::string commonPrefix = portPrefix + "target.";
     const uint64_t count = Settings(port, {portPrefix}).number("targets", isFcPort(port) ? 2 : 0);
     for (uint64_t i = 0; i < count; ++i) {
         const std::string targetPrefix = commonPrefix + std::to_string(i) + ".";
         const Settings settings(port, {targetPrefix, commonPrefix});
-        const uint64_t uniqueBits = (ofVirtualPorts ? MAX_TARGETS + i : i) << 8;  // part of the default names
+        // These bits make the default names and the default address of each target unique.
+        const uint64_t uniqueBits = (ofVirtualPorts ? MAX_TARGETS + i : i) << 8;
         Target target{.isOfVirtualPorts = ofVirtualPorts};
         settings.readWwn("wwpn", target.wwpn, FIRST_NAME | uniqueBits | 1);
         settings.readWwn("wwnn", target.wwnn, FIRST_NAME | uniqueBits);

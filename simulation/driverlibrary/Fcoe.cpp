@@ -61,6 +61,7 @@ bool isForwarderAllowed(const KdlFcf& fcf, const KdlFcfConnectList& connect)
 
 }  // namespace
 
+// Returns the parameters of the FCoE Initialization Protocol (FIP).
 int KDL_FCoEGetParams(int board, KdlFipParams* params)
 {
     constexpr KdlFipParams FACTORY_PARAMS = {.version = VERSION, .fcMap = {0x0E, 0xFC, 0x00}};
@@ -100,7 +101,8 @@ int KDL_FCoESetFCFConnectList(int board, const KdlFcfConnectList* list)
     return runOnFcoePort(board, __func__, list, [&](Port&, FcoeState& state) {
         if (list->count > MAX_CONNECT_ENTRIES)
             return KDL_FAILED;
-        // An empty list deletes the old entry. Its other members have no meaning, so they are not stored.
+        // An empty list deletes the old entry. The other members of an empty list have no meaning, so they are not
+        // stored.
         state.connect = list->count ? *list : KdlFcfConnectList{};
         return KDL_OK;
     });

@@ -227,14 +227,14 @@ ENTRY int32_t RizSec_GetELunStatus(const uint8_t* record, uint32_t* status)
     });
 }
 
-// Describes the LUN whose name is in `record`. The description in `info` contains some numbers, the association of the
-// LUN, and a list of its parts. Each simulated LUN has two parts.
+// Describes the encrypted LUN ("ELun") whose name is in `record`. The description in `info` contains some numbers, the
+// association of the LUN, and a list of its parts. Each simulated LUN has two parts.
 ENTRY int32_t RizSec_GetELunInformation(const uint8_t* record, uint8_t* info)
 {
     constexpr size_t ASSOCIATION = 4, ASSOCIATION_WIDTH = 256, PART_COUNT = 292, PARTS = 296;
     constexpr size_t PART_SIZE = 152, PART_NAME = 16;  // size of a part, and the offset of its name
     return runOnLun(record, [&](Lun& lun) {
-        // The association replaces a part of these numbers.
+        // Fill everything before the list with invented numbers, and then write the association over some of them.
         putInventedNumbers(info, 0, PART_COUNT);
         putText(info + ASSOCIATION, ASSOCIATION_WIDTH, lun.association);
         const std::vector parts = {readName(record) + "a", readName(record) + "b"};

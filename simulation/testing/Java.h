@@ -87,8 +87,9 @@ struct FrontEnd {
     using Java = sim::Java;
     using JavaList = sim::JavaList;
 
-    // Creates an object of a front end class, an "ArrayList" or a "StringBuffer". Without arguments, the object is
-    // empty, whatever parameters its constructor has. A "Wwn" or a "Mac" can be created from its bytes.
+    // Creates a Java object. `type` is the name of a front end class, for example "Wwn", or one of the standard classes
+    // "ArrayList", "Object", "String" and "StringBuffer". Without arguments, the object is empty, whatever parameters
+    // its constructor has. A "Wwn" or a "Mac" can be created from its bytes.
     static Java createObject(const std::string& type, const JavaList& arguments = {});
     // Calls a native method of the class RmApiJni. The first call loads the library of the native methods.
     static Java callNative(const std::string& name, const JavaList& arguments = {});

@@ -84,7 +84,7 @@ private:
     }
 
     NonPointerValues m_values;
-    const int m_nullPointer;  // counted from 0, without the parameters that are not pointers
+    const int m_nullPointer;  // which pointer is null: 0 for the first pointer among the parameters
     int m_pointerCount = 0;
 };
 
@@ -247,8 +247,8 @@ TEST_F(NullPointers, CrashNoFunction)
 
         // A child process calls all functions, one after the other, and stores its position in `progress`, which is in
         // shared memory. If a call ends this process, the test has failed. To find further faults, another child
-        // process then continues with the next pointer. The loop also ends if a process has made no call at all,
-        // because the next process would not make any either.
+        // process then calls the same function with its next pointer as null, and continues from there. The loop also
+        // ends if a process has made no call at all, because the next process would not make any either.
         int callsBefore = -1;
         while (progress.function < std::size(FUNCTIONS) && progress.callCount > callsBefore) {
             callsBefore = progress.callCount;

@@ -107,6 +107,8 @@ RM_STATUS MAL_SetChannelMgmtPortType(int32_t channel, const char* type)
     return MalNode(channel).set("Type", type);
 }
 
+// Sets the lowest and the highest bandwidth of a channel, in percent of the port's bandwidth. "ChannelMgmt" only means
+// that the function belongs to the management of channels.
 RM_STATUS MAL_SetChannelMgmtBandwidth(int32_t channel, int32_t minimum, int32_t maximum)
 {
     return runActionAndLogFailure(MalAction(MalNode(channel), "ConfigureQoS"), {minimum, maximum});

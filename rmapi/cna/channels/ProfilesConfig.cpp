@@ -209,7 +209,7 @@ static void readPortNumbers(const TagList& nodes, RM_ADAPTER_CONFIG_INFO& config
 // of the last function. So each count is higher by 1.
 static RM_STATUS readFunctionCounts(const MalNode& profile, uint32_t& flags)
 {
-    int32_t lastPossible = 0, presentLast = -1;  // without a read, -1 results in the count 0
+    int32_t lastPossible = 0, presentLast = -1;  // if presentLast is not read below, the second count is 0
     bool isSettable = false;
     if (const RM_STATUS failed = readNumberProperty(profile, "IPLMaxFunctionNumber", lastPossible))
         return failed;

@@ -247,8 +247,8 @@ RM_STATUS MALTST_SetTargetProp(int32_t tag, const char* name, const char* value)
 // Makes the initiator log in at a target.
 RM_STATUS MALTST_TargetLogin(int32_t tag, const char* address, int32_t port, const char* name, int32_t value)
 {
-    // The console passes 0 for a number that the user has omitted. The meaning of `value` is unknown: the service only
-    // receives this number together with the login request.
+    // The console passes 0 for a number that the user has omitted. It is not known what `value` means. This library
+    // does not use the number, and only sends it to the service.
     MAL_LoginRequest request{.PortNumber = port ? port : MAL_NOT_GIVEN, .value = value ? value : MAL_NOT_GIVEN};
     copyText(request.name, name);
     const RM_STATUS status = parseAddressIfGiven(request.address.v4, address);

@@ -134,7 +134,8 @@ RM_STATUS MALTST_AddRouteTableEntry(int32_t tag, const char* destination, const 
 
 // ---- iSNS servers
 
-// Prints the iSNS servers of an iSCSI initiator, and whether the initiator uses them.
+// Reads the iSNS servers of an iSCSI initiator, and whether the initiator uses them. Prints the result, and does not
+// return it.
 RM_STATUS MALTST_GetiSNSProperties(int32_t tag)
 {
     MAL_IsnsProperties properties{};

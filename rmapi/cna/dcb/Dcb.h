@@ -21,7 +21,7 @@ using CnaQCNConfiguration = RM_QCN_SETTING;
 using CnaQCNParams = RM_QCN_PARAMS;
 
 RM_API RM_STATUS RIZ_CNA_GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port);
-// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port is not a function of a converged adapter.
+// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if `function` does not belong to a converged adapter.
 RM_API RM_STATUS RIZ_CNA_GetTags(HBA_NAME function, uint32_t* adapter, uint32_t* physical, uint32_t* logical,
                                  uint32_t* index);
 

@@ -38,11 +38,14 @@ struct FeatureNodes {
 
 }  // namespace
 
+// Reads the flags that the administrator has set for a DCB feature. MEMBERS() lists the flags: the property "Advertise"
+// is read into flags.Advertise, and so on.
 static RM_STATUS readFlags(const MalNode& node, MalDcbAdminFlags& flags)
 {
     return readProperties(node, {{MAL_FLAGS, {MEMBERS(&flags, Advertise, Enabled, Willing)}}});
 }
 
+// Reads the flags that show the current state of a DCB feature.
 static RM_STATUS readFlags(const MalNode& node, MalDcbOperationalFlags& flags)
 {
     return readProperties(node, {{MAL_FLAGS, {MEMBERS(&flags, OperationalMode, Error, Synced)}}});
@@ -183,6 +186,7 @@ static RM_STATUS readGroup15Priorities(const MalNode& setting, int32_t& prioriti
     return status;
 }
 
+// Reads the settings of all priority groups (PG) of a port.
 RM_STATUS MAL_GetPGProperties(int32_t port, MalPgProps* groups)
 {
     const FeatureNodes nodes = findPriorityGroupNodes(port);

@@ -108,7 +108,8 @@ RM_STATUS MAL_GetGroup_SessionNegotiatedLoginOptions(int32_t session, MAL_Negoti
 
 RM_STATUS MAL_GetGroup_iSCSISessionStatistics(int32_t session, MAL_SessionStatistics* properties)
 {
-    // A session can be read without its statistics, so the call succeeds even if some are missing.
+    // Each name in MEMBERS() is a property, and the member of `properties` that receives its value. A session can be
+    // read without its statistics, so the call succeeds even if some are missing.
     return readProperties(
         MalNode(session) / "iSCSISessionStatistics",
         {{MAL_TEXTS, {MEMBERS(properties, SessionDirection, SessionTargetAlias)}, MAL_IGNORE_FAILURE},

@@ -252,7 +252,7 @@ RM_STATUS GenerateCoreDump(int32_t controller, const char* reason, const char* p
     return RM_STATUS_ERROR_MAL;
 }
 
-// The report of a dump has no section about converged adapters, so there is nothing to write.
+// Not supported, see FirmwareLog.h. The result means that the report contains 0 nodes.
 RM_STATUS Dmp_DizaReport(uint32_t, FILE*)
 {
     return RM_STATUS_OK;

@@ -35,7 +35,8 @@ RM_STATUS SetBcDefaultLoggingConfig(int32_t controller);
 RM_STATUS GenerateEfdDump(int32_t controller, int snapshotMode, const char* path, int unused = 0);
 // Saves a core dump to a file. `reason` is a text for the service, see RM_GenerateCoreDump().
 RM_STATUS GenerateCoreDump(int32_t controller, const char* reason, const char* path);
-// Writes nothing, and returns RM_STATUS_OK, because the report of a dump has no section about converged adapters.
+// Not supported: writes nothing and returns 0. On other systems, "Diza", the management service for converged adapters,
+// writes a report about its nodes to a dump, and the function returns their number.
 RM_STATUS Dmp_DizaReport(uint32_t value, FILE* report);
 
 // These functions convert values between the library and the service. They return RM_STATUS_ERROR for an unknown trace

@@ -68,7 +68,8 @@ RM_STATUS RunOneDmaTest(int32_t controller, uint32_t cycles, DIZA_DiagCtl* contr
     return readAndAddCompletedCycles(diagnostics, *control);
 }
 
-// Runs one chunk of a network loopback test ("NW"). RunNUVINWLoopbackTest() runs the complete test.
+// Runs some cycles of a network loopback test ("NW"). RunNUVINWLoopbackTest() runs the complete test: it calls this
+// function until all cycles have run.
 RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles, DIZA_DiagCtl* control)
 {
     constexpr uint32_t LINK_DELAY_US = 1000000;  // gives the port time to get a link in loopback mode

@@ -15,7 +15,8 @@ static void storeNumber(const MalRow& row, uint64_t number)
     ByteWriter(row.field, row.width).bytes(&number, std::min(row.width, sizeof number));
 }
 
-// Stores a text and its final zero in the member of a row. A text that is too long is cut.
+// Stores a text and a terminating zero in the member of a row. If the text is too long, it is cut so that the zero
+// still fits.
 static void storeText(const MalRow& row, std::string_view text)
 {
     ByteWriter(row.field, row.width).text(text, std::min(row.width, text.size() + 1));

@@ -171,7 +171,8 @@ void CnaAdapter::SetTemperatureThresholds(bool isDirezov)
 
 // ---- iSCSI
 
-// Creates an object for each iSCSI function of the adapter, and attaches it to its port.
+// Creates the objects that represent the iSCSI functions of the adapter. For each function, also reads its properties,
+// creates its initiators, and attaches it to its port.
 void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
 {
     constexpr char STEP[] = "[InitiSCSIMgmt]MAL_EnumerateHbas (MAL_GID_iSCSIPhysicalHBA)";

@@ -42,9 +42,9 @@ struct FunctionInfo {
     bool isOfFamily(int (*isFamily)(uint32_t device)) const { return function && isFamily(function->DeviceId()); }
     bool isAfterSecondGeneration() const { return adapter && adapter->IsAfterSecondGeneration(); }
     bool isTwistedPair() const { return port && port->IsTwistedPair(); }
-    // The service reports the kind of a port's interface as a number. What the kind 19 is, is not known. But a port
-    // with this kind has no transceiver, no extended counters and no settings for SR-IOV. So this function calls such
-    // an interface simple.
+    // The service reports the kind of a port's interface as a number. It is not known what the number 19 stands for.
+    // But ports with this number have no transceiver, no extended counters and no settings for SR-IOV. So this function
+    // calls their interface simple.
     bool hasSimpleInterface() const
     {
         constexpr int32_t SIMPLE_INTERFACE = 19;
@@ -80,7 +80,7 @@ bool hasUnnamedCapability417(const FunctionInfo& info)
 
 bool canSetSriov(const FunctionInfo& info)
 {
-    if (info.hasSimpleInterface())  // an interface of the kind 19, which has no settings for SR-IOV
+    if (info.hasSimpleInterface())  // such ports have no settings for SR-IOV
         return false;
     if (info.isOfFamily(isBrondelBoard))  // they only support SR-IOV while they work without channels
         return !info.model.IsMultiChannelConfigured(info.name);

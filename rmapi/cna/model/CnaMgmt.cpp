@@ -264,8 +264,11 @@ static RM_STATUS findTagAndCountInitiators(const iSCSI& function, uint32_t* tag,
     return RM_STATUS_OK;
 }
 
-// Finds the tag of a function (`physical`) and the tag of its adapter (`asic`). Only iSCSI functions have initiators:
-// for them, the function also uses `index`, and finds the tag of one initiator (`logical`).
+// Finds the tags of a function (`physical`) and of its adapter (`asic`). A tag is the number of a node in the
+// management service. Only for iSCSI functions, also finds the tag of one initiator (`logical`):
+// - If `name` is the name of an initiator, finds the tag of this initiator.
+// - If `name` is the name of the iSCSI function itself, `index` selects the initiator. Then replaces `index` by the
+//   number of initiators.
 RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index)
 {
     const CnaFunction* function = GetCnaFunction(name);
@@ -275,8 +278,6 @@ RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
     const auto* iscsi = dynamic_cast<const iSCSI*>(function);
-    // An iSCSI function can have several initiators. If the caller passes the name of the iSCSI function itself,
-    // `index` selects one of its initiators. Any other name is the name of an initiator.
     const bool isSelectedByIndex = iscsi && name == iscsi->Name();
     if (iscsi && !isSelectedByIndex) {
         const iSCSILogicalHBA* named = findInitiator(*iscsi, &iSCSILogicalHBA::m_HbaName, name);

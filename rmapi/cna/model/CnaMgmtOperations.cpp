@@ -105,7 +105,7 @@ RM_STATUS CRizCNAMgmt::Beaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE
     CnaPort* port = GetCnaPort(function);
     if (!port)
         return NOT_FOUND;
-    // Needed in both cases: only a port whose beacon has a known state can switch it on or off.
+    // Read the state even if the caller wants to change it: a beacon whose state is unknown cannot be switched.
     const RM_BEACON_STATE currentState = port->GetBeaconing();
     if (set > 1)
         return RM_STATUS_ERROR_NOT_SUPPORTED;

@@ -78,6 +78,7 @@ RM_STATUS resetLoopAndFabricAddress(int board)
     memset(image.dId, defaultByte, sizeof image.dId);
     const bool hasNames =
         status == RM_STATUS_OK && std::ranges::any_of(image.wwpn, [](uint8_t byte) { return byte != 0; });
+    // fillDefaultNvParams() replaces the whole image. But it fills the two addresses with the same default byte.
     if (!hasNames)
         if (const RM_STATUS failed = fillDefaultNvParams(board, image))
             return failed;

@@ -125,7 +125,8 @@ RM_STATUS writeLoopAddress(int board, const RM_BOOT_PARAM& item)
     return item.Value == BOOT_NOT_APPLICABLE ? RM_STATUS_OK : BFS_UpdateConfigRegion0(board, uint8_t(item.Value));
 }
 
-// Writes the regions with the x86 settings: region 0, which contains the loop address, and the regions 8 and 9.
+// Writes the settings for the x86 BIOS to the adapter's configuration regions: the loop address to region 0, and most
+// other settings to the regions 8 and 9.
 RM_STATUS writeX86Regions(int board, const RM_BOOT_PARAMS_X86& params)
 {
     if (const RM_STATUS failed = writeLoopAddress(board, params.DefaultAlpa))
@@ -317,8 +318,8 @@ RM_STATUS writeSettingsOrDefaultsIfNull(int board, const Record* record, RM_STAT
 
 }  // namespace
 
-// The Get functions have a second purpose: a caller that passes null wants to see the adapter's regions with the
-// settings. The functions with "Raw" in their names print these regions.
+// If `params` is null, the Get functions print the adapter's regions that contain the settings, and return no settings.
+// The functions with "Raw" in their names print these regions.
 RM_STATUS CRM_GetBootParamsX86(int board, RM_BOOT_PARAMS_X86* params)
 {
     return readSettingsOrPrintRegionsIfNull(board, params, readX86Settings, XLRM_GetBootParamsX86Raw);

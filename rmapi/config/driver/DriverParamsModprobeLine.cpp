@@ -38,7 +38,6 @@ struct OptionsLine {
     {
         std::erase_if(entries, [&](const std::string& entry) { return getOptionKey(entry) == key; });
     }
-    // Returns an empty text if there are no entries.
     std::string format() const
     {
         if (entries.empty())

@@ -51,8 +51,9 @@ void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0
     swapBytesOfNumbers(pageA2, {sfp::TEMPERATURE, sfp::VOLTAGE, sfp::BIAS, sfp::TX_POWER, sfp::RX_POWER});
 }
 
-// Converts the numbers in the pages of an SFP to the byte order of the host, if the SFP belongs to an older adapter.
-// Such an adapter returns the bytes of each 32-bit word in reverse order. So the function first restores their order.
+// Like BFS_ProcessLmsdByteOrder_Tamrel(), but only for pages from older adapters, which are called "Normal" here. The
+// caller has checked the family of the adapter, see convertByteOrder(). An older adapter returns the bytes of each
+// 32-bit word in reverse order. So the function first restores their order. "Lmsd" means the pages of a transceiver.
 void BFS_ProcessLmsdByteOrder_Normal(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2)
 {
     const bool isBigEndianHost = gHostEndian != 0;

@@ -74,6 +74,8 @@ CRizWWN CRizWWNMgmt::copyRecordUnderLock(const CRizWWN& record)
 
 // ---- Capabilities
 
+// Returns RM_STATUS_OK if the names of the port can be managed, and otherwise the reason why not. `version` receives
+// the version of the name management, and can be null.
 RM_STATUS CRizWWNMgmt::WWNMgmtAvailable(HBA_NAME port, uint32_t* version)
 {
     const CRizWWN* record = GetWWNObject(port);

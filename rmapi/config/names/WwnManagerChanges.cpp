@@ -68,8 +68,9 @@ RM_STATUS CRizWWNMgmt::ValidateWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, 
 
 // ---- Queuing a change, and returning its result
 
-// Queues a change, and returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. When the change thread has made the change, a call
-// with the same arguments returns the result.
+// Starts a change, or returns its result. The first call queues the change, and returns
+// RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. When the change thread has made the change, a call with the same arguments
+// returns the result. If `needsCheck` is true, no other port may have the new WWPN.
 RM_STATUS CRizWWNMgmt::changeNames(CRizWWN& record, const WwnChange& change, bool needsCheck, RM_WWN_STATUS* status)
 {
     // Callers repeat this call until the change has finished. Then the result is found here, without a command to an
@@ -83,7 +84,8 @@ RM_STATUS CRizWWNMgmt::changeNames(CRizWWN& record, const WwnChange& change, boo
         initializeRecordIfNeeded(record);
         readChangesOfOtherProcesses(record, change.names.wwpn);
         lock.lock();
-        result = findEarlierChangeResult(record, change);  // another caller may have queued a change in the meantime
+        // Search again, because another caller may have queued a change while m_Lock was released.
+        result = findEarlierChangeResult(record, change);
     }
     if (!result)
         result = queueChange(record, change, needsCheck);

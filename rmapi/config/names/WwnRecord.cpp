@@ -178,8 +178,8 @@ RM_STATUS CRizWWN::getReadStatus(uint32_t kind) const
     }
 }
 
-// Stores the reason why names could not be read: only the volatile names if `kind` is WWN_READ_VOLATILE, or all names
-// if it is ALL_NAMES. No other kind is allowed.
+// Stores the reason why names could not be read, and marks these names as invalid. `kind` is WWN_READ_VOLATILE if only
+// the volatile names could not be read, or ALL_NAMES. No other kind is allowed.
 void CRizWWN::setReadFailure(uint32_t kind, RM_STATUS failure)
 {
     for (Reading* reading : {&m_Volatile, &m_NonVolatile, &m_Factory}) {

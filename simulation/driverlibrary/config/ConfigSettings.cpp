@@ -102,6 +102,7 @@ bool setBeacon(const Port& port, bool on, uint32_t seconds)
     std::lock_guard lock(adapter);
     SharedState& state = getSharedAdapterState(adapter);
     constexpr uint64_t NS_PER_SECOND = 1'000'000'000;
+    // Both numbers identify a port, see beaconNumberOf(). activeBeacon is 0 if all beacons are off.
     const int32_t thisBeacon = beaconNumberOf(port);
     const int32_t activeBeacon = getPortWithActiveBeacon(state);
     // While the beacon of another port is on, this beacon cannot be switched on. It is already off, so switching it off

@@ -124,8 +124,9 @@ TEST_F(FirmwareLog, WritesTheFirstTwoDestinationsOfAModule)
 
 TEST_F(FirmwareLog, WritesOnlyValidSettings)
 {
-    // Each destination has a port mask, a function mask, a trace level and a name. The library converts level 6 to
-    // level 8 of the service. "DISK" is not a destination, so the library ignores "DISK" and all destinations after it.
+    // Each destination is a list {port mask, function mask, trace level, name}. The library converts level 6 to level 8
+    // of the service. It only writes the destinations before the first unknown name. "DISK" is unknown, so only the
+    // settings for "RAM" are written.
     EXPECT_EQ(writeModuleSettings({{{2, 16, 6, "RAM"}, {99, 999, 77, "DISK"}, {1, 1, 1, "UART"}}, "Link"}),
               Result(RM_STATUS_OK, "PCIFunctionMask=0x10 PortMask=0x2 TraceLevel=8"));
 
@@ -138,7 +139,7 @@ TEST_F(FirmwareLog, WritesOnlyValidSettings)
     EXPECT_EQ(writeModuleSettings({{{2, 16, 6, "RAM"}}, "Link"}, MASK_OF_4_FUNCTIONS), invalid);
     EXPECT_EQ(writeModuleSettings({{{1, 1, 6, "RAM"}, {16, 1, 6, "UART"}}, "Link"}), invalid);
 
-    // "DISK" is not a destination. "NVRAM" is a destination, but this module does not have it.
+    // The first destination must exist. "DISK" is unknown, and "NVRAM" is a destination that this module does not have.
     EXPECT_EQ(writeModuleSettings({{{1, 1, 6, "DISK"}}, "Link"}), invalid);
     EXPECT_EQ(writeModuleSettings({{{1, 1, 6, "NVRAM"}}, "Link"}), invalid);
 

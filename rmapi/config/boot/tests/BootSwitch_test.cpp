@@ -145,8 +145,9 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
             return RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86);
         };
 
-        // A call fails while the settings enable the boot code. Either the ROM is shown, or the write reports a failure
-        // and the boot code stays disabled. A second write then enables the boot code and shows the ROM.
+        // testWithEachCallFailing() below runs this check after each write in which a call to the adapter has failed.
+        // Then the ROM must be shown, unless the write has reported a failure and the boot code is still disabled. A
+        // second write must enable the boot code and show the ROM.
         const auto check = [&](const sim::Outcome& outcome) {
             const bool isStillDisabled = outcome.status != RM_STATUS_OK && readState(port) == DISABLE;
             EXPECT_TRUE(isRomShown(port) || isStillDisabled) << "the host would not find the enabled boot code";

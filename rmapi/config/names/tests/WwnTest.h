@@ -138,7 +138,7 @@ protected:
         return sim::callCount(port->board, BY_ANY_FUNCTION, command);
     }
 
-    // After these calls, the library cannot read the adapter's flash: only the next read fails, or all reads fail.
+    // These functions make reads of the adapter's flash fail: only the next read, or all further reads.
     static void failNextFlashRead(const sim::Port& port) { failFlashReads(port, 1); }
     static void failAllFlashReads(const sim::Port& port) { failFlashReads(port, ALL_CALLS); }
 

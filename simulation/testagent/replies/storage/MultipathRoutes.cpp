@@ -122,7 +122,8 @@ bool isPathInReply(const Path& path, uint16_t opcode, const Identifier& owner)
     }
 }
 
-// Returns the list entries of all paths for which isPathInReply() returns true.
+// Creates the list of paths for the reply to a request with this opcode. `owner` is the route or the device in the
+// request.
 Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
 {
     constexpr uint32_t PRIMARY = 0x1, VALID = 0x8;

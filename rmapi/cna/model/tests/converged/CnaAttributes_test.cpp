@@ -303,7 +303,8 @@ TEST_F(Attributes, AreNotWrittenBeyondTheBuffer)
 
 TEST_F(Attributes, ContainSpeedsWithUnits)
 {
-    // The calling program uses a locale in which numbers contain commas. The library must not write these commas.
+    // The calling program uses a locale that writes numbers like "12.345,6". The texts of the library must not depend
+    // on this locale. So joinAsText() must not write the hexadecimal number as "12.345".
     const CommaLocale localeOfCaller;
     EXPECT_EQ(joinAsText(std::hex, 0x12345), "12345");
 
