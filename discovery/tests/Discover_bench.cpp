@@ -100,7 +100,7 @@ static void withVirtualPorts(benchmark::State& state, void (*measure)(benchmark:
             return state.SkipWithError("a virtual port was refused");
     }
     measure(state);
-    store.reset();
+    store.restoreInitialState();
     RM_ExitLib();
 }
 BENCHMARK_CAPTURE(withVirtualPorts, cycle,
