@@ -165,6 +165,8 @@ RM_API RM_STATUS RM_IsDovoveNodeName(HBA_NAME host, HBA_NAME node);
 /**
  * Finds the board number of a port of this host. This is the number that the driver has given the port.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param board Receives the board number.
  * @return RM_STATUS_OK if this host has the port;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if it does not. A board number exists only for ports of this host;

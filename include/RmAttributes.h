@@ -529,6 +529,7 @@ RM_API void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* len
  * Reads the attributes of a host, for example its name and its operating system. RM_SERVER_ATTRIBUTES lists all of
  * them.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port Has no effect.
  * @param block Receives the attributes. RM_GetAttributeValue() finds the value of an attribute. 4096 bytes are usually
  *        enough.
@@ -549,6 +550,8 @@ RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block
  * Reads the attributes of a port's adapter, for example its serial number and its firmware version. RM_HBA_ATTRIBUTES
  * lists all of them.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param block Receives the attributes. RM_GetAttributeValue() finds the value of an attribute. 4096 bytes are usually
  *        enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
@@ -567,6 +570,8 @@ RM_API RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, u
 /**
  * Reads the attributes of a port, for example the state and the speed of its link (PortState, PortSpeed).
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param block Receives the attributes. RM_GetAttributeValue() finds the value of an attribute.
  * @param size Before the call, the size of `block` in bytes, at least 4096. After the call, the number of bytes that
  *        are used.
@@ -582,6 +587,7 @@ RM_API RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_Attribute
 /**
  * Reads the attributes of a port of this host, like RM_GetPortAttributes().
  *
+ * @param port WWPN of the port.
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_INVALID_ARG if `block` or `size` is null;
  *         RM_STATUS_ERROR after any other failure.
@@ -591,6 +597,8 @@ RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, 
 /**
  * Reads the statistics of a port, which are counters. RM_STATISTICS_ATTRIBUTES lists all of them.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param block Receives the counters. RM_GetAttributeValue() finds the value of a counter. 4096 bytes are usually
  *        enough. A counter that the driver does not support is missing, or has the value 0xFFFFFFFFFFFFFFFF.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used. For a
@@ -610,6 +618,8 @@ RM_API RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, 
  * Reads the attributes that identify a port and its adapter. They are only a part of what RM_GetHBAAttributes() and
  * RM_GetPortAttributes() read.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param block Receives the attributes. RM_GetAttributeValue() finds the value of an attribute. 4096 bytes are usually
  *        enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
@@ -659,6 +669,8 @@ RM_API RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, 
 /**
  * Resets the statistics of a port to 0. The call supports only ports of this host.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @return RM_STATUS_OK if the counters have been reset;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to a remote host;
  *         or a common failure (see RmHost.h).
@@ -673,6 +685,8 @@ RM_API RM_STATUS LRM_ResetPortStatistics(HBA_NAME port);
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @return RM_STATUS_OK if the counters have been reset;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port has no such interface;
  *         or a common failure (see RmHost.h).
@@ -685,6 +699,8 @@ RM_API RM_STATUS LRM_Clear10GBaseTCounter(HBA_NAME port);
 /**
  * Finds the type of a port's driver, which says its operating system and main version (see RmParams.h).
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param type Receives a value of RM_DriverType.
  * @return RM_STATUS_OK if the type has been found;
  *         or a common failure (see RmHost.h).
@@ -702,6 +718,8 @@ RM_API RM_STATUS CreateSoftwareResource(void);
 /**
  * Reads one capability of a port, for example whether the port supports firmware downloads.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param tag The capability, a value of RM_Capability.
  * @param value Receives 1 if the port has the capability, or else 0. Some capabilities have other values: see
  *        RM_CAPABILITIES. For a host with a CIM server (see RmCim.h), the value is unchanged.
@@ -721,6 +739,8 @@ RM_API RM_STATUS LRM_GetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
  * FEATURE_OS_SUPPORT_SRIOV, FEATURE_SECURE_MGMT, FEATURE_READ_ONLY_ROOT and FEATURE_DIREZOV_CNA. Read them with
  * RM_GetHBAFeature().
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param count Number of bytes in `values`, at most FEATURE_COUNT.
  * @param values Receives one byte for each capability: `values[FEATURE_RESET]` is the value of FEATURE_RESET. For a
  *        host with a CIM server (see RmCim.h), the bytes are unchanged.

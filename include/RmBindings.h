@@ -52,6 +52,8 @@ enum RM_BindingSource { BINDINGS_CONFIGURED = 0, BINDINGS_CURRENT = 1 };
 /**
  * Reads by which methods a port can bind targets to SCSI target numbers.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param capability Receives bits of RM_BindingSupport. It can also have other bits, which the HBA API defines
  *        (HBA_CAN_BIND_*).
  * @return RM_STATUS_OK if the methods have been read;
@@ -69,6 +71,8 @@ RM_API RM_STATUS LRM_GetBindingCapability(HBA_NAME port, uint32_t* capability);
 /**
  * Reads by which method a port binds targets to SCSI target numbers.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param source Pass BINDINGS_CURRENT. Ports of this host do not support BINDINGS_CONFIGURED, but some remote hosts do.
  * @param support Receives the method, which is BIND_TO_WWPN, BIND_TO_WWNN, BIND_TO_D_ID or BIND_TO_AL_PA (see
  *        RM_BindingSupport), and also the bit BIND_AUTOMAP if automatic mapping is enabled: targets without a binding
@@ -89,6 +93,8 @@ RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* suppo
  * Configures by which method a port binds targets to SCSI target numbers. The change takes effect when the driver is
  * loaded the next time.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param support The method: BIND_TO_WWPN, BIND_TO_WWNN, BIND_TO_D_ID or BIND_TO_AL_PA (see RM_BindingSupport), or 0 to
  *        keep the configured one. Add BIND_AUTOMAP to enable automatic mapping, so that targets without a binding get a
  *        free SCSI target number. Without BIND_AUTOMAP, the call disables automatic mapping, and the disks of these
@@ -107,6 +113,8 @@ RM_API RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support);
 /**
  * Reads the SCSI bus numbers and SCSI target numbers that the bindings of a port can use.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param range Receives the limits. For example, `minTarget` and `maxTarget` are the lowest and the highest SCSI target
  *        number.
  * @return RM_STATUS_OK if `range` has been read;
@@ -121,6 +129,8 @@ RM_API RM_STATUS LRM_GetRangeValue(HBA_NAME port, RM_BindingRange* range);
 /**
  * Reads whether the driver of a remote host creates persistent bindings automatically. Drivers of this host never do.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param state Receives the state:
  *        - 3: the driver creates such bindings.
  *        - 4: the driver does not support this. Each port of this host has this state.
@@ -141,6 +151,8 @@ RM_API RM_STATUS LRM_AutoPBState(HBA_NAME port, int32_t* state);
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param value 3 to create such bindings, 0 to create none.
  * @return RM_STATUS_OK if the remote host has the new setting;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -172,6 +184,8 @@ typedef RM_NodeInfo RM_BindingList;
  * Fill the whole list with zeros before you set its capacity, because the call leaves some fields of the entries
  * unchanged.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param source BINDINGS_CONFIGURED for the stored bindings, BINDINGS_CURRENT for those of the running driver.
  * @param list `NumberOfEntries` is the capacity before the call, and the number of bindings after it. For a CIM host
  *        (see RmCim.h), the list is always empty.
@@ -190,6 +204,8 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  * Adds persistent bindings to a port. Each binding ties a target to a SCSI target number, so that its disks have the
  * same SCSI address after every start.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param mode BIND_STORED stores the bindings for the next time that the driver is loaded. BIND_NOW adds them to the
  *        running driver, which forgets them when it is unloaded. BIND_STORED | BIND_NOW does both.
  * @param list The new bindings. `NumberOfEntries` is the number of bindings, at most 114 for a port of a remote host.
@@ -225,6 +241,8 @@ RM_API RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_Bindi
  * Removes stored bindings of a port. Each binding ties a target to a SCSI target number. The running driver keeps its
  * bindings until it is loaded again.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param list The bindings to remove, as RM_GetPersistentBinding() lists them. `NumberOfEntries` is the number of
  *        bindings, at most 114 for a port of a remote host. After the call, `nodeState` of each entry is RM_STATUS_OK,
  *        or RM_STATUS_ERROR_NO_SUCH_BINDING if the port does not have this binding.
@@ -243,6 +261,8 @@ RM_API RM_STATUS LRM_RemovePersistentBinding(HBA_NAME port, RM_BindingList* list
  * Removes all stored bindings of a port. Each binding ties a target to a SCSI target number. The running driver keeps
  * its bindings until it is loaded again.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @return RM_STATUS_OK if the port has no stored bindings any more;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
  *         or a common failure (see RmHost.h).

@@ -157,6 +157,8 @@ static_assert(sizeof(RM_BOOT_PARAMS_EFI_V2) == 5656 && offsetof(RM_BOOT_PARAMS_E
 /**
  * Reads the boot settings of a port for the x86 BIOS.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no x86
  *        settings yet. If `params` is null and the port belongs to this host, the call prints the stored bytes on
  *        standard output.
@@ -172,6 +174,8 @@ RM_API RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params)
 /**
  * Reads the boot settings of a port for EFI.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no EFI
  *        settings yet. If `params` is null and the port belongs to this host, the call prints the stored bytes on
  *        standard output.
@@ -189,6 +193,8 @@ RM_API RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params)
  *
  * If the adapter supports NVMe boot devices but has no list of them yet, the call stores an empty list on the adapter.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params Receives the settings in `Efi`, and the NVMe boot devices in `Nvme`. The caller need not set any field.
  *        `Nvme.NVME_Enable` is BOOT_NOT_APPLICABLE if the adapter cannot boot from NVMe.
  * @return RM_STATUS_OK if the settings have been read;
@@ -203,6 +209,8 @@ RM_API RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* p
 /**
  * Reads the boot settings of a port for OpenBoot.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no
  *        OpenBoot settings yet. If `params` is null and the port belongs to this host, the call prints the stored bytes
  *        on standard output.
@@ -227,6 +235,8 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsX86() first, and change only the
  *        values that you want to change. If `params` is null and the port belongs to this host, the call writes the
  *        default settings, but only for the x86 BIOS.
@@ -252,6 +262,8 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsEFI() first, and change only the
  *        values that you want to change. If `params` is null and the port belongs to this host, the call writes the
  *        default settings, but only for EFI.
@@ -275,6 +287,8 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsEFI_V2() first, and change only the
  *        values that you want to change. But if `Nvme.NVME_Enable` is BOOT_NOT_APPLICABLE, change it to 0. If `params`
  *        is null and the port belongs to this host, the call writes the default settings, but only for EFI.
@@ -299,6 +313,8 @@ RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsOB() first, and change only the values
  *        that you want to change. If `params` is null and the port belongs to this host, the call writes the default
  *        settings.

@@ -120,6 +120,7 @@ static_assert(sizeof(RM_CHANNEL_ENTRY) == 132 && offsetof(RM_CHANNEL_ENTRY, inne
  * Reads the channel mode of a remote adapter, and the modes that the adapter supports. The mode says how the ports are
  * split into channels, which the operating system sees as separate adapters.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param info Receives the present mode, the mode after the next restart of the host, and the modes that can be set.
  * @return RM_STATUS_OK if the mode has been read;
@@ -134,6 +135,7 @@ RM_API RM_STATUS LRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* i
  * Changes the channel mode of a remote adapter: how its ports are split into channels, which the operating system sees
  * as separate adapters. The change takes effect after the next restart of the host.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param info `configuredEnabled` is 1 to use channels, and 0 to use none. `configuredMode` is the new mode, a value of
  *        RM_ChannelMode. RM_GetChannelMgmtCNAInfo() reads in `supportedModes` which modes the adapter has. The other
@@ -151,6 +153,8 @@ RM_API RM_STATUS LRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_I
 /**
  * Lists the channels of a remote port. These are the PCI functions into which the port is split.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param info Receives the channels. `parameterMask` says with bits of RM_ChannelParameter which of their values can be
  *        changed.
  * @return RM_STATUS_OK if the channels have been read;
@@ -167,6 +171,8 @@ RM_API RM_STATUS LRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO*
  * The call interrupts the traffic of channels that it disables or moves to another VLAN. It can take 45 seconds, or two
  * and a half minutes if the remote host has an older agent. After a failure, some of the channels may have changed.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param info Read the channels with RM_GetChannelMgmtPortInfo() first, and change their values in the record. Then set
  *        `parameterMask` to the values that you have changed, for example CHANNEL_BANDWIDTH (see RM_ChannelParameter).
  * @return RM_STATUS_OK if all channels have been changed;

@@ -75,6 +75,8 @@ enum RM_ZozoviParam {
  * Reads the parameters of the FCoE chip, which some Fibre Channel adapters have: for example, the version of its
  * firmware and its flow control.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params Receives the parameters. The caller need not set any field.
  * @return RM_STATUS_OK if the parameters have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
@@ -90,6 +92,8 @@ RM_API RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params);
 /**
  * Changes one parameter of the FCoE chip, which some Fibre Channel adapters have.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param parameter Which parameter is changed, a value of RM_ZozoviParam.
  * @param value The new value. The library does not check it. Its meaning depends on `parameter`:
  *        - ZOZOVI_PAUSE_TYPE: 1 for the standard pause of all traffic, 2 for PFC (priority flow control), which pauses
@@ -123,6 +127,8 @@ RM_API RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t 
  * enabled, and the mode of DCBX. PFC pauses the traffic of single priorities. DCBX is the protocol through which the
  * chip and the switch agree on their settings.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params Receives the settings. `PfcFlag` is 1 if PFC is enabled, and 0 if it is not. `DcbxMode` is 0x80000000
  *        for an old mode of DCBX, or 1 to 4 for other modes, whose meaning is not known. The caller need not set any
  *        field.
@@ -145,6 +151,8 @@ RM_API RM_STATUS LRM_CEE_GetAddlParams(HBA_NAME port, RM_CEE_ADDL_PARAMS* params
  * Reads the priority groups of the FCoE chip, which some Fibre Channel adapters have. A priority group is a set of
  * Ethernet priorities that share a part of the bandwidth.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param info Receives the groups: `operational` contains the groups that are in force, and `configured` the stored
  *        groups. In both records, `PgBitMap` contains the priorities of each group as a bitmap (bit n stands for
  *        priority n), and `PgBandwidth` the share of each group in percent.
@@ -163,6 +171,8 @@ RM_API RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info);
  * Changes the priority groups of the FCoE chip, which some Fibre Channel adapters have. A priority group is a set of
  * Ethernet priorities that share a part of the bandwidth.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param groups One record with all groups. `groupCount` must be 3. The first three elements of `PgBandwidth` are the
  *        shares of the groups, and must be 100 percent together. The first three elements of `PgBitMap` say which
  *        priorities belong to each group: bit 0, the lowest, stands for priority 0, and bit 7 for priority 7. Put each
@@ -183,6 +193,8 @@ RM_API RM_STATUS LRM_SetEtsPgInfo(HBA_NAME port, const RM_ETS_PG* groups);
  * Reads the FIP settings of a port whose adapter has an FCoE chip. With FIP, a port searches for the forwarders that
  * connect it to the Fibre Channel network.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params Receives the settings. The caller need not set any field. If `FipMode` is 0, FIP is off, and `off`
  *        contains the other settings. If `FipMode` is 1, FIP is on, and `on` contains the other settings.
  * @return RM_STATUS_OK if the settings have been read;
@@ -200,6 +212,8 @@ RM_API RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
  * Changes the FIP settings of a port whose adapter has an FCoE chip. With FIP, a port searches for the forwarders that
  * connect it to the Fibre Channel network.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params The new settings: `FipMode` is 0 with the settings in `off`, or 1 with the settings in `on`.
  *        `on.supportedAddressing` and `on.preferredAddressing` say who assigns the MAC address for FCoE: 1 for the
  *        host, 2 for the switch. 0 has the same effect as 2. The field `version` is ignored.
@@ -218,6 +232,8 @@ RM_API RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* p
  * Lists the FCoE forwarders that a port with an FCoE chip has found. Forwarders are the switches that connect the port
  * to the Fibre Channel network.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param list `count` is the capacity before the call, from 1 to RM_CHIP_MOST_FCFS, and the number of forwarders after
  *        it. Use only the field `Mac` of each entry, the MAC address of the forwarder: the meaning of the others is not
  *        known.
@@ -244,6 +260,8 @@ RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
  *
  * Do not let the process be killed during a download to an adapter of this host (see RM_DownloadFirmwareA()).
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param file The path of the firmware file on this host. Before the call, pass the same path to RM_ImportHBAFileA(),
  *        which copies the file to the repository of this host (the directory for firmware files). If the port belongs
  *        to a remote host, then also pass the path to RM_SendHBAFileA(), which sends the file to that host.
@@ -268,6 +286,7 @@ RM_API RM_STATUS RM_ZozoviDownloadW(HBA_NAME host, HBA_NAME port, const char* fi
  * Downloads firmware to the FCoE chip of a port of this host, and does not wait until the chip runs it. Like
  * RM_ZozoviDownloadA(), the call restarts the chip.
  *
+ * @param port WWPN of the port.
  * @param path The path of the file, which can be in any directory.
  * @param flags Has no effect.
  * @return RM_STATUS_OK if the firmware has been written, and the chip has been reset;
@@ -316,6 +335,8 @@ RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t f
  * - 31 prints the counters of port `address`, 0 to 5.
  * - 32 prints the data of the transceiver.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param test The number of the command.
  * @param address An argument of the command, like the parameters after it. The lists above say which arguments a
  *        command uses. Pass 0 for the others.
@@ -367,6 +388,7 @@ RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, co
  *   test, and needs no argument.
  *
  * @param host Has no effect.
+ * @param port WWPN of the port.
  * @param command The number of the command.
  * @param t1 The name of an object or a directory, such as "/prg/srb.prg", or a number. The list above says what each
  *        command needs.

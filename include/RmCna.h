@@ -47,6 +47,8 @@ static_assert(sizeof(RM_CNA_EVENT_ENTRY) == 524, "travels between hosts");
 /**
  * Reads the event log of a remote port's adapter.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param log `count` is the capacity before the call, and the number of events after it.
  * @return RM_STATUS_OK if the log has been read completely;
  *         RM_STATUS_ERROR_MORE_DATA if `log` is too small. `count` is then the capacity that is needed;
@@ -63,6 +65,8 @@ RM_API RM_STATUS LRM_CNA_GetEventLog(HBA_NAME port, _RM_CNA_EVENT_LOG* log);
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @return RM_STATUS_OK if the log is empty;
  *         RM_STATUS_ERROR if the remote host has refused the request, has not replied or cannot be reached;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -82,6 +86,8 @@ enum { PHY_SPEED_DEFAULT = 1, PHY_SPEED_AUTO = 2, PHY_SPEED_FORCE = 3 };
 /**
  * Sets the speed of a remote port. The change can interrupt the link of the port.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param speed Speed with its unit, for example "10Gb". May be null if `mode` is PHY_SPEED_DEFAULT.
  * @param mode PHY_SPEED_DEFAULT for the default speed, PHY_SPEED_AUTO to negotiate `speed` with the link partner, or
  *        PHY_SPEED_FORCE to use `speed` without negotiation.
@@ -115,6 +121,7 @@ RM_API RM_STATUS LRM_SetPhyPortSpeedSettings(HBA_NAME port, const char* speed, R
  * Reads the state of a Fibre Channel port of this host. For a remote port, use RM_GetPortAttributes().
  *
  * @param host All zeros.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param block Receives the attribute PortState. RM_GetAttributeValue() reads its value, and RmAttributes.h explains
  *        the states.
  * @param size Size of `block` in bytes. 12 bytes are enough.
@@ -177,6 +184,8 @@ static_assert(sizeof(RM_VF_PROPERTIES) == 48, "a caller's format");
  * Lists the virtual functions (SR-IOV) of a remote NIC port. A virtual function is a part of the port that a virtual
  * machine can use as its own network card.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param list `count` is the capacity before the call, at least 1, and the number of virtual functions after it. Each
  *        entry is the MAC address of a virtual function, followed by two zero bytes.
  * @return RM_STATUS_OK if the list is complete;
@@ -198,6 +207,8 @@ RM_API RM_STATUS LRM_GetVirtualFunctionList(HBA_NAME port, RM_VF_LIST* list);
  * Reads the VLAN, the link state and the speed of a virtual function (SR-IOV) of a remote NIC port. A virtual function
  * is a part of the port that a virtual machine can use as its own network card.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param address An entry of the list from RM_GetVirtualFunctionList().
  * @param properties Set `version` to 1 before the call.
  * @return RM_STATUS_OK if the record has been filled;
@@ -270,6 +281,7 @@ static_assert(sizeof(RM_ComstarPortStats) == 384, "travels between hosts");
  * Reads the counters of a COMSTAR target port of a remote host. This is a Fibre Channel port that offers storage to
  * other hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the target port.
  * @param statistics Receives the counters (see RM_ComstarTotal and RM_ComstarCounter).
  * @return RM_STATUS_OK if the record has been filled;

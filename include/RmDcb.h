@@ -91,6 +91,8 @@ typedef struct RM_CEE_DCBX {
  * Reads what a remote port sends and receives by LLDP. LLDP is the protocol by which the port and its link partner,
  * usually a switch, describe themselves to each other.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param lldp Receives the settings. No field needs a value before the call.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -105,6 +107,8 @@ RM_API RM_STATUS LRM_CNA_GetLldp(HBA_NAME port, RM_CEE_LLDP* lldp);
  * Changes what a remote port sends and receives by LLDP. LLDP is the protocol by which the port and its link partner,
  * usually a switch, describe themselves to each other.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param lldp The record must contain all settings. So read it with RM_CNA_GetLldp(), and change it.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
@@ -120,6 +124,8 @@ RM_API RM_STATUS LRM_CNA_SetLldp(HBA_NAME port, const RM_CEE_LLDP* lldp);
  * Reads whether DCBX is enabled on a remote port, and which mode and version the port uses. DCBX is the protocol by
  * which the port and its link partner, usually a switch, agree on their settings for data centre bridging (DCB).
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param dcbx Receives the settings. No field needs a value before the call.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -134,6 +140,8 @@ RM_API RM_STATUS LRM_CNA_GetDcbxPortVars(HBA_NAME port, RM_CEE_DCBX* dcbx);
  * Enables or disables DCBX on a remote port, and sets its mode. DCBX is the protocol by which the port and its link
  * partner, usually a switch, agree on their settings for data centre bridging (DCB).
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param dcbx The new settings: `DCBXState` is 1 to enable DCBX, and 0 to disable it. `DCBXMode` is the variant of
  *        DCBX: 0 for CIN, 1 for CEE. The other fields cannot be changed.
  * @return RM_STATUS_OK if the port has the new settings;
@@ -159,6 +167,8 @@ typedef struct RM_CEE_PFC {
  * Reads which priorities of a remote port have flow control. The traffic of such a priority can be paused before frames
  * are lost.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param pfc Receives the settings. Bit n of `PriorityBitMap` is set if priority n has flow control.
  * @param selector Does not select anything. Pass CEE_OPERATIONAL, because the library only checks that the value is
  *        valid. The remote host decides whether you get the values in force or the configured values, and the result
@@ -177,6 +187,8 @@ RM_API RM_STATUS LRM_CNA_GetPFC(HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector
  * Sets which priorities of a remote port have flow control. The traffic of such a priority can be paused before frames
  * are lost.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param pfc The new settings. Read the present settings with RM_CNA_GetCEE_Params(), change the record
  *        `pfcAdministered`, and pass this record.
  * @return RM_STATUS_OK if the port has the new settings;
@@ -209,6 +221,8 @@ typedef struct RM_CEE_PG_SETTINGS {
  * Reads which priorities belong to each priority group of a remote port. A priority group has a guaranteed share of the
  * bandwidth.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param bitmaps Receives 8 bitmaps of priorities, for the groups 0 to 7. Bit n of a bitmap stands for priority n.
  * @param selector CEE_OPERATIONAL for the values that are in force, CEE_ADMINISTERED for those that are configured.
  * @return RM_STATUS_OK if the bitmaps have been read;
@@ -228,6 +242,8 @@ RM_API RM_STATUS LRM_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, 
  * The call removes all priorities from group 15, a special group without a bandwidth limit. To give this group
  * priorities, use RM_CNA_SetPGPriorityBitmapsExt().
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param bitmaps 8 bitmaps of priorities, for the groups 0 to 7. Bit n of a bitmap stands for priority n.
  * @return RM_STATUS_OK if the port has the new groups;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them;
@@ -243,6 +259,8 @@ RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bit
  * Sets which priorities belong to each priority group of a remote port, including group 15. The groups 0 to 7 have a
  * guaranteed share of the bandwidth. Group 15 has no bandwidth limit.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param bitmaps 9 bitmaps of priorities: 8 for the groups 0 to 7, then one for group 15. Bit n of a bitmap stands for
  *        priority n.
  * @return RM_STATUS_OK if the port has the new groups;
@@ -259,6 +277,8 @@ RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* 
  * Reads the share of the bandwidth that each priority group of a remote port has. A priority group is a set of Ethernet
  * priorities.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param shares Receives 8 shares in percent, for the groups 0 to 7.
  * @param selector Does not select anything. Pass CEE_OPERATIONAL, because the library only checks that the value is
  *        valid. The remote host decides whether you get the values in force or the configured values, and the result
@@ -277,6 +297,8 @@ RM_API RM_STATUS LRM_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t
  * Sets the share of the bandwidth that each priority group of a remote port has. A priority group is a set of Ethernet
  * priorities.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param shares 8 shares in percent, for the groups 0 to 7. Their sum must not be above 100.
  * @return RM_STATUS_OK if the port has the new shares;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the shares;
@@ -292,6 +314,8 @@ RM_API RM_STATUS LRM_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares);
  * Reads the priorities and the bandwidth of all priority groups of a remote port. A priority group is a set of Ethernet
  * priorities with a guaranteed share of the bandwidth.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param groups Receives the settings of all groups.
  * @param selector Does not select anything. Pass CEE_OPERATIONAL, because the library only checks that the value is
  *        valid. The remote host decides whether you get the values in force or the configured values, and the result
@@ -312,6 +336,8 @@ RM_API RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups,
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param groups The new settings. Read the present settings with RM_CNA_GetCEE_Params(), change the record
  *        `pgAdministered`, and pass this record.
  * @return RM_STATUS_OK if the port has the new settings;
@@ -348,6 +374,8 @@ typedef struct RM_CEE_APP_TLV {
  * Reads the applications of a remote port. An application is a protocol, for example FCoE or iSCSI, with the priorities
  * that its frames have.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param tlv Receives the applications. The list ends at the first entry whose `ProtocolID` is 0.
  * @param selector CEE_OPERATIONAL for the values that are in force, CEE_ADMINISTERED for those that are configured.
  * @return RM_STATUS_OK if the record has been filled;
@@ -364,6 +392,8 @@ RM_API RM_STATUS LRM_CNA_GetTLV(HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t sele
  * Replaces the applications of a remote port. An application is a protocol, for example FCoE or iSCSI, with the
  * priorities that its frames have. After a failure, the port may have lost some of its applications.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param tlv The new list of applications, which ends at the first entry whose `ProtocolID` is 0. The record must
  *        contain all settings. So read it with RM_CNA_GetTLV() and the selector CEE_ADMINISTERED, and change it.
  * @return RM_STATUS_OK if the port has the new applications;
@@ -404,6 +434,8 @@ static_assert(sizeof(RM_CEE_PARAMS) == 1520 && offsetof(RM_CEE_PARAMS, defaults)
 /**
  * Reads all settings of a remote port for data centre bridging (DCB), except those for congestion notification.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param params Set `defaults` before the call. With 0, the call reads the present settings. With 1, the remote host
  *        recommends settings for the protocols that are in the application list of the port, for example FCoE or iSCSI,
  *        and changes nothing. Only `lldp`, `dcbx` and the records whose names end in "Administered" then have a
@@ -421,6 +453,8 @@ RM_API RM_STATUS LRM_CNA_GetCEE_Params(HBA_NAME port, RM_CEE_PARAMS* params);
  * Changes all settings of a remote port for data centre bridging (DCB), except those for congestion notification. After
  * a failure, the port may have some of the new settings.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param params Read the record with RM_CNA_GetCEE_Params() first, and change the settings in it. The port takes over
  *        `lldp`, `dcbx` and the records whose names end in "Administered".
  * @return RM_STATUS_OK if the port has the new settings;
@@ -462,6 +496,8 @@ static_assert(sizeof(RM_QCN_SETTING) == 68 && sizeof(RM_QCN_PARAMS) == 228, "tra
  * Reads the settings for congestion notification of a remote port and of its link partner, usually a switch. Congestion
  * notification lets switches ask the port to send less.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param params Receives three sets of settings: `administered` are configured, `operational` are in force, and `third`
  *        are those of the link partner.
  * @return RM_STATUS_OK if the record has been filled;
@@ -480,6 +516,8 @@ RM_API RM_STATUS LRM_CNA_GetQCN_Params(HBA_NAME port, RM_QCN_PARAMS* params);
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param administered Read the record `administered` with RM_CNA_GetQCN_Params() first, and change it. The flags
  *        `bEnabled`, `bWilling` and `bAdvertise`, and `CNPVBitMap`, are the new settings.
  * @return RM_STATUS_OK if the port has the new settings;

@@ -123,6 +123,8 @@ static_assert(offsetof(_RM_DHCHAP_CONFIG_LIST, entries) == 16, "a caller's forma
  *
  * First fill all entries of the list with zeros, because the call leaves some of their fields unchanged.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param list Receives the entries in its array `entries`. In each of them, `localEntity` is the WWPN of a port, and
  *        `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port. Before the call, set
  *        `list->count` to the capacity of the array, and `list->selector` to one of these values:
@@ -155,6 +157,8 @@ RM_API RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  * host restarts. If saving fails, the call returns RM_STATUS_OK all the same: call RM_PersistAuthenticationConfig() to
  * be sure. Older adapters (before SLI-4) cannot save entries.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param list The entries, with all their settings. In each entry, `localEntity` is the WWPN of a port of the adapter,
  *        and `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port. `count` is the number of
  *        entries, at most DHCHAP_MAX_ENTRIES. `selector` is not used.
@@ -182,6 +186,8 @@ RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  * restart of the host. If this second step fails, the call returns RM_STATUS_OK all the same: call
  * RM_PersistAuthenticationConfig() to be sure.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param list Selects the entries by their fields `localEntity` and `remoteEntity`. `remoteEntity` is 8 bytes of 0xFF
  *        for the fabric, or the WWPN of another port. The other fields are not used. `count` is the number of entries,
  *        at most DHCHAP_MAX_ENTRIES. With DHCHAP_DELETE_ALL, `list` is not used and can be null.
@@ -204,6 +210,8 @@ RM_API RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONF
  * Saves the DH-CHAP entries and secrets on an adapter, so that they are kept when the host restarts. These are the
  * settings and the passwords with which the ports of the adapter and the fabric authenticate each other.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @return RM_STATUS_OK if the entries and secrets have been saved;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
  *         (before SLI-4);
@@ -221,6 +229,8 @@ RM_API RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port);
  *
  * Before the call, set the driver parameter enable-auth to 0 for all ports of the adapter (see RM_SetDriverParam()).
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @return RM_STATUS_OK if the adapter has no saved entries and secrets any more;
  *         DHCHAP_STATUS_IN_USE if enable-auth is not 0 for a port of the adapter;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
@@ -258,6 +268,8 @@ static_assert(sizeof(_RM_DHCHAP_SECRET) == 132 && sizeof(_RM_DHCHAP_SECRETS_V2) 
  * Reads the two secrets with which a port and a remote entity, which is the fabric or another port, authenticate each
  * other.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param secrets Before the call, set `localEntity` to the WWPN of the port, and `remoteEntity` to 8 bytes of 0xFF for
  *        the fabric, or to the WWPN of another port. The call fills in the secrets. A missing secret has the kind
  *        DHCHAP_SECRET_NONE.
@@ -286,6 +298,8 @@ RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V
  * RM_SetAuthenticationConfigV2(). If saving fails, the call returns RM_STATUS_OK all the same: call
  * RM_PersistAuthenticationConfig() to be sure. Older adapters (before SLI-4) cannot save secrets.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param secrets `localSecret` and `remoteSecret` are the new secrets. `localEntity` is the WWPN of the port.
  *        `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port. A secret of the kind
  *        DHCHAP_SECRET_NONE keeps its value.
@@ -335,6 +349,8 @@ static_assert(sizeof(_RM_DHCHAP_STATE) == 40 && offsetof(_RM_DHCHAP_STATE, value
  *
  * If the authentication fails, the port can lose its connection to the remote entity, and with it its disks.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param entity The remote entity: 8 bytes of 0xFF for the fabric, or the WWPN of another port.
  * @return RM_STATUS_OK if the driver has accepted the request;
  *         DHCHAP_STATUS_NOT_CONFIGURED if the port has no entry for this remote entity;
@@ -352,6 +368,8 @@ RM_API RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity);
  * Reads the state of the authentication between a port and a remote entity, which is the fabric or another port. Ports
  * of remote hosts are supported, too.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param state Before the call, set `localEntity` to the WWPN of the port, and `remoteEntity` to 8 bytes of 0xFF for
  *        the fabric, or to the WWPN of another port. The call fills in the other fields.
  * @return RM_STATUS_OK if the state has been read;

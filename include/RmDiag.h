@@ -239,6 +239,8 @@ static_assert(sizeof(RM_TraceHop) == 44 && sizeof(_RM_DiagResultsFTR) == 896, "t
  * Starts a power-on self test (POST): the port restarts and tests itself. The disks behind the port cannot be reached
  * until the test has finished.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
@@ -255,6 +257,8 @@ RM_API RM_STATUS LRM_DiagRunPOST(HBA_NAME port, uint32_t* handle);
  * Starts a loopback test: the port sends data to itself and compares what comes back. The disks behind the port cannot
  * be reached until the test has finished, even for a loopback inside the adapter.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param internal 1 for a loopback inside the adapter, 0 for an external one, which needs a loopback plug in the port.
  * @param cycles Number of cycles, at least 1.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
@@ -280,6 +284,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t 
  * Starts a loopback test, like RM_DiagLoopBackTest(), but the test can also send a text of the caller, and can run
  * until it is canceled. The disks behind the port cannot be reached until the test has finished.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param internal 1 for a loopback inside the adapter, 0 for an external one, which needs a loopback plug.
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
@@ -310,6 +316,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_
  * Starts a loopback test of any type. The test can also send a text of the caller, and can run until it is canceled.
  * The disks behind the port cannot be reached until the test has finished.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param type For a Fibre Channel port, RM_DIAG_LB_EXTERNAL or RM_DIAG_LB_INTERNAL. For a NIC port,
  *        RM_DIAG_LB_EXTERNAL, RM_DIAG_LB_DDR_DMA, RM_DIAG_LB_MAC or RM_DIAG_LB_PHY.
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
@@ -341,6 +349,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uin
  * Starts a loopback test of any type on a port of this host. The test can also save the counters of the port, which
  * RM_GetDiagLBPortStats() reads. The disks behind the port cannot be reached until the test has finished.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params The parameters of the test: set all fields that are not reserved. `handle` points to the variable that
  *        receives the handle. For an infinite test, the call sets `NumCycles` to RM_DIAG_UNTIL_CANCELED.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
@@ -367,6 +377,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* param
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param type RM_DIAG_LB_EXTERNAL or RM_DIAG_LB_INTERNAL.
  * @param lane Number of the link in the trunk of this port, counted from 1.
  * @param cycles Number of cycles, at least 1.
@@ -398,6 +410,8 @@ RM_API RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_
  * Starts a PCI loopback test: the adapter reads data from the host's memory and writes it back. The disks behind the
  * port can be used during the test.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param cycles Number of cycles, at least 1.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
@@ -421,6 +435,8 @@ RM_API RM_STATUS LRM_DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t
  * Starts a PCI loopback test, like RM_DiagPciLoopBackTest(), but the test can also send a text of the caller, and can
  * run until it is canceled. The disks behind the port can be used during the test.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param infinite 1 if the test runs until RM_DiagCancelDiagnostic() is called, or else 0.
@@ -450,6 +466,8 @@ RM_API RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8
  * Starts an echo test: another port in the fabric sends back the data that this port sends. The disks behind the port
  * can be used during the test.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param destination WWPN of the other port. It must support the command ECHO.
  * @param cycles Number of cycles, at least 1.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
@@ -475,6 +493,8 @@ RM_API RM_STATUS LRM_DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t 
  * Starts an echo test, like RM_DiagEchoTest(), but the test can also send a text of the caller, and can run until it is
  * canceled. The disks behind the port can be used during the test.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param destination WWPN of the other port. It must support the command ECHO.
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
@@ -509,6 +529,8 @@ RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_
  * RM_DiagGetResultsDPort() reports the end of the test, or when the library ends. Call that function also after the
  * test has been canceled.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param unused Has no effect.
  * @param handle Receives the handle for RM_DiagGetResultsDPort() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. RM_DiagGetResultsDPort() reports whether the port can run it;
@@ -525,6 +547,8 @@ RM_API RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t unused, uint32_t* han
 /**
  * Starts the self test of a 10GBASE-T port's PHY (the chip that drives the cable), for ports of this host only.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
@@ -543,6 +567,8 @@ RM_API RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle);
  *
  * RM_DiagGetResults() returns the result: a record _RM_TDR_RESULTS begins at the field AddlErrInfo of rm_diag_results.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @param unused Has no effect.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
@@ -561,6 +587,8 @@ RM_API RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS
  * RM_DiagGetResultsFTR() returns the route. The disks behind the port can be used during the test. Only newer Fibre
  * Channel adapters (with SLI-4) can run it.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param destination WWPN of the port at the end of the route.
  * @param handle Receives the handle for RM_DiagGetResultsFTR() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
@@ -582,6 +610,8 @@ RM_API RM_STATUS LRM_DiagRunFTR(HBA_NAME port, HBA_NAME destination, uint32_t* h
  *
  * For a port of this host, the call returns at once. If a remote host does not reply, the call can take 5 minutes.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param handle The handle from the start of the test.
  * @param results Receives the record, also while the test is waiting or running.
  * @return RM_STATUS_OK if the test has finished or is being canceled;
@@ -597,6 +627,8 @@ RM_API RM_STATUS LRM_DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_resu
 /**
  * Reads the progress or the result of a trace route.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param handle The handle from RM_DiagRunFTR().
  * @param results Receives the progress, also while the test is waiting or running.
  * @param route Receives the route when the test has finished: the first `HopCount` entries of `hops`, one for each
@@ -621,6 +653,8 @@ RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_r
  * behind the port cannot be reached. One call can take more than a minute, and 5 minutes if a remote host does not
  * reply.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param handle The handle from RM_DiagDPortTest().
  * @param results Receives the record, but only if the call returns RM_STATUS_OK. If the test was canceled,
  *        `results.DiagState` is RM_DIAG_STATE_CANCELED. Otherwise, `OverallTestResult` says whether the test has
@@ -655,6 +689,8 @@ RM_API RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIA
  *
  * All counters are 0 if the test is still running, or was started with RM_DIAG_STATS_NONE.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param handle The handle from RM_DiagLoopBackTestV4().
  * @param block Receives the counters as an attribute block, like that of RM_GetPortStatistics(). RM_GetAttributeValue()
  *        finds the value of a counter in this block. 4096 bytes are always enough.
@@ -676,6 +712,8 @@ RM_API RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param handle The handle from the start of the test.
  * @return RM_STATUS_OK if the test will end, or has already finished;
  *         RM_STATUS_ERROR_INVALID_HANDLE or RM_STATUS_ERROR_NO_SUCH_TEST if the port has no test with this handle;
@@ -692,6 +730,8 @@ RM_API RM_STATUS LRM_DiagCancelDiagnostic(HBA_NAME port, uint32_t handle);
  * Sets the nominal velocity of propagation (NVP) of the cable on a 10GBASE-T port. The cable test uses this value to
  * estimate lengths.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param nvp The velocity in percent of the speed of light, for example 70. It depends on the type of cable.
  * @return RM_STATUS_OK if the value has been set;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
@@ -706,6 +746,8 @@ RM_API RM_STATUS LRM_DiagSetNVP(HBA_NAME port, uint32_t nvp);
 /**
  * Does not change the line rate. It only checks whether the port belongs to a converged adapter of this host.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param rate Has no effect.
  * @return RM_STATUS_OK if the port belongs to a converged adapter of this host;
  *         RM_STATUS_ERROR_NOT_SUPPORTED for any other port.
@@ -801,6 +843,8 @@ enum { RM_BEACON_UNKNOWN = 1, RM_BEACON_OFF = 2, RM_BEACON_ON = 3 };
 /**
  * Reads the conventional PCI registers of an adapter.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param registers Receives the first 256 bytes of the PCI configuration space.
  * @return RM_STATUS_OK if the registers have been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
@@ -819,6 +863,8 @@ RM_API RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* regis
  * If the PCI Express registers of a Fibre Channel port cannot be read, the call reads only the conventional registers,
  * like RM_DiagReadPCIRegisters(). `expressKind` is then 0.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param registers Receives the registers in `words`. Which registers these are depends on `expressKind`, the
  *        generation of the adapter:
  *        - 0 to 3: the first 64 words (32 bits each) of the PCI configuration space.
@@ -840,6 +886,8 @@ RM_API RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* 
 /**
  * Lists the programs in the flash memory of an older adapter (before SLI-4).
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param list Receives the programs in `entries`, and their number in `count`. The record has space for all programs.
  * @return RM_STATUS_OK if the list has been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
@@ -856,6 +904,8 @@ RM_API RM_STATUS LRM_DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAM
 /**
  * Reads which parts of its firmware an older adapter (before SLI-4) loads when it starts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params Receives the ids of these parts (see RM_WAKEUP_PARAMS). RM_DiagGetLoadListParams() lists all parts with
  *        their ids and descriptions.
  * @return RM_STATUS_OK if the record has been read;
@@ -874,6 +924,8 @@ RM_API RM_STATUS LRM_DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params
  * Lists the ports on the arbitrated loop to which a port is connected. Only older adapters (before SLI-4) support this
  * call.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param map Receives the addresses (AL_PA) of the ports in `entries`, and their number in `count`. The record has
  *        space for all ports of a loop, and the caller need not set any field. `count` is 0 if the port is not
  *        connected to a loop.
@@ -893,6 +945,8 @@ RM_API RM_STATUS LRM_DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map);
 /**
  * Switches the beacon of a port on or off. The beacon is a light that helps to find the port in its rack.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param state RM_BEACON_ON switches the beacon on. Any other value switches it off.
  * @return RM_STATUS_OK if the beacon has been switched;
  *         RM_STATUS_ERROR_BEACON_ONE_PORT if the beacon of another port of this adapter is on. Switch that beacon off
@@ -914,6 +968,8 @@ RM_API RM_STATUS LRM_DiagBeacon(HBA_NAME port, RM_BEACON_STATE state);
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param state RM_BEACON_ON switches the beacon on. Any other value switches it off.
  * @param seconds Time until the beacon switches itself off. 0 means no limit.
  * @return RM_STATUS_OK if the beacon has been switched;
@@ -938,6 +994,8 @@ RM_API RM_STATUS LRM_DiagBeaconV2(HBA_NAME port, RM_BEACON_STATE state, uint16_t
 /**
  * Reads whether the beacon of a port is on.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param state Receives RM_BEACON_ON or RM_BEACON_OFF, or RM_BEACON_UNKNOWN if the adapter does not report the state of
  *        a beacon.
  * @return RM_STATUS_OK if the state has been read;
@@ -1050,6 +1108,8 @@ RM_API RM_STATUS LRM_SetDumpDirectory(HBA_NAME port, const char* directory);
  * Deletes the dumps and firmware logs of a port's adapter from the dump directory of its host. Read-only files are
  * kept. A dump contains the state of an adapter, for the analysis of failures.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @return RM_STATUS_OK, also if there were no dumps;
  *         RM_STATUS_ERROR_MAILBOX_FAILED if the serial number of the adapter cannot be read. No file is deleted then,
  *         because the names of the files contain this number;
@@ -1087,6 +1147,8 @@ RM_API RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list);
  *
  * The call can take minutes. RM_GetDumpFileNames() lists the new files.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @return RM_STATUS_OK if the dump has been written;
  *         RM_STATUS_ERROR_HBA_BUSY if other operations used the adapter for ten minutes;
  *         RM_STATUS_ERROR_CREATE_DUMP or RM_STATUS_ERROR_WRITING_FILE if the files cannot be created or written;
@@ -1134,6 +1196,8 @@ RM_API RM_STATUS LRM_RetrieveFATDump(void);
  *
  * The adapter then deletes its own copy of the data.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such data;
@@ -1192,6 +1256,8 @@ static_assert(sizeof(RM_EVENTLOG_CONFIG_ALL) == 7220, "travels between hosts");
 /**
  * Changes an attribute of a port or its adapter.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param tag The attribute: ForcedLinkSpeed or FecEnabled for newer Fibre Channel adapters (with SLI-4); VNTagState,
  *        PfcThrottleState, SriovState, IscsiBootBiosState or VepaState for converged adapters (see RmAttributes.h).
  * @param value The new value. Its type depends on `tag`:
@@ -1215,6 +1281,8 @@ RM_API RM_STATUS LRM_SetAdapterAttribute(HBA_NAME port, uint32_t tag, const void
 /**
  * Loads a VN-Tag configuration file into a converged adapter. VN-Tags mark the frames of virtual interfaces.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param info `kind` is RM_VNTAG_CONFIG_FILE, and `path` is the path of the file on this host.
  * @return RM_STATUS_OK if the adapter has accepted the file;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
@@ -1230,6 +1298,8 @@ RM_API RM_STATUS LRM_SetVNTagConfigInfo(HBA_NAME port, rmvntagconfigInfo* info);
 /**
  * Reads what the firmware of a converged adapter logs, and where it writes the log.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param config Receives the configuration. The caller need not set any field.
  * @return RM_STATUS_OK if the configuration has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
@@ -1243,6 +1313,8 @@ RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CON
 /**
  * Changes what one module of a converged adapter's firmware logs.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param module The new configuration. Read the present one with RM_Get_BC_EventLogConfigDataAll(), and change the
  *        entry of the module in `modules`. `ModuleString` is the name of the module. Each entry of `destinations` says
  *        where the module writes its log (`Mode`), how much it writes (`traceLevel`), and about which ports and PCI
@@ -1266,6 +1338,8 @@ RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_
  * Sets the trace level of a converged adapter's firmware, for all its modules. The trace level says which messages a
  * module writes to its log.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param level 1 turns the log off. 2 to 11 turn it on. These numbers stand for the firmware's own levels 0, 1, 4, 5,
  *        8, 16, 32, 48, 64 and 128, in this order. Only the documentation of the adapter says which messages each level
  *        contains. RM_Set_BC_DefaultLoggingConfig() restores the usual levels.
@@ -1289,6 +1363,8 @@ RM_API RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, ui
 /**
  * Sets the log configuration of a converged adapter's firmware back to its defaults.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @return RM_STATUS_OK if the defaults have been restored;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
  *         or a common failure (see RmHost.h).
@@ -1304,6 +1380,8 @@ RM_API RM_STATUS LRM_Set_BC_DefaultLoggingConfig(HBA_NAME port);
 /**
  * Writes the log of a converged adapter's processor, and a text about the adapter, into the dump directory of its host.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param mode The memory of the adapter from which the log is read: 0 for "FLASH", 1 for "RAM", 2 for "DDR". Pass 0,
  *        unless technical support asks for another log: only the documentation of the adapter says how the logs differ.
  * @param unused Has no effect.
@@ -1324,6 +1402,8 @@ RM_API RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unus
 /**
  * Writes a core dump of a converged adapter's controller into the dump directory, for ports of this host only.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param reason Pass "dead" if the controller has failed, and otherwise "". After "dead", the management agent of this
  *        host writes no more core dumps automatically, for any adapter, until it is restarted.
  * @return RM_STATUS_OK if the dump has been written;

@@ -53,6 +53,8 @@ static_assert(sizeof(RM_FCOE_FIP_PARAMS) == 12 && offsetof(RM_FCOE_FIP_PARAMS, V
  * Reads the settings with which an FCoE port searches for forwarders. Forwarders connect the port to the Fibre Channel
  * network.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the FCoE port.
  * @param params Receives the settings: the VLAN, and the FC-MAP, which is the first half of the port's MAC address for
  *        FCoE. The values before the call have no effect.
  * @return RM_STATUS_OK if the record has been filled;
@@ -71,6 +73,8 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFIPParams(HBA_NAME port, RM_FCOE_FIP_PARAMS* pa
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the FCoE port.
  * @param params The record must contain all settings. So read it with RM_CNA_FCOE_GetFIPParams(), and change it.
  * @return RM_STATUS_OK if the port has the new settings;
  *         or a common failure (see RmFcoe.h).
@@ -110,6 +114,8 @@ typedef struct RM_FCF_CONNECT_LIST {
 /**
  * Reads the connect list of an FCoE port: the fabric and the switch at which the port may log in.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the FCoE port.
  * @param list Must have memory for one entry. After the call, `numberOfEntries` is 1 if the port has a connect list. It
  *        is 0 if the port may log in at every fabric and switch. The values before the call have no effect.
  * @return RM_STATUS_OK if the list has been read;
@@ -125,6 +131,8 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LI
  *
  * The port may have to find a forwarder again. Until then, the disks behind it cannot be reached.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the FCoE port.
  * @param list Set `version` and `numberOfEntries` to 1, and fill in the entry. To allow only one fabric, set
  *        `fabric_name`, and add FCF_CONNECT_FABRIC_NAME to `flags`. To allow only one switch, set `switch_name`, and
  *        add FCF_CONNECT_SWITCH_NAME. Set a name that you do not need to eight bytes of 0xFF. To name a VLAN, too, set
@@ -170,6 +178,8 @@ static_assert(sizeof(RM_FCF_ENTRY) == 552 && offsetof(RM_FCF_ENTRY, Priority) ==
 /**
  * Lists the forwarders that an FCoE port has found. Forwarders connect the port to the Fibre Channel network.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the FCoE port.
  * @param list Receives the forwarders. Before the call, set `count` to the number of entries for which the list has
  *        memory. After the call, it is the number of forwarders.
  * @return RM_STATUS_OK if the list is complete;

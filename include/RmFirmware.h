@@ -50,6 +50,8 @@
  * For older adapters (before SLI-4), the call checks the whole file. For newer adapters, it checks only the beginning.
  * So the download can still refuse the file, because it is damaged or its name has the wrong extension.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param path The path of the file on this host, even if the port belongs to a remote host.
  * @return RM_STATUS_OK if the file fits;
  *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters;
@@ -167,6 +169,8 @@ RM_API RM_STATUS RM_ImportHBAFileW(const char* path);
  * For a port of this host, the call does nothing and returns RM_STATUS_OK. The same holds if `host` is 127.0.0.1 or a
  * CIM host (see RmCim.h). If several threads send files to the same host, the calls wait for each other.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param source The path of the file, which you have already passed to RM_ImportHBAFileA(). The call sends the copy in
  *        the repository. If this host has no repository, because its root file system is read-only, the call sends the
  *        file at this path.
@@ -188,6 +192,8 @@ RM_API RM_STATUS RM_SendHBAFileW(HBA_NAME host, HBA_NAME port, const char* sourc
  * Sends a firmware file to the repository of a remote host, like RM_SendHBAFileA(), but with the two names in the
  * opposite order. The file is also sent if `host` is 127.0.0.1.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param resourceName The name that the file gets in the repository of the remote host, the directory in which it keeps
  *        firmware files.
  * @param localName The path of the file on this host. Copy the file to the repository of this host first, with
@@ -229,6 +235,8 @@ enum RM_DownloadFlag {
  * adapter. If such a download fails, the adapter refuses older releases (RM_STATUS_ERROR_FW_SIGNATURE) until a release
  * with the newer key has been downloaded.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param file The path of the firmware file on this host. Before the call, pass the same path to RM_ImportHBAFileA(),
  *        which copies the file to the repository of this host (the directory for firmware files). If the port belongs
  *        to a remote host, then also pass the path to RM_SendHBAFileA(), which sends the file to that host. The file
@@ -278,6 +286,8 @@ RM_API RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* 
  * Downloads firmware to the adapter of a port, like RM_DownloadFirmwareA(), but waits for a remote host only 30
  * seconds.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param path The path of the firmware file on this host. Before the call, pass the same path to RM_ImportHBAFileA(),
  *        which copies the file to the repository of this host (the directory for firmware files). If the port belongs
  *        to a remote host, then also pass the path to RM_SendHBAFileA(), which sends the file to that host.
@@ -301,6 +311,7 @@ RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t 
 /**
  * Downloads firmware to an adapter of this host, like RM_DownloadFirmwareA(), but from a file in any directory.
  *
+ * @param port WWPN of the port.
  * @param path The path of the file.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
  *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if this host does not have the port;
@@ -320,6 +331,8 @@ RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
  *
  * The chip restarts, so the disks behind all ports of the adapter cannot be reached for a while.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param path The path of the firmware file on this host. Before the call, pass the same path to RM_ImportHBAFileA(),
  *        which copies the file to the repository of this host (the directory for firmware files). If the port belongs
  *        to a remote host, then also pass the path to RM_SendHBAFileA(), which sends the file to that host.
@@ -339,6 +352,7 @@ RM_API RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char*
  * function, with small differences: libdudivarid, the library for all hosts, and libadmlocal, the library for this host
  * only.
  *
+ * @param port WWPN of the port.
  * @param path In libdudivarid, the path of a file in any directory. In libadmlocal, the name of a file that
  *        RM_ImportHBAFileA() has copied to the repository of this host (the directory for firmware files).
  * @param flags Has no effect.
@@ -358,6 +372,8 @@ RM_API RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t fl
  *
  * The request always goes to the host that `host` names, also for a port of this host.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param passed Pass all zeros. These eight bytes are sent with the request, and only the agent of the remote host
  *        knows their meaning.
  * @param file The name of a file that RM_SendHBAFileA() has sent to the remote host, without a directory. Each space in

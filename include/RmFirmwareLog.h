@@ -24,6 +24,8 @@
  * Starts or stops the capture of the firmware log. During a capture, the firmware writes its log into a memory buffer
  * of the driver.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param enable 1 starts the capture, 0 stops it.
  * @param level To start a capture, the level of detail, from 0 (least) to 4 (most). The library also stores this level
  *        as the driver parameter ras-fwlog-level. A capture that is already running keeps its level. To stop a capture,
@@ -46,6 +48,8 @@ RM_API RM_STATUS LRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level);
 /**
  * Reads whether a capture of the firmware log is running, and its level. RM_SetFWLog() starts a capture.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param state Receives 1 if the capture is running, otherwise 0.
  * @param level Receives the level of detail, from 0 (least) to 4 (most). Ignore it if no capture is running.
  * @return RM_STATUS_OK if both values have been read;
@@ -70,6 +74,8 @@ RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* leve
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the log;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support the log;

@@ -116,6 +116,8 @@ static_assert(sizeof(_RM_ISCSI_DEFAULT_LOGIN_OPTIONS) == 36, "travels between ho
 /**
  * Reads the names of a remote iSCSI port's initiator, and its settings for logins.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param properties Receives the names of the initiator, its login options and its authentication. The CHAP secrets can
  *        be missing, or encrypted. RM_iSCSI_SetInitiatorProperties() changes these settings.
  * @param options Receives further values of the iSCSI protocol, such as the largest length of a burst. The initiator
@@ -134,6 +136,8 @@ RM_API RM_STATUS LRM_iSCSI_GetInitiatorProperties(HBA_NAME port, _RM_ISCSI_INITI
 /**
  * Changes the names of a remote iSCSI port's initiator, and its settings for logins.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param properties The record must contain all settings. So read it with RM_iSCSI_GetInitiatorProperties(), and change
  *        it. If the port uses CHAP, also write the CHAP secrets into it, because the secrets that you have read can be
  *        encrypted, or missing.
@@ -170,6 +174,8 @@ static_assert(sizeof(_RM_ISCSI_SEND_TARGET_PORTAL_PROPS) == 1572, "travels betwe
  * Lists the discovery portals of a remote iSCSI port. These are the addresses at which the port asks for the names of
  * targets.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param list `num_entries` is the capacity before the call, at most 128, and the number of portals after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
@@ -187,6 +193,8 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortals(HBA_NAME port, _RM_ISCSI_SEND_TA
  *
  * To find the targets of the portal, call RM_iSCSI_GetTargets() with `refresh` 1.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param portal IP address and TCP port of the portal. The standard TCP port is 3260.
  * @param flag 1 keeps the portal when the remote host restarts. With 0, the portal can then be lost.
  * @param login Login options for this portal, or null to use the defaults of the port.
@@ -206,6 +214,8 @@ RM_API RM_STATUS LRM_iSCSI_AddSendTargetPortal(HBA_NAME port, const RM_IP_INFO* 
  * Removes a discovery portal from a remote iSCSI port: an address at which the port asks for the names of targets. The
  * call can take 60 seconds.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @return RM_STATUS_OK if the portal has been removed;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this portal;
@@ -220,6 +230,8 @@ RM_API RM_STATUS LRM_iSCSI_RemoveSendTargetPortal(HBA_NAME port, const RM_IP_INF
  * Reads the login options and the authentication for a discovery portal of a remote iSCSI port. This is an address at
  * which the port asks for the names of targets.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @param properties Receives the login options and the authentication. The CHAP secrets can be missing, or encrypted.
  * @return RM_STATUS_OK if the record has been filled;
@@ -237,6 +249,8 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME port, const RM
  * Changes the login options and the authentication for a discovery portal of a remote iSCSI port. This is an address at
  * which the port asks for the names of targets.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @param properties The record must contain all settings. So read it with RM_iSCSI_GetSendTargetPortalProperties(), and
  *        change it. If the port uses CHAP, also write the CHAP secrets into it, because the secrets that you have read
@@ -309,6 +323,8 @@ static_assert(sizeof(_RM_ISCSI_TARGET_PORTAL) == 24, "travels between hosts");
  * Lists the targets of a remote iSCSI port, which are storage systems that offer disks. The library reads a long list
  * in several requests, each of which can take 60 seconds.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param refresh 1 lets the port first ask its discovery portals for new targets. 0 lists the targets that the port
  *        already has.
  * @param list `num_entries` is the capacity before the call, and the number of targets after it.
@@ -324,6 +340,8 @@ RM_API RM_STATUS LRM_iSCSI_GetTargets(HBA_NAME port, uint8_t refresh, _RM_ISCSI_
 /**
  * Adds a target to a remote iSCSI port. A target is a storage system that offers disks. The call can take 60 seconds.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param autoLogin 1 lets the port log in to the target automatically. With 0, call RM_iSCSI_TargetLogin() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
  * @param portal IP address and TCP port at which the port reaches the target. The standard TCP port is 3260.
@@ -347,6 +365,8 @@ RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const cha
  * Adds a target to a remote iSCSI port, like RM_iSCSI_AddTarget(), and marks this target as one from which the remote
  * host boots. The call can take 60 seconds.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param autoLogin 1 lets the port log in to the target automatically. With 0, call RM_iSCSI_TargetLogin() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
  * @param portal IP address and TCP port at which the port reaches the target. The standard TCP port is 3260.
@@ -370,6 +390,8 @@ RM_API RM_STATUS LRM_iSCSI_AddBootTarget(HBA_NAME port, uint8_t autoLogin, const
  * Removes a target from a remote iSCSI port, and ends the sessions with it. The remote host can then no longer use the
  * disks of the target. The call can take 60 seconds.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @return RM_STATUS_OK if the target has been removed;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
@@ -385,6 +407,8 @@ RM_API RM_STATUS LRM_iSCSI_RemoveTarget(HBA_NAME port, const char* target);
  * Reads the state of a remote iSCSI port's target, its number of portals and its extended time-out. This time-out says
  * how long the port waits for a target that does not respond.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param info Receives the state of the target, its time-out `ETO`, and the limits between which the time-out can be
  *        changed. The firmware of the adapter defines the unit of the time-out.
@@ -402,6 +426,8 @@ RM_API RM_STATUS LRM_iSCSI_GetTargetProperties(HBA_NAME port, const char* target
  * Changes the extended time-out of a remote iSCSI port's target. This time-out says how long the port waits for a
  * target that does not respond.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param info Read the record with RM_iSCSI_GetTargetProperties() first, and change only `ETO`, the time-out. The
  *        firmware of the adapter defines its unit. So choose the new value in proportion to the present one: for
@@ -420,6 +446,8 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetProperties(HBA_NAME port, const char* target
 /**
  * Reads the authentication and the login options with which a remote iSCSI port logs in to a target.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param auth Receives the authentication. The CHAP secrets can be missing, or encrypted.
  * @param login Receives the login options.
@@ -437,6 +465,8 @@ RM_API RM_STATUS LRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME port, const cha
 /**
  * Changes the authentication with which a remote iSCSI port logs in to a target, the login options, or both.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param auth New authentication, or null to keep the present one.
  * @param login New login options, or null to keep the present ones.
@@ -457,6 +487,8 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME port, const cha
 /**
  * Lists the portals of a remote iSCSI port's target. These are the addresses at which the port can reach the target.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `num_entries` is the capacity before the call, at most 64, and the number of portals after it.
  * @return RM_STATUS_OK if the list is complete;
@@ -567,6 +599,8 @@ static_assert(offsetof(_RM_ISCSI_SESSION_INFO, statistics) == 24 &&
  * Logs a remote iSCSI port in to a target. The remote host can then use the disks of the target. The call can take 60
  * seconds.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param autoLogin 1 asks the port to log in to this target automatically in future, 0 does not.
  * @param portal IP address and TCP port at which the port connects to the target, or null to let the remote host
@@ -590,6 +624,8 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogin(HBA_NAME port, const char* target, uint8_
  * Ends a session of a remote iSCSI port with a target. After the last session, the remote host can no longer use the
  * disks of the target. The call can take 60 seconds.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
  * @return RM_STATUS_OK if the session has ended;
@@ -606,6 +642,8 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogout(HBA_NAME port, const char* target, const
 /**
  * Lists the sessions of a remote iSCSI port with a target. Each session is a login of the port to the target.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `num_entries` is the capacity before the call, at most 64, and the number of sessions after it.
  * @return RM_STATUS_OK if the list is complete;
@@ -623,6 +661,8 @@ RM_API RM_STATUS LRM_iSCSI_GetSessions(HBA_NAME port, const char* target, _RM_IS
  * Reads the login values, the counters and the connection of a session, which is a login of a remote iSCSI port to a
  * target.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
  * @param info Receives the data of the session.
@@ -641,6 +681,8 @@ RM_API RM_STATUS LRM_iSCSI_GetSessionInfo(HBA_NAME port, const char* target, con
  * Sets whether a remote host boots from a session of its iSCSI port. A session is a login of the port to a target,
  * which is a storage system.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
  * @param boots 1 if the host boots from this session, 0 if it does not.
@@ -692,6 +734,8 @@ static_assert(sizeof(_RM_ISCSI_LUN_PROPERTIES) == 1516 && offsetof(_RM_ISCSI_LUN
  * Lists the LUNs of a remote iSCSI port's target. The port must have a session with the target (see
  * RM_iSCSI_TargetLogin()). The call can take 60 seconds.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `num_entries` is the capacity before the call, at most 512, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
@@ -709,6 +753,8 @@ RM_API RM_STATUS LRM_iSCSI_GetLuns(HBA_NAME port, const char* target, _RM_ISCSI_
  * Reads the capacity, the model, the serial number and the name of a LUN, which is a disk that a remote iSCSI port
  * reaches.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param lun Number of the LUN, from RM_iSCSI_GetLuns().
  * @param properties Receives texts for display to a user.
@@ -768,6 +814,8 @@ static_assert(offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureType) == 88 &&
 /**
  * Reads the counters of a remote iSCSI port's sessions and logins, and its last failures.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param statistics Receives the counters. The iSCSI MIB (RFC 4544) explains most of them (see
  *        _RM_ISCSI_PORT_STATISTICS).
  * @return RM_STATUS_OK if the record has been filled;

@@ -25,6 +25,8 @@
  * - LunLastBlock: the number of the last block, a 64-bit number. The LUN has one block more than this number. The
  *   attribute is missing if the size of a LUN above 2 TiB cannot be read.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param target WWPN of the target that has the LUN.
  * @param fcpLun The 8 bytes that the target returns for the LUN, in their order. Lists of LUNs contain them in the
  *        field `FcpLun` (see RM_GetFcpTargetMapping()).

@@ -58,6 +58,8 @@ static_assert(sizeof(RM_LunEntry) == 12 && offsetof(RM_LUN_LIST, entries) == 8, 
  * the documentation of the remote host says which list is which. Without it, read both lists: a mask that is in both
  * lists applies now.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param selector 0 reads the first list of masks, 1 reads the second list.
  * @param list `count` is the capacity before the call, at least 1, and the number of LUNs after it.
@@ -77,6 +79,8 @@ RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selecto
  * Masks or unmasks LUNs for a port of a remote host. A mask hides a LUN from the operating system of that host. Do not
  * mask a LUN that is in use, because its disk disappears.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param target WWPN of the target that has the LUNs.
  * @param scope A number that says which of its two lists of masks the remote host changes (see RM_GetLunList()). Each
  *        host defines its own numbers, so take them from its documentation. Without it, try 0 and then 1 with a LUN
@@ -110,6 +114,8 @@ RM_API RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, 
  * documentation of the remote host says which of them is the first setting, and which the second. Without this
  * documentation, read both. If both settings have the same value, this value applies now.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param selector 0 reads the first setting, 1 reads the second setting.
  * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
  * @return RM_STATUS_OK if the setting has been read;
@@ -131,6 +137,8 @@ RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t
  * documentation of the remote host says which of them is the first setting, and which the second. Without this
  * documentation, read both. If both settings have the same value, this value applies now.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param target WWPN of the target.
  * @param selector 0 reads the first setting, 1 reads the second setting.
  * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
@@ -152,6 +160,8 @@ RM_API RM_STATUS LRM_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME target, uint32
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @return RM_STATUS_OK if the search has begun;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -231,6 +241,8 @@ static_assert(sizeof(RM_OAS_LUN_INFO) == 12, "a caller's format");
  * Lists the LUNs of a target that have priority: the driver serves them before all others. The list also contains LUNs
  * that have lost their priority. Their field `state` is 0. LUNs that are not in the list have no priority.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param selector OAS_CURRENT for the priorities that the driver uses now, OAS_CONFIGURED for those that it uses after
@@ -260,6 +272,8 @@ RM_API RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME t
  * Only the documentation of the driver says what each level means. A program can display the number, or pass it to
  * RM_SetOASLunInfo().
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param selector OAS_CURRENT for the priorities that the driver uses now, OAS_CONFIGURED for those that it uses after
@@ -286,6 +300,8 @@ RM_API RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME
 /**
  * Gives priority to a LUN, or takes the priority away. The driver serves LUNs with priority before all others.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param lun Number of the LUN in the operating system, or OAS_ALL_LUNS for all LUNs of the target. OAS_ALL_LUNS needs
@@ -322,6 +338,8 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param option Says when the change takes effect:

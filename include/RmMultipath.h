@@ -96,6 +96,7 @@ static_assert(sizeof(mplRouteEntry) == 148 && offsetof(_RM_MPL_ROUTE_LIST, entri
 /**
  * Counts the routes of a remote host. A route combines the paths that lead to the same storage device.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param count Receives the number of routes, which is the capacity that RM_mplGetRouteList() needs.
  * @return RM_STATUS_OK if the routes have been counted;
@@ -107,6 +108,7 @@ RM_API RM_STATUS RM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* 
 /**
  * Lists the routes of a remote host. A route combines the paths that lead to the same storage device.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list Receives the routes. Before the call, set `routeCount` to the capacity, which RM_mplGetRouteListCount()
  *        reads. After the call, it is the number of routes.
@@ -123,6 +125,7 @@ RM_API RM_STATUS RM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_
  * Lists those routes of a remote host that its multipath driver calls "free". Only the documentation of this driver
  * says when a route is free. Programs usually need all routes, which RM_mplGetRouteList() lists.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list Receives the routes. Before the call, set `routeCount` to the capacity of the list. Use 61, because the
  *        call cannot read more routes. After the call, `routeCount` is the number of free routes on the remote host.
@@ -141,6 +144,7 @@ RM_API RM_STATUS RM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_RO
  * the device. To give the paths to the operating system, read them with RM_mplGetPathList() before the call, and pass
  * them to RM_mplExportPaths() afterwards.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param route The `routeId` of the route, from an entry of RM_mplGetRouteList().
  * @return RM_STATUS_OK if the route has been deleted;
@@ -219,6 +223,7 @@ static_assert(sizeof(_RM_MPL_ROUTE_CONTROL) == 1240 && offsetof(_RM_MPL_ROUTE_CO
  * paths (see RM_mplSetRouteControl()). Programs do not need this list for the two usual types, MPL_CONTROL_ONE_PATH and
  * MPL_CONTROL_PATH_SET.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param types Receives the types. Only the documentation of the multipath driver explains the content of `header` and
  *        `entries`. Before the call, set `count` to the capacity: MPL_MAX_CONTROL_TYPES is always enough. After the
@@ -234,6 +239,7 @@ RM_API RM_STATUS RM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MP
 /**
  * Reads how a route of a remote host uses its paths.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param route The `routeId` of the route, from an entry of RM_mplGetRouteList().
  * @param control Receives the settings. If `controlType` is MPL_CONTROL_ONE_PATH, `primary` contains the primary path
@@ -251,6 +257,7 @@ RM_API RM_STATUS RM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_M
 /**
  * Changes how a route of a remote host uses its paths.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param route The `routeId` of the route, from an entry of RM_mplGetRouteList().
  * @param control The new settings. Read the present settings with RM_mplGetRouteControl(), and change them:
@@ -295,6 +302,7 @@ static_assert(sizeof(mplPathEntry) == 152 && offsetof(_RM_MPL_PATH_LIST, entries
 /**
  * Lists the paths of a route on a remote host.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list Receives the paths. Before the call, set `routeId` to the `routeId` of the route (see
  *        RM_mplGetRouteList()), and `pathCount` to the capacity: MPL_MAX_PATHS is always enough. After the call,
@@ -311,6 +319,7 @@ RM_API RM_STATUS RM_mplGetPathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LI
  * Counts the free paths of a remote host. A free path is used neither by the multipath driver nor by the operating
  * system.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param count Receives the number of free paths, which is the capacity that RM_mplGetFreePathList() needs.
  * @return RM_STATUS_OK if the paths have been counted;
@@ -323,6 +332,7 @@ RM_API RM_STATUS RM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_
  * Lists the free paths of a remote host. A free path is used neither by the multipath driver nor by the operating
  * system.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list Receives the paths. Before the call, set `pathCount` to the capacity, which RM_mplGetFreePathListCount()
  *        reads. After the call, it is the number of free paths. The call sets `routeId` to zeros.
@@ -338,6 +348,7 @@ RM_API RM_STATUS RM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PAT
  * Lists the exported paths of a remote host. The operating system uses these paths directly, without the multipath
  * driver.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list Receives the paths. Before the call, set `routeId` to zeros, and `pathCount` to the capacity. After the
  *        call, `pathCount` is the number of exported paths.
@@ -353,6 +364,7 @@ RM_API RM_STATUS RM_mplGetExportedPaths(HBA_NAME host, HBA_NAME port, _RM_MPL_PA
  * Counts the free or the exported paths that lead to one storage device of a remote host. The operating system uses
  * exported paths directly. Free paths are not used at all.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param device The `validationId` of the device, for example from an entry of RM_mplGetRouteList().
  * @param count Receives the number of paths, which is the capacity that RM_mplGetDevicePathList() needs.
@@ -368,6 +380,7 @@ RM_API RM_STATUS RM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, cons
  * Lists the free or the exported paths that lead to one storage device of a remote host. The operating system uses
  * exported paths directly. Free paths are not used at all.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list Receives the paths. Before the call, copy the `validationId` of the device to the field `routeId`.
  *        Despite its name, this field selects the device here. Set `pathCount` to the capacity, which
@@ -388,6 +401,7 @@ RM_API RM_STATUS RM_mplGetDevicePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_P
  * RM_mplImportPaths() makes them free. If RM_mplCreateRoute() fails, the host cannot reach the device, because the
  * paths are usually still free. Then give them to the operating system with RM_mplExportPaths().
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list The paths of the new route, as RM_mplGetFreePathList() lists them. They must lead to the same device. Set
  *        `pathCount` to the number of paths, 1 to MPL_MAX_PATHS. Set `routeId` to the id that the new route shall have,
@@ -413,6 +427,7 @@ RM_API RM_STATUS RM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_P
  * paths must be free, which means that neither the multipath driver nor the operating system uses them.
  * RM_mplImportPaths() makes them free.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list The paths to add, as RM_mplGetFreePathList() lists them. Set `routeId` to the `routeId` of the route (see
  *        RM_mplGetRouteList()), and `pathCount` to the number of paths, 1 to MPL_MAX_PATHS.
@@ -429,6 +444,7 @@ RM_API RM_STATUS RM_mplAddPathListToRoute(HBA_NAME host, HBA_NAME port, const _R
  * Afterwards, neither the multipath driver nor the operating system uses the removed paths. If no path is left in the
  * route, the host cannot reach the device until you give a path to the operating system with RM_mplExportPaths().
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list The paths to remove, as RM_mplGetPathList() lists them. Set `routeId` to the `routeId` of the route (see
  *        RM_mplGetRouteList()), and `pathCount` to the number of paths, 1 to MPL_MAX_PATHS.
@@ -443,6 +459,7 @@ RM_API RM_STATUS RM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, con
  * Exports paths of a remote host: the multipath driver gives them to the operating system, which then uses them
  * directly. The paths must be free, which means that they do not belong to a route.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list The paths to export, as RM_mplGetFreePathList() lists them. Set `pathCount` to their number. One call can
  *        export at most 106 paths, because more do not fit into a request to the remote host. `routeId` can be all
@@ -460,6 +477,7 @@ RM_API RM_STATUS RM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_P
  * Afterwards, the paths are free: the host does not use them until RM_mplCreateRoute() or RM_mplAddPathListToRoute()
  * puts them into a route. While all paths to a storage device are free, the host cannot reach the device.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list The paths to import, as RM_mplGetExportedPaths() lists them. Set `pathCount` to their number. One call
  *        can import at most 106 paths, because more do not fit into a request to the remote host. `routeId` can be all
@@ -498,6 +516,7 @@ static_assert(sizeof(_RM_MPL_PATH_STATUS) == 48 && sizeof(_RM_MPL_PATH_INFO) == 
 /**
  * Reads the state and the counters of a path on a remote host.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
@@ -513,6 +532,7 @@ RM_API RM_STATUS RM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL
 /**
  * Enables or disables a path on a remote host, or resets one of its counters.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
@@ -530,6 +550,7 @@ RM_API RM_STATUS RM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL
 /**
  * Reads a description of a path on a remote host.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
@@ -565,6 +586,7 @@ static_assert(offsetof(_RM_MPL_PORT_LIST, entries) == 8 && sizeof(_RM_MPL_CFG_PA
 /**
  * Reads whether a remote host has a multipath driver, and the version of this driver.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param enabled Receives 0 if the host has no multipath driver. Any other number says how the driver identifies paths:
  *        - 2: by SCSI addresses.
@@ -585,6 +607,7 @@ RM_API RM_STATUS LRM_IsHostRendlowEnabled(HBA_NAME port, int32_t* enabled, char 
 /**
  * Lists the ports that the multipath driver of a remote host uses.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list Receives the ports. Only the documentation of the multipath driver explains the content of `entries`.
  *        Without it, you can use only the number of ports. Before the call, set `count` to the capacity, at most 203.
@@ -600,6 +623,7 @@ RM_API RM_STATUS RM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LI
 /**
  * Reads the parameters of the multipath driver on a remote host.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param params An array that receives the parameters.
  * @param count Before the call, the capacity of `params`, 1 to MPL_MAX_CFG_PARAMS. MPL_MAX_CFG_PARAMS is always enough.
@@ -616,6 +640,7 @@ RM_API RM_STATUS RM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PAR
  * Changes the two heartbeat parameters of the multipath driver on a remote host. Only the documentation of that driver
  * says in which units they are. To keep one of them, pass the value that RM_mplGetCfgParam() reads.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param first The new value of the parameter "hbeat-interval", at most 255.
  * @param second The new value of the parameter "hbeat-fail", at most 255.
@@ -628,6 +653,7 @@ RM_API RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first,
 /**
  * Reads the udev name of a SCSI device on a remote host.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param device The SCSI address of the device as text, such as "2:0:3:1" (SCSI host, bus, target, LUN). 2 to 31
  *        characters.
@@ -644,6 +670,7 @@ RM_API RM_STATUS RM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* 
  * Reads the number that a driver has given to a port. The port can belong to this host or to a remote host. Identifiers
  * of type MPL_ID_SCSI_ADDRESS contain this number.
  *
+ * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param instance Receives the number. RM_mplGetAdapterWwn() finds the port that belongs to a number.
  * @return RM_STATUS_OK if the number has been read;
@@ -655,6 +682,7 @@ RM_API RM_STATUS RM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME po
 /**
  * Reads the number that the driver has given to a port of this host, like RM_mplGetAdapterDriverDeviceInstance().
  *
+ * @param port WWPN of any port of that host.
  * @return RM_STATUS_OK if the number has been read;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host does not have the port. `instance` is then 0.
  */
@@ -664,6 +692,7 @@ RM_API RM_STATUS LRM_mplGetAdapterDriverDeviceInstance(HBA_NAME port, int32_t* i
  * Finds the port to which a driver has given a number: the reverse of RM_mplGetAdapterDriverDeviceInstance(). The call
  * searches the ports of one host, which can be this host or a remote host.
  *
+ * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of any port of the host that is searched.
  * @param instance The number of the port that you are looking for, from 0 on.
  * @param name Receives the WWPN of the port with this number.

@@ -67,6 +67,8 @@ enum {
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param capability Receives flags of RM_WwnCapability. They say what must restart before a change takes effect, and
  *        whether the port also supports volatile names, which last only until the adapter loses power.
  * @return RM_STATUS_OK if the names can be changed;
@@ -81,6 +83,8 @@ RM_API RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability);
 /**
  * Reads one pair of names of a port, a WWPN and a WWNN. A port can have several pairs (see `kind`).
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param kind Which names are read:
  *        - WWN_READ_CURRENT: those that the port is using.
  *        - WWN_READ_PENDING: those that the port will use after the next restart of the host.
@@ -113,6 +117,8 @@ RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_N
  * SLI-4), a change that sets or removes volatile names restarts the port. This interrupts its disk traffic for some
  * seconds. Changes on newer adapters do not affect the traffic.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param wwpn The new WWPN. RM_ValidateWwn() checks its format.
  * @param wwnn The new WWNN. It must differ from `wwpn`.
  * @param kind WWN_CHANGE_NON_VOLATILE stores the names in the flash memory of the adapter, and removes its volatile
@@ -153,6 +159,8 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
  * If the port of an older adapter (before SLI-4) has volatile names, the change restarts the port. This interrupts its
  * disk traffic for some seconds.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param kind WWN_RESTORE_FACTORY gives the port the names that it had at first. WWN_RESTORE_NON_VOLATILE only removes
  *        its volatile names, so that it uses the names in the flash memory of the adapter again. The flag WWN_UNCHECKED
  *        can be added: the library then does not check whether another port has the names.

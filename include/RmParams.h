@@ -198,6 +198,8 @@ static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between 
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params Receives the parameters. Set the records to zero before the call. For a local port, use a value only if
  *        the `status` of its record is RM_STATUS_OK. A remote host does not send `status`.
  * @param count Before the call, the capacity of `params`, at least 9. After the call, the number of parameters.
@@ -213,6 +215,8 @@ RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* co
 /**
  * Changes a firmware parameter of a port. Firmware parameters are settings that the adapter stores.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param param Before the call, set `name` and `value`. RM_GetFwParams() lists the names and explains the values. After
  *        the call, `activation` says what makes the change take effect (see RM_ParamActivation). Only CGN-MODE, the
  *        mode of congestion management, has other values here than RM_GetFwParams() reads:
@@ -246,6 +250,8 @@ RM_API RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param);
  * The driver does not document what it counts. The names correspond to notifications that a Fibre Channel fabric sends
  * (FPIN): congestion, peer congestion, link integrity and delivery. The meaning of the other bytes is not known.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param buffer Receives the statistics.
  * @param size Before the call, the size of `buffer` in bytes, at least 48.
  * @param mode Pass 0 to read the statistics. Do not use other values: they send requests to the driver whose effect is
@@ -268,6 +274,8 @@ RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size
  * Lists the driver parameters that can be changed for a single port, with their present values. RM_SetDriverParam()
  * changes them.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param params Receives the parameters.
  * @param count Before the call, the capacity. MAX_DRIVER_PARAMS is always sufficient. After the call, the number of
  *        parameters.
@@ -286,6 +294,7 @@ RM_API RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint
  * Lists the driver parameters that can be changed for all ports of a host together. The values are those with which the
  * driver will be loaded the next time.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port Any port of the host.
  * @param params Receives the parameters.
  * @param count Before the call, the capacity. MAX_DRIVER_PARAMS is always sufficient. After the call, the number of
@@ -312,6 +321,8 @@ RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params
  *
  * If a change of all ports fails, some of them can already have the new value.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param request The name and the new value, as in "lun-queue-depth=30". The value is decimal, or hexadecimal after
  *        "0x".
  * @param flags Which ports are changed, and for how long:
@@ -344,6 +355,8 @@ RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flag
  * Changes how the links of an adapter are combined into trunks. Each trunk works as one port. The change takes effect
  * after the next reset of the adapter.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param mode TRUNK_NONE, TRUNK_TWO_LINKS or TRUNK_FOUR_LINKS: how many links each trunk has.
  * @return RM_STATUS_OK if the adapter has stored the new mode;
  *         RM_STATUS_ERROR_TRUNKING_SAME_MODE if this mode is already set;
@@ -360,6 +373,8 @@ RM_API RM_STATUS LRM_SetTrunkMode(HBA_NAME port, int mode);
 /**
  * Reads the trunks of an adapter. A trunk combines several links of an adapter into one port.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param info Receives the trunks. Before the call, set `version` to TRUNK_INFO_WITH_LINK_MAP to read also which links
  *        each port has (`linkMap`), or to 0 to read only the other fields.
  * @return RM_STATUS_OK if the trunks have been read;
@@ -387,6 +402,8 @@ RM_API uint32_t mapTrunkSpeed(uint32_t code);
  * Reads the data of a port's transceiver, for example its serial number and its temperature. The transceiver is the
  * module between the port and its cable.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param data Receives the data. Set the record to zero before the call, because a page that cannot be read leaves its
  *        fields unchanged. The flags in `summary` say which data are valid.
  * @param size Before the call, the size of `data` in bytes, at least sizeof(RM_SFF_DATA). For a local port, it is 0
@@ -408,6 +425,8 @@ RM_API RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size
  * Reads the data of the transceivers of a trunk. A trunk combines several links of an adapter into one port. Each link
  * has a transceiver, which is the module between the adapter and a cable.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param trunk The trunks of the adapter, as RM_GetTrunkInfo() has read them.
  * @param data Receives the data. Before the call, set `laneCount` to the number of links that the trunk has, which is
  *        `linkCount` / `portCount` of `trunk`. `lanes` needs only this number of records. The record of a transceiver
@@ -430,6 +449,8 @@ RM_API RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk
 /**
  * Reads which type of flash memory chip an adapter of this host has.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param id Receives the id of the type, from 0 to 255. The manufacturer of the adapter defines the ids: this library
  *        has no names for them.
  * @return RM_STATUS_OK if the id has been read;

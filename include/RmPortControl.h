@@ -22,6 +22,8 @@
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @return RM_STATUS_OK if the port has been reset;
  *         RM_STATUS_ERROR_LIBKDL if the driver cannot reset the port, for example because a firmware download to an
  *         older adapter (before SLI-4) was interrupted. Then download the whole firmware first (see
@@ -51,6 +53,8 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
  * of the host, the port continues to work. To put a port back into service, this call is enough: it resets the port if
  * that is necessary.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param enable 0 takes the port out of service, 1 puts it back.
  * @param activation Receives what you must do next:
  *        - PARAM_AT_ONCE: nothing, because the change has taken effect.
@@ -74,6 +78,8 @@ RM_API RM_STATUS LRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activati
 /**
  * Checks whether the host of a port replies to requests. It does not check the port itself.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @return RM_STATUS_OK if the remote host has replied, and always for a port of this host;
  *         RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS if the remote host has replied, but demands a login (see
  *         RM_AuthenticateUser());
@@ -88,6 +94,8 @@ RM_API RM_STATUS LRM_QueryHBA(HBA_NAME port);
  * Sends a status request to the remote host of a port. Despite its name, the call reads no status: it only reports
  * whether the host accepts the request. To check whether a host replies, use RM_QueryHBA() instead.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param value A number that is sent with the request. Only the agent of the remote host knows its meaning: pass 0.
  * @return RM_STATUS_OK if the remote host accepts the request;
  *         RM_STATUS_ERROR if the remote host refuses it;
@@ -100,6 +108,8 @@ RM_API RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value);
 /**
  * Reads the version of the driver library (libkdl) on a remote host. For this host, use RM_GetKdlLibVer().
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param first Receives the first number of the version, or 0 if the call fails.
  * @param second Receives the second number of the version, or 0 if the call fails.
  * @return RM_STATUS_OK if both numbers have been read;

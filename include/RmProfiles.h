@@ -210,6 +210,7 @@ static_assert(offsetof(RM_PersonalityInfo, names) == 16, "a caller's format");
  * Reads the ports of a remote adapter and their PCI functions: as they are now, and as they will be after the next
  * restart of the host.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param config Receives the configuration. `Active` is the present one, and `Configured` the one after the next
  *        restart.
@@ -228,6 +229,7 @@ RM_API RM_STATUS LRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO*
  * The channel mode says how the adapter splits its ports into several functions (channels). A profile is a preset that
  * says how many functions of each protocol the adapter has.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param config Read the configuration with RM_GetAdapterPortConfig() first, and change only the part `Configured`.
  * @return RM_STATUS_OK if the adapter has stored the new configuration;
@@ -249,6 +251,7 @@ RM_API RM_STATUS LRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO*
  * A profile is a preset that says how many functions of each protocol the adapter has. The channel mode says how the
  * adapter splits its ports into several functions.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @return RM_STATUS_OK if the settings have been restored;
  *         or a common failure (see RmProfiles.h).
@@ -262,6 +265,7 @@ RM_API RM_STATUS LRM_SetAdapterPortConfigDefaults(HBA_NAME port);
  * Changes how many PCI functions a remote adapter offers to its host. Functions that exceed the new number are
  * disabled. The change takes effect after the next restart of the host.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param count The new number of functions: 8, or the largest number that the adapter supports. -1 selects the default.
  *        RM_GetAdapterPortConfig() reads the largest number (see PROFILE_IPL_MAX_FUNCTIONS).
@@ -280,6 +284,7 @@ RM_API RM_STATUS LRM_SetAriFuncs(HBA_NAME port, int32_t count);
  * Lists the profiles that a remote adapter offers. A profile is a preset that says how many functions of each protocol
  * the adapter has.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param list `count` is the capacity before the call, and the number of profiles after it.
  * @return RM_STATUS_OK if the list is complete;
@@ -297,6 +302,7 @@ RM_API RM_STATUS LRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list);
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param mix The protocols that the functions of each port are to have. The adapter uses the first profile that has the
  *        same numbers of iSCSI functions and FCoE functions as `mix`, and enough NIC functions. Null selects the
@@ -319,6 +325,7 @@ RM_API RM_STATUS LRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* mi
  * Lists the link configurations that a remote adapter offers. A link configuration says how the adapter divides its
  * connection into ports, for example "2 x 10 Gb".
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param info Receives the link configurations. `activeId` is the one in use, and `configuredId` the one after the next
  *        restart of the host.
@@ -337,6 +344,7 @@ RM_API RM_STATUS LRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INF
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param id The ID of a link configuration from RM_GetPortLinkReConfigInfo().
  * @param factoryDefaults 0 selects the link configuration `id`. 1 restores the link configuration of the factory
@@ -357,6 +365,7 @@ RM_API RM_STATUS LRM_SetPortLinkReConfigInfo(HBA_NAME port, uint32_t id, uint8_t
  * Lists the personalities that a remote adapter offers. A personality is a named choice of protocols, for example
  * "NIC+iSCSI".
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param info `NumberOfEntries` is the capacity before the call, and the number of names after it.
  * @return RM_STATUS_OK if the list is complete;
@@ -372,6 +381,7 @@ RM_API RM_STATUS LRM_GetAdapterPersonalityInfo(HBA_NAME port, RM_PersonalityInfo
  * Selects a personality for a remote adapter. A personality is a named choice of protocols, for example "NIC+iSCSI".
  * The change takes effect after the next restart of the host.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param name A name from RM_GetAdapterPersonalityInfo().
  * @return RM_STATUS_OK if the personality has been selected;

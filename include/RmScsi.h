@@ -36,6 +36,8 @@ static_assert(offsetof(RM_FcpTargetMapping, entries) == 8, "a caller's format");
 /**
  * Lists the LUNs behind a port, with the SCSI addresses that the operating system has given them.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param mapping `NumberOfEntries` is the capacity before the call, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA (local port) or RM_STATUS_ERROR_BUFFER_TOO_SMALL (remote port) if the list is too
@@ -72,6 +74,8 @@ static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
  *        memcpy().
@@ -101,6 +105,8 @@ RM_API RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, v
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
  *        memcpy().
@@ -127,6 +133,8 @@ RM_API RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t l
 /**
  * Sends the SCSI command REPORT LUNS to a target, which returns the list of its LUNs.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param response Receives the list: a header of 8 bytes, and then 8 bytes for each LUN. The first 4 bytes of the
  *        header are the number of bytes after the header (big-endian).
@@ -159,6 +167,8 @@ RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* respon
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
  * @param target WWPN of the target, as RM_VPListTargets() lists it.
  * @param lun The field `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with
@@ -194,6 +204,8 @@ RM_API RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virt
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
  * @param target WWPN of the target, as RM_VPListTargets() lists it.
  * @param lun The field `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with
@@ -227,6 +239,8 @@ RM_API RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
  * @param target WWPN of the target, as RM_VPListTargets() lists it.
  * @param response Receives the list: a header of 8 bytes, and then 8 bytes for each LUN. The first 4 bytes of the

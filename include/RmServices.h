@@ -113,6 +113,7 @@ typedef struct RM_TestRecord {
  *
  * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param passed Has no effect.
  * @param record Describes the data. Set `length` and `compareLength` to the number of bytes, for example 1024, and the
  *        other fields to 0. The comment of RM_TestRecord describes other data. The call adds 1 to `sequence`.
@@ -131,6 +132,8 @@ RM_API RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, 
  *
  * RM_SetPortEnabled() does not take a port out of service while the port is enabled for booting.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param state 1 enables booting from the port, 0 disables it.
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support booting;
@@ -148,6 +151,8 @@ RM_API RM_STATUS LRM_SetBootBiosState(HBA_NAME port, uint32_t state);
  * Sets whether a port of a converged adapter can boot from the network, and by which method. The call works only for
  * remote hosts: for a port of this host, it always fails.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param method Despite its name, 1 enables booting from the network, and 0 disables it.
  * @param parameter Name of the boot method, for example "PXE", at most 15 characters. To disable booting, you can pass
  *        null. To enable it, always pass a name: without a name, the method depends on the remote host.
@@ -166,6 +171,8 @@ RM_API RM_STATUS LRM_SetNetbootParams(HBA_NAME port, uint32_t method, const char
  * Reads the priority of a port, and the priority levels that the fabric offers to the port. Each level is a range of
  * priorities.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param list Receives the priority of the port in `driverValue`. This is the value of the driver parameter
  *        VOzudPriority, which RM_SetDriverParam() changes. `levels` receives the levels, and `levelCount` their number.
  *        The two bytes of a level are the limits of its range. `driverValue` is also valid after
@@ -194,6 +201,8 @@ RM_API RM_STATUS LRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST
  * The PCI standard explains the bytes. For example, `offset` 0 and `count` 64 read the header, which begins with the
  * vendor id and the device id.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param buffer Receives the bytes.
  * @param size Size of `buffer` in bytes.
  * @param offset Position of the first byte in the configuration space.
@@ -216,6 +225,8 @@ RM_API RM_STATUS LRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int32_t size,
  * Runs a command of a converged adapter's firmware. Not supported: always returns a failure, because this platform
  * lacks the service for converged adapters.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @return RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_INVALID_ARG if a text is null.
  */
 RM_API RM_STATUS RM_RunFwCli(HBA_NAME host, HBA_NAME port, const char* command, const char* output);
@@ -227,6 +238,8 @@ RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* ou
  * Prints internal data of an adapter on standard output, for technical support. The call supports only ports of this
  * host.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param command 1 prints the data that the other parameters select. 2 prints all configuration regions, and ignores
  *        the other parameters.
  * @param kind What is printed: 1 for memory, 2 for a configuration region, 3 for the data of the transceiver.
@@ -268,6 +281,7 @@ RM_API RM_STATUS RM_UpdateTargetMode(HBA_NAME port);
  * Sets how much the management service for converged adapters writes to its log. Not supported: always returns a
  * failure.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @return RM_STATUS_ERROR_MAL, because this platform does not have the service;
  *         RM_STATUS_ERROR_INVALID_ARG if `module` is not the letter 'j', or if `level` is more than 6;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the library is not started;

@@ -71,6 +71,7 @@ static_assert(sizeof(RM_VM_INFO) == 1296 && offsetof(RM_VM_INFO, memory) == 1032
  * The description consists of three texts and a number. The management agent of the remote host chooses them, and only
  * its documentation says what they mean. Programs usually just display them.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param info Receives the description.
  * @return RM_STATUS_OK if `info` has been read;
@@ -86,6 +87,7 @@ RM_API RM_STATUS LRM_VMGetHostInfo(HBA_NAME port, RM_VM_HOST_INFO* info);
 /**
  * Lists the identifiers of the virtual machines on a remote host.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list Receives the identifiers. Before the call, set `count` to the capacity. After the call, it is the number
  *        of virtual machines.
@@ -103,6 +105,7 @@ RM_API RM_STATUS LRM_ListVM(HBA_NAME port, RM_VM_LIST* list);
 /**
  * Reads the name, the state and other data of a virtual machine on a remote host.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param identifier The `text` of an entry that RM_ListVM() has listed.
  * @param info Receives the data. Only the documentation of the remote host's agent says what `number` means, and in
@@ -121,6 +124,7 @@ RM_API RM_STATUS LRM_GetVMInfo(HBA_NAME port, const wchar_t* identifier, RM_VM_I
 /**
  * Finds the virtual machine on a remote host that uses a virtual port.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param key Set `names[0]` to the WWPN of the physical port, and `names[1]` to that of the virtual port.
  * @param machine Receives the name of the virtual machine in `name`. You can ignore `text`: only the documentation of
@@ -139,6 +143,7 @@ RM_API RM_STATUS LRM_GetVMFromVPort(HBA_NAME port, const RM_VPORT_KEY* key, RM_V
 /**
  * Lists the virtual ports of a virtual machine on a remote host.
  *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param name The name of the virtual machine, at most RM_VM_LONGEST_NAME bytes.
  * @param list Receives the virtual ports. Before the call, set `count` to the capacity. After the call, it is the

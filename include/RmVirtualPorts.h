@@ -76,6 +76,8 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param attributes Before the call, set `version` to RM_VPORT_VERSION, and `wwpn` and `wwnn` to the names of the new
  *        virtual port. After the call, the record describes the virtual port.
  * @param name A text for users that describes the virtual port. It must not be null. For a remote host, it is cut after
@@ -108,6 +110,8 @@ RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, co
  * The names consist of the factory WWNN of the port and a number from 1 to 255. The adapter stores the next number. The
  * call skips names that the fabric already has.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param attributes Before the call, set only `version` to RM_VPORT_VERSION. After the call, the record describes the
  *        virtual port, with its new names.
  * @param name A text for users that describes the virtual port. With the text "***RESET***", the call does not create a
@@ -140,6 +144,8 @@ RM_API RM_STATUS LRM_VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attribu
  * Reads the WWPN and the WWNN that RM_VPAutoGenCreate() would use next. They contain a number from 1 to 255, which the
  * adapter stores. The call does not check whether the fabric already has these names.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param wwpn Receives the next WWPN.
  * @param wwnn Receives the next WWNN.
  * @return RM_STATUS_OK if the names have been read;
@@ -160,6 +166,8 @@ RM_API RM_STATUS LRM_VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* w
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param virtualPort WWPN of the virtual port, as RM_VPList() lists it.
  * @return RM_STATUS_OK if the virtual port has been deleted;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the port does not have this virtual port;
@@ -177,6 +185,8 @@ RM_API RM_STATUS LRM_VPDelete(HBA_NAME port, HBA_NAME virtualPort);
 /**
  * Lists the virtual ports of a port. They are further WWPNs with which the port has logged in to its fabric.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param list Receives the virtual ports. Before the call, set `count` to the capacity. After the call, it is the
  *        number of virtual ports.
  * @return RM_STATUS_OK if the list is complete;
@@ -193,6 +203,8 @@ RM_API RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list);
 /**
  * Lists the LUNs that a virtual port has found. A virtual port is a further WWPN of a port.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param virtualPort WWPN of the virtual port, as RM_VPList() lists it.
  * @param list Receives the LUNs. Before the call, set `count` to the capacity. After the call, it is the number of
  *        LUNs.
@@ -212,6 +224,8 @@ RM_API RM_STATUS LRM_VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT
 /**
  * Reads the names, the state and other attributes of a virtual port, which is a further WWPN of a port.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param virtualPort WWPN of the virtual port, as RM_VPList() lists it.
  * @param attributes Receives the attributes. Set `version` to RM_VPORT_VERSION before the call.
  * @return RM_STATUS_OK if the attributes have been read;
@@ -231,6 +245,8 @@ RM_API RM_STATUS LRM_VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPO
  * Reads whether a port can have a new virtual port now, and what it lacks if it cannot. A virtual port is a further
  * WWPN of a port.
  *
+ * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param port WWPN of the port.
  * @param readiness Receives the eight bits of RM_VportReadiness. If all eight are 1, RM_VPCreate() can create a virtual
  *        port. Each bit that is 0 stands for something that the port lacks.
  * @param supported Receives 1 if the adapter supports virtual ports, or else 0.
