@@ -165,7 +165,7 @@ RM_API RM_STATUS RM_IsDovoveNodeName(HBA_NAME host, HBA_NAME node);
 /**
  * Finds the board number of a port of this host. This is the number that the driver has given the port.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN of the port.
  * @param board Receives the board number.
  * @return RM_STATUS_OK if this host has the port;
@@ -199,12 +199,13 @@ RM_API RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
 /**
  * Reads the names, the model and the state of a port of this host. The port is selected by its index in the HBA API.
  *
- * @param port Before the call, set `adapterIndex` to the index of the port. 0 is the first port, and the index must be
- *        less than RM_GetNumberOfLocalAdapters(). After the call, the record contains the state of the port.
+ * @param port Before the call, set `adapterIndex` to the index of the port, which is less than
+ *        RM_GetNumberOfLocalAdapters(). In spite of its name, that function counts ports. After the call, the record
+ *        contains the state of the port.
  * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer and the
  *        model.
- * @return RM_STATUS_OK if the port has been read, also if its adapter has stopped because it is too hot (see the field
- *         `overheated`);
+ * @return RM_STATUS_OK if the port has been read, even if its adapter has stopped because it is too hot. `overheated`
+ *         of `port` is then PORT_OVERHEATED;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if this host has no port with this index, or if its adapter is from another
  *         manufacturer;
  *         or a common failure (see RmHost.h).
@@ -215,12 +216,13 @@ RM_API RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info);
  * Reads the names, the model and the state of a port of this host, like RM_GetLocalHBAInfo(), and also its serial
  * number.
  *
- * @param port Before the call, set `adapterIndex` to the index of the port in the HBA API, which must be less than
- *        RM_GetNumberOfLocalAdapters(). After the call, the record contains the state of the port.
+ * @param port Before the call, set `adapterIndex` to the index of the port in the HBA API, which is less than
+ *        RM_GetNumberOfLocalAdapters(). In spite of its name, that function counts ports. After the call, the record
+ *        contains the state of the port.
  * @param info Receives the same fields as in RM_GetLocalHBAInfo(), the serial number of the adapter, and
  *        `vpdPortNumber`: the number that the port has on its adapter, as text.
- * @return RM_STATUS_OK if the port has been read, also if its adapter has stopped because it is too hot (see the field
- *         `overheated`);
+ * @return RM_STATUS_OK if the port has been read, even if its adapter has stopped because it is too hot. `overheated`
+ *         of `port` is then PORT_OVERHEATED;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if this host has no port with this index, or if its adapter is from another
  *         manufacturer;
  *         or a common failure (see RmHost.h).
@@ -235,8 +237,8 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info);
  *        After the call, the record contains the state of the port.
  * @param info Receives the fields of HBA_info_v3, for example the WWPN, the model and the serial number. The flags in
  *        `functionFlags` say what kind of port it is (see RM_FunctionFlag).
- * @return RM_STATUS_OK if the port has been read, also if its adapter has stopped because it is too hot (see the field
- *         `overheated`);
+ * @return RM_STATUS_OK if the port has been read, even if its adapter has stopped because it is too hot. `overheated`
+ *         of `port` is then PORT_OVERHEATED;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if this host has no port with this board number;
  *         or a common failure (see RmHost.h).
  */
@@ -249,8 +251,8 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info);
  *        After the call, the record contains the state of the port.
  * @param info Receives the same fields as in RM_GetLocalHBAInfoV3(), the number of the PCI bus, and `adapterId`, which
  *        distinguishes the controllers of a card that has several.
- * @return RM_STATUS_OK if the port has been read, also if its adapter has stopped because it is too hot (see the field
- *         `overheated`);
+ * @return RM_STATUS_OK if the port has been read, even if its adapter has stopped because it is too hot. `overheated`
+ *         of `port` is then PORT_OVERHEATED;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if this host has no port with this board number;
  *         or a common failure (see RmHost.h).
  */
@@ -259,9 +261,10 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info);
 /**
  * Reads the names and the model of a port of this host, but not its state.
  *
- * @param port Before the call, set `word2` to 1, and `adapterIndex` to the index of the port in the HBA API, which must
- *        be less than RM_GetNumberOfLocalAdapters(). After the call, `discoveredPorts` is the number of ports that this
- *        port has found in the fabric. The fields for the state of the port are unchanged.
+ * @param port Receives `discoveredPorts`, the number of ports that this port has found in the fabric. The fields for
+ *        the state of the port are unchanged. Before the call, set these fields:
+ *        - `adapterIndex`: the index of the port in the HBA API, which is less than RM_GetNumberOfLocalAdapters().
+ *        - `word2`: 1. This number has no meaning, but the call fails if the field is 0.
  * @param info Receives the WWPN, the WWNN, the name of the fabric, the name of the host, the manufacturer and the
  *        model.
  * @return RM_STATUS_OK if the port has been read;
@@ -283,7 +286,7 @@ RM_API RM_STATUS RM_CloseAdapter(void);
  * only ports of the manufacturer of this software. It reads the model only if the other port belongs to this host, too.
  * If the other port belongs to another host, the call reads only its names.
  *
- * @param port Selects both ports. Set these fields:
+ * @param port Selects the port in the fabric, and the port of this host that has found it. Set these fields:
  *        - `adapterIndex`: the port of this host, as an index from 0 to RM_GetNumberOfLocalAdapters() - 1.
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo() reads
  *          `discoveredPorts`.
@@ -303,10 +306,11 @@ RM_API RM_STATUS RM_CloseAdapter(void);
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_info* info);
 
 /**
- * Reads the names and the model of a port in the fabric, like RM_GetDiscoveredAdapterInfo(), and also its serial
- * number.
+ * Reads the names, the model and the serial number of another port, which a port of this host has found in the fabric.
+ * The call is like RM_GetDiscoveredAdapterInfo(): it reads all fields only if the other port belongs to this host, too.
+ * If the other port belongs to another host, the call reads only its names.
  *
- * @param port Selects both ports. Set these fields:
+ * @param port Selects the port in the fabric, and the port of this host that has found it. Set these fields:
  *        - `adapterIndex`: the port of this host, as an index from 0 to RM_GetNumberOfLocalAdapters() - 1.
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo() reads
  *          `discoveredPorts`.
@@ -330,7 +334,7 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HB
  * only ports of the manufacturer of this software. It reads the model only if the other port belongs to this host, too.
  * If the other port belongs to another host, the call reads only its names.
  *
- * @param port Selects both ports. Set these fields:
+ * @param port Selects the port in the fabric, and the port of this host that has found it. Set these fields:
  *        - `adapterIndex`: the port of this host, as a board number (see RM_GetAllLocalHBAInstances()).
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfoV3() reads
  *          `discoveredPorts`.
@@ -349,9 +353,11 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HB
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HBA_info_v3* info);
 
 /**
- * Reads the names and the model of a port in the fabric, like RM_GetDiscoveredAdapterInfoV3(), and also its PCI bus.
+ * Reads the names, the model and the PCI bus of another port, which a port of this host has found in the fabric. The
+ * call is like RM_GetDiscoveredAdapterInfoV3(): it reads all fields only if the other port belongs to this host, too.
+ * If the other port belongs to another host, the call reads only its names.
  *
- * @param port Selects both ports. Set these fields:
+ * @param port Selects the port in the fabric, and the port of this host that has found it. Set these fields:
  *        - `adapterIndex`: the port of this host, as a board number (see RM_GetAllLocalHBAInstances()).
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfoV3() reads
  *          `discoveredPorts`.
@@ -372,7 +378,7 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HB
 /**
  * Reads the HBA API's attributes of any port that a port of this host has found in the fabric, for example of a disk.
  *
- * @param port Selects both ports. Set these fields:
+ * @param port Selects the port in the fabric, and the port of this host that has found it. Set these fields:
  *        - `adapterIndex`: the port of this host, as an index from 0 to RM_GetNumberOfLocalAdapters() - 1.
  *        - `portIndex`: the port in the fabric, from 0 to `discoveredPorts` - 1. RM_GetLocalHBAInfo() reads
  *          `discoveredPorts`.

@@ -516,7 +516,14 @@ typedef struct RM_AttributeBlock {
 /**
  * Finds the value of an attribute in a block.
  *
- * @param block An RM_AttributeBlock that one of the functions below has filled.
+ * The lists RM_SERVER_ATTRIBUTES, RM_HBA_ATTRIBUTES, RM_PORT_ATTRIBUTES and RM_STATISTICS_ATTRIBUTES say which type
+ * each value has:
+ * - TEXT: a `char*` with a terminating NUL.
+ * - U32 or U64: a number of 32 or 64 bits, in the byte order of this host. Its address may be unaligned, so copy the
+ *   number with memcpy().
+ * - BYTES8 or BYTES32: 8 or 32 bytes, for example a WWPN.
+ *
+ * @param block An RM_AttributeBlock that another function has filled, for example RM_GetPortAttributes().
  * @param tag Tag of the attribute, a value of RM_AttributeTag.
  * @param length Receives the length of the value in bytes. It must not be null.
  * @param status Receives RM_STATUS_OK if the block contains the attribute, or else RM_STATUS_ERROR_INVALID_ARG. It can
@@ -529,7 +536,7 @@ RM_API void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* len
  * Reads the attributes of a host, for example its name and its operating system. RM_SERVER_ATTRIBUTES lists all of
  * them.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the host whose attributes are read, or all zeros for this host (see RmHost.h).
  * @param port Has no effect.
  * @param block Receives the attributes. RM_GetAttributeValue() finds the value of an attribute. 4096 bytes are usually
  *        enough.
@@ -588,9 +595,12 @@ RM_API RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_Attribute
  * Reads the attributes of a port of this host, like RM_GetPortAttributes().
  *
  * @param port WWPN of the port.
+ * @param block Receives the attributes.
+ * @param size Before the call, the size of `block` in bytes, at least 4096. After the call, the number of bytes that
+ *        are used. It is unchanged if the call fails.
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_INVALID_ARG if `block` or `size` is null;
- *         RM_STATUS_ERROR after any other failure.
+ *         RM_STATUS_ERROR after any other failure, also if the block is too small.
  */
 RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
@@ -669,7 +679,7 @@ RM_API RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, 
 /**
  * Resets the statistics of a port to 0. The call supports only ports of this host.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host All zeros, for this host.
  * @param port WWPN of the port.
  * @return RM_STATUS_OK if the counters have been reset;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to a remote host;
@@ -686,7 +696,7 @@ RM_API RM_STATUS LRM_ResetPortStatistics(HBA_NAME port);
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @return RM_STATUS_OK if the counters have been reset;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port has no such interface;
  *         or a common failure (see RmHost.h).
@@ -735,15 +745,19 @@ RM_API RM_STATUS LRM_GetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
 /**
  * Reads all capabilities of a port at once.
  *
- * A capability that cannot be read has the value 0. The list does not contain the right values of
- * FEATURE_OS_SUPPORT_SRIOV, FEATURE_SECURE_MGMT, FEATURE_READ_ONLY_ROOT and FEATURE_DIREZOV_CNA. Read them with
- * RM_GetHBAFeature().
+ * The list does not contain the right values of FEATURE_OS_SUPPORT_SRIOV, FEATURE_SECURE_MGMT, FEATURE_READ_ONLY_ROOT
+ * and FEATURE_DIREZOV_CNA. Read them with RM_GetHBAFeature().
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param count Number of bytes in `values`, at most FEATURE_COUNT.
- * @param values Receives one byte for each capability: `values[FEATURE_RESET]` is the value of FEATURE_RESET. For a
- *        host with a CIM server (see RmCim.h), the bytes are unchanged.
+ * @param values Receives one byte for each capability: `values[FEATURE_RESET]` is the value of FEATURE_RESET.
+ *        - 1: the port has the capability.
+ *        - 0: the port does not have the capability, or the value cannot be read.
+ *        - FEATURE_VALUE_UNNAMED: the capability is not defined for this kind of port. Treat this value like 0.
+ *        - Any other value: see RM_CAPABILITIES.
+ *
+ *        For a host with a CIM server (see RmCim.h), the bytes are unchanged.
  * @return RM_STATUS_OK if the capabilities have been read, and always for a host with a CIM server;
  *         RM_STATUS_ERROR_INVALID_ARG if `count` is larger than FEATURE_COUNT;
  *         or a common failure (see RmHost.h).

@@ -127,7 +127,8 @@ RM_API RM_STATUS RM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange*
 RM_API RM_STATUS LRM_GetRangeValue(HBA_NAME port, RM_BindingRange* range);
 
 /**
- * Reads whether the driver of a remote host creates persistent bindings automatically. Drivers of this host never do.
+ * Reads whether the driver of a remote host creates persistent bindings for a port automatically. Drivers of this host
+ * never do.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -147,11 +148,11 @@ RM_API RM_STATUS RM_AutoPBState(HBA_NAME host, HBA_NAME port, int32_t* state);
 RM_API RM_STATUS LRM_AutoPBState(HBA_NAME port, int32_t* state);
 
 /**
- * Configures whether the driver of a remote host creates persistent bindings automatically.
+ * Configures whether the driver of a remote host creates persistent bindings for a port automatically.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
  * @param value 3 to create such bindings, 0 to create none.
  * @return RM_STATUS_OK if the remote host has the new setting;
@@ -208,28 +209,20 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  * @param port WWPN of the port.
  * @param mode BIND_STORED stores the bindings for the next time that the driver is loaded. BIND_NOW adds them to the
  *        running driver, which forgets them when it is unloaded. BIND_STORED | BIND_NOW does both.
- * @param list The new bindings. `NumberOfEntries` is the number of bindings, at most 114 for a port of a remote host.
- *        In each entry, `Type` says whether `wwpn`, `wwnn` or `d_id` identifies the target, and `pathID` and `targetID`
- *        are its SCSI bus number and SCSI target number (see RM_BindingList). After the call, `nodeState` of each entry
- *        is the result for this binding:
- *        - RM_STATUS_OK: the binding has been stored, added to the running driver, or both, as `mode` demands.
- *        - RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND: the binding has not been stored, because a stored binding gives the
- *          SCSI target number to another target.
- *        - RM_STATUS_ERROR_SCSI_ID_BOUND: the running driver has refused the binding, because it uses the SCSI target
- *          number for another target.
- *        - RM_STATUS_ERROR_BOUND_ELSEWHERE: the running driver has refused the binding, because the target has another
- *          SCSI target number.
- *        - Any other code: the binding has failed for another reason.
- *
- *        With BIND_STORED | BIND_NOW, a binding that only the running driver has refused is stored nevertheless. It
- *        takes effect when the driver is loaded the next time.
- * @return RM_STATUS_OK if the bindings have been processed. Some or all of them can have failed: check `nodeState` of
- *         each entry;
- *         RM_STATUS_ERROR_SET_PBIND if no binding has been stored, or if `mode` is BIND_NOW, and no binding has been
- *         added to the running driver;
+ * @param list The new bindings. `NumberOfEntries` is their number, at most 114 for a port of a remote host. In each
+ *        entry, `Type` says whether `wwpn`, `wwnn` or `d_id` identifies the target, and `pathID` and `targetID` are its
+ *        SCSI bus number and SCSI target number. After the call, `nodeState` is RM_STATUS_OK, or the reason why the
+ *        binding has failed:
+ *        - RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND: it was not stored, because another target has the SCSI target number.
+ *        - RM_STATUS_ERROR_SCSI_ID_BOUND or RM_STATUS_ERROR_BOUND_ELSEWHERE: the running driver has refused it, because
+ *          it uses the number for another target, or another number for this target. If `mode` contains BIND_STORED,
+ *          the binding is stored nevertheless.
+ * @return RM_STATUS_OK if the bindings have been processed. Some or all can have failed: check `nodeState` of each
+ *         entry;
+ *         RM_STATUS_ERROR_SET_PBIND if no binding has been stored, or with BIND_NOW alone, if none has been added to
+ *         the driver;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
  *         RM_STATUS_ERROR_INVALID_ARG if the list for a remote host has more than 114 entries;
- *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, RM_BindingList* list);

@@ -160,8 +160,8 @@ static_assert(sizeof(RM_BOOT_PARAMS_EFI_V2) == 5656 && offsetof(RM_BOOT_PARAMS_E
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no x86
- *        settings yet. If `params` is null and the port belongs to this host, the call prints the stored bytes on
- *        standard output.
+ *        settings yet. If `params` is null, the call prints the stored bytes on standard output. But for a port of a
+ *        remote host, it then returns RM_STATUS_ERROR_INVALID_ARG.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -177,8 +177,8 @@ RM_API RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params)
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no EFI
- *        settings yet. If `params` is null and the port belongs to this host, the call prints the stored bytes on
- *        standard output.
+ *        settings yet. If `params` is null, the call prints the stored bytes on standard output. But for a port of a
+ *        remote host, it then returns RM_STATUS_ERROR_INVALID_ARG.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -212,8 +212,8 @@ RM_API RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* p
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no
- *        OpenBoot settings yet. If `params` is null and the port belongs to this host, the call prints the stored bytes
- *        on standard output.
+ *        OpenBoot settings yet. If `params` is null, the call prints the stored bytes on standard output. But for a
+ *        port of a remote host, it then returns RM_STATUS_ERROR_INVALID_ARG.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -238,8 +238,8 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsX86() first, and change only the
- *        values that you want to change. If `params` is null and the port belongs to this host, the call writes the
- *        default settings, but only for the x86 BIOS.
+ *        values that you want to change. If `params` is null, the call writes only the default settings for the x86
+ *        BIOS. But for a port of a remote host, it then returns RM_STATUS_ERROR_INVALID_ARG.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s);
@@ -265,8 +265,8 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsEFI() first, and change only the
- *        values that you want to change. If `params` is null and the port belongs to this host, the call writes the
- *        default settings, but only for EFI.
+ *        values that you want to change. If `params` is null, the call writes only the default settings for EFI. But
+ *        for a port of a remote host, it then returns RM_STATUS_ERROR_INVALID_ARG.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s);
@@ -291,7 +291,8 @@ RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* p
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsEFI_V2() first, and change only the
  *        values that you want to change. But if `Nvme.NVME_Enable` is BOOT_NOT_APPLICABLE, change it to 0. If `params`
- *        is null and the port belongs to this host, the call writes the default settings, but only for EFI.
+ *        is null, the call removes the NVMe boot devices, and writes only the default settings for EFI. But for a port
+ *        of a remote host, it then returns RM_STATUS_ERROR_INVALID_ARG.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s);
@@ -316,8 +317,8 @@ RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param params The new settings. Read the present settings with RM_GetBootParamsOB() first, and change only the values
- *        that you want to change. If `params` is null and the port belongs to this host, the call writes the default
- *        settings.
+ *        that you want to change. If `params` is null, the call writes the default settings. But for a port of a remote
+ *        host, it then returns RM_STATUS_ERROR_INVALID_ARG.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         LinkSpeed can be at most 16 (Gbit/s);

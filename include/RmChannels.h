@@ -21,8 +21,7 @@
  * # Common failures
  *
  * - RM_STATUS_ERROR_HW_NOT_SUPPORTED or RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED: the adapter does not support channels.
- * - RM_STATUS_ERROR_HW_NOT_SUPPORTED or RM_STATUS_ERROR_NOT_SUPPORTED: the port belongs to this host.
- * - RM_STATUS_ERROR_MAL: the remote adapter has refused the request.
+ * - RM_STATUS_ERROR_MAL: the adapter has refused the request.
  * - RM_STATUS_ERROR_INVALID_ARG: a pointer is null.
  * - The failures that RmHost.h explains.
  */
@@ -117,13 +116,14 @@ static_assert(sizeof(RM_CHANNEL_ENTRY) == 132 && offsetof(RM_CHANNEL_ENTRY, inne
 /* ---- Functions ---- */
 
 /**
- * Reads the channel mode of a remote adapter, and the modes that the adapter supports. The mode says how the ports are
- * split into channels, which the operating system sees as separate adapters.
+ * Reads the channel mode of an adapter of a remote host, and the modes that the adapter supports. The mode says how the
+ * ports are split into channels, which the operating system sees as separate adapters.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param info Receives the present mode, the mode after the next restart of the host, and the modes that can be set.
  * @return RM_STATUS_OK if the mode has been read;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter belongs to this host;
  *         or a common failure (see RmChannels.h).
  */
 RM_API RM_STATUS RM_GetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_CNA_INFO* info);
@@ -132,10 +132,10 @@ RM_API RM_STATUS RM_GetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, RM_CHANN
 RM_API RM_STATUS LRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info);
 
 /**
- * Changes the channel mode of a remote adapter: how its ports are split into channels, which the operating system sees
- * as separate adapters. The change takes effect after the next restart of the host.
+ * Changes the channel mode of an adapter of a remote host. The mode says how the ports are split into channels, which
+ * the operating system sees as separate adapters. The change takes effect after the next restart of the host.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param info `configuredEnabled` is 1 to use channels, and 0 to use none. `configuredMode` is the new mode, a value of
  *        RM_ChannelMode. RM_GetChannelMgmtCNAInfo() reads in `supportedModes` which modes the adapter has. The other
@@ -143,6 +143,7 @@ RM_API RM_STATUS LRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* i
  * @return RM_STATUS_OK if the adapter has stored the new mode;
  *         RM_STATUS_ERROR_PARAM_VALUE if the mode is not valid;
  *         RM_STATUS_ERROR_PORT_TOO_SLOW if a port of the adapter is set to a speed below 10 Gbit/s;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the adapter belongs to this host;
  *         or a common failure (see RmChannels.h).
  */
 RM_API RM_STATUS RM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_CNA_INFO* info);
@@ -151,13 +152,14 @@ RM_API RM_STATUS RM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM
 RM_API RM_STATUS LRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_INFO* info);
 
 /**
- * Lists the channels of a remote port. These are the PCI functions into which the port is split.
+ * Lists the channels of a port of a remote host. These are the PCI functions into which the port is split.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param info Receives the channels. `parameterMask` says with bits of RM_ChannelParameter which of their values can be
  *        changed.
  * @return RM_STATUS_OK if the channels have been read;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmChannels.h).
  */
 RM_API RM_STATUS RM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PORT_INFO* info);
@@ -166,17 +168,18 @@ RM_API RM_STATUS RM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHAN
 RM_API RM_STATUS LRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO* info);
 
 /**
- * Changes the channels of a remote port. These are the PCI functions into which the port is split.
+ * Changes the channels of a port of a remote host. These are the PCI functions into which the port is split.
  *
  * The call interrupts the traffic of channels that it disables or moves to another VLAN. It can take 45 seconds, or two
  * and a half minutes if the remote host has an older agent. After a failure, some of the channels may have changed.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param info Read the channels with RM_GetChannelMgmtPortInfo() first, and change their values in the record. Then set
  *        `parameterMask` to the values that you have changed, for example CHANNEL_BANDWIDTH (see RM_ChannelParameter).
  * @return RM_STATUS_OK if all channels have been changed;
  *         RM_STATUS_ERROR_MAL if the adapter refuses a value;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmChannels.h).
  */
 RM_API RM_STATUS RM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_PORT_INFO* info);

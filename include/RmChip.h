@@ -19,6 +19,32 @@
  * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
  *
  * The records for DCB and FIP are declared in RmCna.h.
+ *
+ * # Commands of RM_ZozoviTest()
+ *
+ * Each command has a number. The arguments `address`, `count` and `value1` to `value4` have different meanings for each
+ * command. A word has 32 bits.
+ *
+ * Commands that change the chip:
+ * - 1 restarts the chip with its operational image, and 2 with its golden image.
+ * - 3 switches to maintenance mode, and 4 to normal mode.
+ * - 6 writes `count` words to the memory at `address`, at most 4: `value1` to `value4`.
+ * - 7 writes the FRU data, which are two MAC addresses and flags. `address` contains the first two bytes of the first
+ *   MAC address, and `count` the other four. `value1` and `value2` contain the second MAC address in the same way.
+ *   `value3` contains the flags, whose meaning only the chip defines.
+ * - 8 sets the loopback mode of port `address`, 0 or 1, to `count`: 0 for off, 1 for on.
+ * - 9 runs the diagnostics `address` times.
+ * - 10 makes the firmware crash, for a test.
+ *
+ * Commands that print data:
+ * - 5 prints `count` words of the memory from `address` on, at most 1024.
+ * - 21 prints the ASIC counters, 22 the configuration, 23 the diagnostic log, 24 the FRU data (see command 7), and 25
+ *   the version and the state of the firmware.
+ * - 26 prints the loopback mode (see command 8) of port `address`, 0 or 1.
+ * - 27 prints the counters of the logical interface `address`, 0 to 3.
+ * - 28 prints the table of logs, 29 the log `address` (99 prints all logs), and 30 the panic log.
+ * - 31 prints the counters of port `address`, 0 to 5: 0 to 3 are Ethernet ports, 4 and 5 are Fibre Channel ports.
+ * - 32 prints the data of the transceiver.
  */
 #ifndef RM_CHIP_H
 #define RM_CHIP_H
@@ -214,9 +240,12 @@ RM_API RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param params The new settings: `FipMode` is 0 with the settings in `off`, or 1 with the settings in `on`.
- *        `on.supportedAddressing` and `on.preferredAddressing` say who assigns the MAC address for FCoE: 1 for the
- *        host, 2 for the switch. 0 has the same effect as 2. The field `version` is ignored.
+ * @param params The new settings. Read the present ones with RM_GetFcoeFipParams() first.
+ *        - To switch FIP off, set `FipMode` to 0, and `off.FcMap` to the FC-MAP value of the network, which is usually
+ *          0x0EFC00. The meaning of `off.value` is not known: keep the value that you have read, or pass 0.
+ *        - To switch FIP on, set `FipMode` to 1, and fill `on`. `on.supportedAddressing` says who can assign the MAC
+ *          address for FCoE: 1 for the host, 2 for the switch, 3 for both. `on.preferredAddressing` says who should
+ *          assign it if both can: 1 or 2. In both fields, 0 means the switch.
  * @return RM_STATUS_OK if the settings have been changed;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the firmware of the chip is too old;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
@@ -247,7 +276,10 @@ RM_API RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* p
  */
 RM_API RM_STATUS RM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list);
 
-/** Lists the FCoE forwarders that a port of this host has found, like RM_GetFcfList(). The capacity has no limits. */
+/**
+ * Lists the FCoE forwarders that a port of this host has found, like RM_GetFcfList(). But before the call, `count` can
+ * have any value: 0 and values above RM_CHIP_MOST_FCFS are also valid.
+ */
 RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
 
 /* ---- Firmware ---- */
@@ -256,7 +288,7 @@ RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
  * Downloads firmware to the FCoE chip, which some Fibre Channel adapters have, and waits until the chip runs it.
  *
  * The chip restarts, so the disks behind all ports of the adapter cannot be reached for a while. After the download,
- * the call waits up to 30 seconds for a port of this host, and up to 2 minutes for a port of a remote host.
+ * the call waits until the chip replies again: at most 30 seconds on this host, and 2 minutes on a remote host.
  *
  * Do not let the process be killed during a download to an adapter of this host (see RM_DownloadFirmwareA()).
  *
@@ -272,7 +304,7 @@ RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
  *         RM_STATUS_ERROR_CHECKSUM if the file is damaged;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
- *         RM_STATUS_ERROR after any other failure.
+ *         RM_STATUS_ERROR after any other failure, for example if the chip does not reply in time.
  */
 RM_API RM_STATUS RM_ZozoviDownloadA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
@@ -306,44 +338,24 @@ RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t f
  * commands do not wait for other operations on the port, and can disturb them. */
 
 /**
- * Runs a command of the maintenance console of the FCoE chip, which some Fibre Channel adapters have.
+ * Runs a command of the maintenance console of the FCoE chip, which some Fibre Channel adapters have. The commands are
+ * made for technical support. They restart the chip, change its memory or print its data, for example.
  *
- * For a port of a remote host, that host runs the command and prints its data. The call sends only the number of the
- * command to the remote host: the other parameters have no effect there.
+ * For a port of this host, the command prints to the standard output of the calling process. For a port of a remote
+ * host, the management agent of that host runs the command and prints there, so the caller does not receive the data.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
- * Commands that change the chip:
- * - 1 restarts the chip with its operational image, which is its usual firmware, and 2 with its golden image, which
- *   serves to repair it.
- * - 3 switches to maintenance mode, and 4 to normal mode.
- * - 6 writes `count` words (32 bits each) to the memory at `address`, at most 4: `value1` to `value4`.
- * - 7 writes the FRU data, which are two MAC addresses and flags. `address` and `count` are the high and the low word
- *   of the first MAC address, and `value1` and `value2` those of the second one. `value3` contains the flags: only the
- *   chip defines their meaning.
- * - 8 sets the loopback mode of port `address`, 0 or 1, to `count`: 0 for off, 1 for on.
- * - 9 runs the diagnostics `address` times.
- * - 10 makes the firmware crash, for a test.
- *
- * Commands that print data:
- * - 5 prints `count` words (32 bits each) of the memory from `address` on, at most 1024.
- * - 21 prints the ASIC counters, 22 the configuration, 23 the diagnostic log, 24 the FRU data (see command 7), and 25
- *   the version and the state of the firmware.
- * - 26 prints the loopback mode (see command 8) of port `address`, 0 or 1.
- * - 27 prints the counters of the logical interface `address`, 0 to 3.
- * - 28 prints the table of logs, 29 the log `address` (99 prints all logs), and 30 the panic log.
- * - 31 prints the counters of port `address`, 0 to 5.
- * - 32 prints the data of the transceiver.
- *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param test The number of the command.
- * @param address An argument of the command, like the parameters after it. The lists above say which arguments a
- *        command uses. Pass 0 for the others.
+ * @param test The number of the command. The beginning of RmChip.h lists all commands. For a port of a remote host, do
+ *        not use the commands 5 to 9, 26, 27, 29 and 31: they need arguments, but the call sends only the number of the
+ *        command.
+ * @param address An argument of the command, like the parameters after it. Pass 0 for arguments that the command does
+ *        not use.
  * @return RM_STATUS_OK if the command has succeeded;
  *         RM_STATUS_ERROR_INVALID_ARG if there is no such command;
- *         RM_STATUS_ERROR_INVALID_ARG or RM_STATUS_ERROR_PARAM_VALUE, depending on the command, if an argument is
- *         outside its limits;
+ *         RM_STATUS_ERROR_INVALID_ARG or RM_STATUS_ERROR_PARAM_VALUE if an argument is outside its limits;
  *         RM_STATUS_ERROR if the chip reports a failure;
  *         or a common failure (see RmHost.h).
  */
@@ -374,30 +386,27 @@ RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, co
 
 /**
  * Runs a command of the maintenance console of Direzov adapters. These are Fibre Channel adapters for 16 and 32 Gbit/s,
- * and the FCoE ports of converged adapters. The command always runs on this host.
+ * and the FCoE ports of converged adapters. The command prints to the standard output of the calling process.
  *
- * - 1 prints the number of objects (files) in the directory `t1` of the flash memory, and 4 lists them.
- * - 2 prints the size of the object `t1`.
- * - 3 prints the sizes of the objects that most adapters have, such as "/prg/srb.prg". It needs no argument.
- * - 5 copies the object `t1` to the file `t2`, and 6 writes the file `t2` to the object `t1`.
- * - 7 deletes the object `t1`.
+ * An object is a file in the flash memory of the adapter, such as "/prg/srb.prg". These are the commands:
+ * - 1 prints the number of objects in the directory `t1`, and 4 lists them. 2 prints the size of the object `t1`.
+ * - 3 prints the sizes of the objects that most adapters have.
+ * - 5 copies the object `t1` to the file `t2`, 6 writes the file to the object, and 7 deletes the object `t1`.
  * - 8 makes the firmware create a dump, which is a copy of its internal state.
  * - 9 takes the port out of service for tests of its link if `t1` is "5", and puts it back into service if `t1` is "4".
  *   Do not pass another `t1`.
- * - 10 starts a D_Port test if `t2` is "0", and stops it if `t2` is "1". It ignores `t1`. 11 prints the results of this
- *   test, and needs no argument.
+ * - 10 starts a D_Port test if `t2` is "0", and stops it if `t2` is "1". 11 prints the results of this test.
  *
- * @param host Has no effect.
+ * @param host Has no effect: the command always runs on this host.
  * @param port WWPN of the port.
  * @param command The number of the command.
- * @param t1 The name of an object or a directory, such as "/prg/srb.prg", or a number. The list above says what each
- *        command needs.
- * @param t2 The name of a file, or a number.
+ * @param t1 An argument of the command, like `t2`. Pass null if the command does not use it.
  * @param t3 Has no effect, like the parameters after it.
  * @return RM_STATUS_OK if the command has succeeded;
  *         RM_STATUS_ERROR_INVALID_ARG if there is no such command, or if an argument is not valid;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to another family of adapters;
- *         RM_STATUS_ERROR_WWN_FORMAT if this host does not have the port.
+ *         RM_STATUS_ERROR_WWN_FORMAT if this host does not have the port;
+ *         or another code if the command has failed.
  */
 RM_API RM_STATUS RM_DirezovTest(HBA_NAME host, HBA_NAME port, uint32_t command, const char* t1, const char* t2,
                                 const char* t3, const char* t4, const char* t5, void* unused);

@@ -29,14 +29,17 @@ static_assert(sizeof(CIMCredentials) == 324, "a file's format");
 
 /**
  * Creates an empty table of CIM hosts, which are remote hosts that are managed through a CIM server. A table that
- * exists is replaced. RM_InitLib() does this at the start of the library, so programs need not call it.
+ * exists is replaced. RM_InitLib() does this, so programs need not call it.
  *
  * @return Always RM_STATUS_OK.
  */
 RM_API RM_STATUS RM_InitCimLookupTable(void);
 
 /**
- * Deletes the table of CIM hosts. RM_ExitLib() does this at the end of the library.
+ * Deletes the table of CIM hosts from the memory of this process. RM_ExitLib() does this, so programs need not call it.
+ *
+ * RM_InitCimLookupTable() creates a new table, which is empty. HBADisc_UpdateCimEntries() then reads the hosts from
+ * their file again. Hosts that only RM_HandleCimHostEntry() has added are lost.
  *
  * @return Always RM_STATUS_OK.
  */

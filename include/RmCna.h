@@ -45,10 +45,10 @@ typedef struct _RM_CNA_EVENT_LOG {
 static_assert(sizeof(RM_CNA_EVENT_ENTRY) == 524, "travels between hosts");
 
 /**
- * Reads the event log of a remote port's adapter.
+ * Reads the event log of a converged adapter of a remote host.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param host Address of the remote host (see RmHost.h).
+ * @param port WWPN of any port of the adapter; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param log `count` is the capacity before the call, and the number of events after it.
  * @return RM_STATUS_OK if the log has been read completely;
  *         RM_STATUS_ERROR_MORE_DATA if `log` is too small. `count` is then the capacity that is needed;
@@ -61,12 +61,12 @@ RM_API RM_STATUS RM_CNA_GetEventLog(HBA_NAME host, HBA_NAME port, _RM_CNA_EVENT_
 RM_API RM_STATUS LRM_CNA_GetEventLog(HBA_NAME port, _RM_CNA_EVENT_LOG* log);
 
 /**
- * Deletes all events from the event log of a remote port's adapter.
+ * Deletes all events from the event log of a converged adapter of a remote host.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param host Address of the remote host (see RmHost.h).
+ * @param port WWPN of any port of the adapter; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @return RM_STATUS_OK if the log is empty;
  *         RM_STATUS_ERROR if the remote host has refused the request, has not replied or cannot be reached;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -84,26 +84,26 @@ typedef int32_t RM_PHY_SPEED_MODE;
 enum { PHY_SPEED_DEFAULT = 1, PHY_SPEED_AUTO = 2, PHY_SPEED_FORCE = 3 };
 
 /**
- * Sets the speed of a remote port. The change can interrupt the link of the port.
+ * Sets the speed of a port of a remote host. The change can interrupt the link of the port.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param speed Speed with its unit, for example "10Gb". May be null if `mode` is PHY_SPEED_DEFAULT.
- * @param mode PHY_SPEED_DEFAULT for the default speed, PHY_SPEED_AUTO to negotiate `speed` with the link partner, or
- *        PHY_SPEED_FORCE to use `speed` without negotiation.
+ * @param mode How the port chooses its speed:
+ *        - PHY_SPEED_DEFAULT: the port uses its default speed.
+ *        - PHY_SPEED_AUTO: the port negotiates the speed with its link partner. Only the documentation of the adapter
+ *          says whether the port then offers only `speed`, or also lower speeds.
+ *        - PHY_SPEED_FORCE: the port uses `speed` without negotiation.
  * @param cableLength Pass -1. Only if the call then returns RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED, pass the length of
- *        the copper cable, from 0 to 127. If the cable has not been replaced, this is the value of the attribute
- *        CnaPortAttr851 (see RM_GetPortAttributes()). Otherwise, only the documentation of the adapter says in which
- *        unit the length is.
+ *        the copper cable, from 0 to 127. Only the documentation of the adapter says in which unit. The attribute
+ *        CnaPortAttr851 contains the length that is set now (see RM_GetPortAttributes()).
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the port will have the new setting after the next restart of its host;
- *         RM_STATUS_ERROR_SPEED_REQUIRED if `mode` needs a speed;
- *         RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED if this port needs a cable length for PHY_SPEED_FORCE;
  *         RM_STATUS_ERROR_PORT_SPEED_NOT_SUPPORTED if the port does not support this speed;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the speed of this port cannot be changed;
- *         RM_STATUS_ERROR_PHY_VALUES if a value is not valid;
+ *         RM_STATUS_ERROR_SPEED_REQUIRED if `speed` is missing;
+ *         RM_STATUS_ERROR_PHY_VALUES or RM_STATUS_ERROR_INVALID_ARG if a value is not valid;
  *         RM_STATUS_ERROR_SET_PORT_SPEED if the adapter has not stored the setting;
- *         RM_STATUS_ERROR_INVALID_ARG if `mode` is 0 or unknown;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the speed of this port cannot be changed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmHost.h).
  */
@@ -120,8 +120,8 @@ RM_API RM_STATUS LRM_SetPhyPortSpeedSettings(HBA_NAME port, const char* speed, R
 /**
  * Reads the state of a Fibre Channel port of this host. For a remote port, use RM_GetPortAttributes().
  *
- * @param host All zeros.
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param host All zeros, for this host.
+ * @param port WWPN of the port.
  * @param block Receives the attribute PortState. RM_GetAttributeValue() reads its value, and RmAttributes.h explains
  *        the states.
  * @param size Size of `block` in bytes. 12 bytes are enough.
@@ -181,11 +181,11 @@ static_assert(sizeof(RM_NicQoS) == 6 && offsetof(RM_VF_LIST, entries) == 4, "a c
 static_assert(sizeof(RM_VF_PROPERTIES) == 48, "a caller's format");
 
 /**
- * Lists the virtual functions (SR-IOV) of a remote NIC port. A virtual function is a part of the port that a virtual
- * machine can use as its own network card.
+ * Lists the virtual functions (SR-IOV) of a NIC port of a remote host. A virtual function is a part of the port that a
+ * virtual machine can use as its own network card.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param host Address of the remote host (see RmHost.h).
+ * @param port MAC address of the NIC port, followed by two zero bytes.
  * @param list `count` is the capacity before the call, at least 1, and the number of virtual functions after it. Each
  *        entry is the MAC address of a virtual function, followed by two zero bytes.
  * @return RM_STATUS_OK if the list is complete;
@@ -204,11 +204,11 @@ RM_API RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME port, RM_VF_L
 RM_API RM_STATUS LRM_GetVirtualFunctionList(HBA_NAME port, RM_VF_LIST* list);
 
 /**
- * Reads the VLAN, the link state and the speed of a virtual function (SR-IOV) of a remote NIC port. A virtual function
- * is a part of the port that a virtual machine can use as its own network card.
+ * Reads the VLAN, the link state and the speed of a virtual function (SR-IOV) of a NIC port of a remote host. A virtual
+ * function is a part of the port that a virtual machine can use as its own network card.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
+ * @param host Address of the remote host (see RmHost.h).
+ * @param port MAC address of the NIC port, followed by two zero bytes.
  * @param address An entry of the list from RM_GetVirtualFunctionList().
  * @param properties Set `version` to 1 before the call.
  * @return RM_STATUS_OK if the record has been filled;
@@ -281,7 +281,7 @@ static_assert(sizeof(RM_ComstarPortStats) == 384, "travels between hosts");
  * Reads the counters of a COMSTAR target port of a remote host. This is a Fibre Channel port that offers storage to
  * other hosts.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the target port.
  * @param statistics Receives the counters (see RM_ComstarTotal and RM_ComstarCounter).
  * @return RM_STATUS_OK if the record has been filled;

@@ -28,7 +28,6 @@
  *
  * # Common failures
  *
- * - RM_STATUS_ERROR_NOT_SUPPORTED: the port belongs to this host.
  * - RM_STATUS_ERROR_MAL: the remote adapter has refused the request.
  * - RM_STATUS_ERROR_NULL_BUFFER: a pointer is null.
  * - The failures that RmHost.h explains.
@@ -88,14 +87,15 @@ typedef struct RM_CEE_DCBX {
 #define CEE_NO_DCB 0xFFFFFFFFu
 
 /**
- * Reads what a remote port sends and receives by LLDP. LLDP is the protocol by which the port and its link partner,
- * usually a switch, describe themselves to each other.
+ * Reads what a port of a remote host sends and receives by LLDP. LLDP is the protocol by which the port and its link
+ * partner, usually a switch, describe themselves to each other.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param lldp Receives the settings. No field needs a value before the call.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp);
@@ -104,15 +104,16 @@ RM_API RM_STATUS RM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 RM_API RM_STATUS LRM_CNA_GetLldp(HBA_NAME port, RM_CEE_LLDP* lldp);
 
 /**
- * Changes what a remote port sends and receives by LLDP. LLDP is the protocol by which the port and its link partner,
- * usually a switch, describe themselves to each other.
+ * Changes what a port of a remote host sends and receives by LLDP. LLDP is the protocol by which the port and its link
+ * partner, usually a switch, describe themselves to each other.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param lldp The record must contain all settings. So read it with RM_CNA_GetLldp(), and change it.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp);
@@ -121,14 +122,16 @@ RM_API RM_STATUS RM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP*
 RM_API RM_STATUS LRM_CNA_SetLldp(HBA_NAME port, const RM_CEE_LLDP* lldp);
 
 /**
- * Reads whether DCBX is enabled on a remote port, and which mode and version the port uses. DCBX is the protocol by
- * which the port and its link partner, usually a switch, agree on their settings for data centre bridging (DCB).
+ * Reads whether DCBX is enabled on a port of a remote host, and which mode and version the port uses. DCBX is the
+ * protocol by which the port and its link partner, usually a switch, agree on their settings for data centre bridging
+ * (DCB).
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param dcbx Receives the settings. No field needs a value before the call.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx);
@@ -137,16 +140,17 @@ RM_API RM_STATUS RM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCB
 RM_API RM_STATUS LRM_CNA_GetDcbxPortVars(HBA_NAME port, RM_CEE_DCBX* dcbx);
 
 /**
- * Enables or disables DCBX on a remote port, and sets its mode. DCBX is the protocol by which the port and its link
- * partner, usually a switch, agree on their settings for data centre bridging (DCB).
+ * Enables or disables DCBX on a port of a remote host, and sets its mode. DCBX is the protocol by which the port and
+ * its link partner, usually a switch, agree on their settings for data centre bridging (DCB).
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param dcbx The new settings: `DCBXState` is 1 to enable DCBX, and 0 to disable it. `DCBXMode` is the variant of
  *        DCBX: 0 for CIN, 1 for CEE. The other fields cannot be changed.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX* dcbx);
@@ -164,10 +168,10 @@ typedef struct RM_CEE_PFC {
 } RM_CEE_PFC;
 
 /**
- * Reads which priorities of a remote port have flow control. The traffic of such a priority can be paused before frames
- * are lost.
+ * Reads which priorities of a port of a remote host have flow control. The traffic of such a priority can be paused
+ * before frames are lost.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param pfc Receives the settings. Bit n of `PriorityBitMap` is set if priority n has flow control.
  * @param selector Does not select anything. Pass CEE_OPERATIONAL, because the library only checks that the value is
@@ -176,6 +180,7 @@ typedef struct RM_CEE_PFC {
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector);
@@ -184,16 +189,17 @@ RM_API RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, ui
 RM_API RM_STATUS LRM_CNA_GetPFC(HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector);
 
 /**
- * Sets which priorities of a remote port have flow control. The traffic of such a priority can be paused before frames
- * are lost.
+ * Sets which priorities of a port of a remote host have flow control. The traffic of such a priority can be paused
+ * before frames are lost.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param pfc The new settings. Read the present settings with RM_CNA_GetCEE_Params(), change the record
  *        `pfcAdministered`, and pass this record.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc);
@@ -218,16 +224,17 @@ typedef struct RM_CEE_PG_SETTINGS {
 } RM_CEE_PG_SETTINGS;
 
 /**
- * Reads which priorities belong to each priority group of a remote port. A priority group has a guaranteed share of the
- * bandwidth.
+ * Reads which priorities belong to each priority group of a port of a remote host. A priority group has a guaranteed
+ * share of the bandwidth.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param bitmaps Receives 8 bitmaps of priorities, for the groups 0 to 7. Bit n of a bitmap stands for priority n.
  * @param selector CEE_OPERATIONAL for the values that are in force, CEE_ADMINISTERED for those that are configured.
  * @return RM_STATUS_OK if the bitmaps have been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` has another value;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bitmaps, uint8_t selector);
@@ -236,18 +243,22 @@ RM_API RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint3
 RM_API RM_STATUS LRM_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector);
 
 /**
- * Sets which priorities belong to each priority group of a remote port. A priority group has a guaranteed share of the
- * bandwidth.
+ * Sets which priorities belong to each priority group of a port of a remote host. A priority group has a guaranteed
+ * share of the bandwidth.
  *
- * The call removes all priorities from group 15, a special group without a bandwidth limit. To give this group
- * priorities, use RM_CNA_SetPGPriorityBitmapsExt().
+ * Put each priority into exactly one group. It is not documented what the adapter does with a priority that is in no
+ * group.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * The call removes all priorities from group 15, a special group without a bandwidth limit. So put its priorities into
+ * other groups. To keep priorities in group 15, use RM_CNA_SetPGPriorityBitmapsExt().
+ *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param bitmaps 8 bitmaps of priorities, for the groups 0 to 7. Bit n of a bitmap stands for priority n.
  * @return RM_STATUS_OK if the port has the new groups;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps);
@@ -256,16 +267,17 @@ RM_API RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const
 RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bitmaps);
 
 /**
- * Sets which priorities belong to each priority group of a remote port, including group 15. The groups 0 to 7 have a
- * guaranteed share of the bandwidth. Group 15 has no bandwidth limit.
+ * Sets which priorities belong to each priority group of a port of a remote host, including group 15. The groups 0 to 7
+ * have a guaranteed share of the bandwidth. Group 15 has no bandwidth limit.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param bitmaps 9 bitmaps of priorities: 8 for the groups 0 to 7, then one for group 15. Bit n of a bitmap stands for
  *        priority n.
  * @return RM_STATUS_OK if the port has the new groups;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetPGPriorityBitmapsExt(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps);
@@ -274,10 +286,10 @@ RM_API RM_STATUS RM_CNA_SetPGPriorityBitmapsExt(HBA_NAME host, HBA_NAME port, co
 RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* bitmaps);
 
 /**
- * Reads the share of the bandwidth that each priority group of a remote port has. A priority group is a set of Ethernet
- * priorities.
+ * Reads the share of the bandwidth that each priority group of a port of a remote host has. A priority group is a set
+ * of Ethernet priorities.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param shares Receives 8 shares in percent, for the groups 0 to 7.
  * @param selector Does not select anything. Pass CEE_OPERATIONAL, because the library only checks that the value is
@@ -286,6 +298,7 @@ RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* 
  * @return RM_STATUS_OK if the shares have been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, uint8_t selector);
@@ -294,15 +307,16 @@ RM_API RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* s
 RM_API RM_STATUS LRM_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector);
 
 /**
- * Sets the share of the bandwidth that each priority group of a remote port has. A priority group is a set of Ethernet
- * priorities.
+ * Sets the share of the bandwidth that each priority group of a port of a remote host has. A priority group is a set of
+ * Ethernet priorities.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param shares 8 shares in percent, for the groups 0 to 7. Their sum must not be above 100.
  * @return RM_STATUS_OK if the port has the new shares;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the shares;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* shares);
@@ -311,10 +325,10 @@ RM_API RM_STATUS RM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint3
 RM_API RM_STATUS LRM_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares);
 
 /**
- * Reads the priorities and the bandwidth of all priority groups of a remote port. A priority group is a set of Ethernet
- * priorities with a guaranteed share of the bandwidth.
+ * Reads the priorities and the bandwidth of all priority groups of a port of a remote host. A priority group is a set
+ * of Ethernet priorities with a guaranteed share of the bandwidth.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param groups Receives the settings of all groups.
  * @param selector Does not select anything. Pass CEE_OPERATIONAL, because the library only checks that the value is
@@ -323,6 +337,7 @@ RM_API RM_STATUS LRM_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares);
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t selector);
@@ -331,12 +346,12 @@ RM_API RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SET
 RM_API RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t selector);
 
 /**
- * Sets the priorities and the bandwidth of all priority groups of a remote port. A priority group is a set of Ethernet
- * priorities with a guaranteed share of the bandwidth.
+ * Sets the priorities and the bandwidth of all priority groups of a port of a remote host. A priority group is a set of
+ * Ethernet priorities with a guaranteed share of the bandwidth.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param groups The new settings. Read the present settings with RM_CNA_GetCEE_Params(), change the record
  *        `pgAdministered`, and pass this record.
@@ -344,6 +359,7 @@ RM_API RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups,
  *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them, or
  *         because the sum of the shares is above 100 percent;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETTINGS* groups);
@@ -371,16 +387,17 @@ typedef struct RM_CEE_APP_TLV {
 } RM_CEE_APP_TLV;
 
 /**
- * Reads the applications of a remote port. An application is a protocol, for example FCoE or iSCSI, with the priorities
- * that its frames have.
+ * Reads the applications of a port of a remote host. An application is a protocol, for example FCoE or iSCSI, with the
+ * priorities that its frames have.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param tlv Receives the applications. The list ends at the first entry whose `ProtocolID` is 0.
  * @param selector CEE_OPERATIONAL for the values that are in force, CEE_ADMINISTERED for those that are configured.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` has another value;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector);
@@ -389,16 +406,17 @@ RM_API RM_STATUS RM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv
 RM_API RM_STATUS LRM_CNA_GetTLV(HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector);
 
 /**
- * Replaces the applications of a remote port. An application is a protocol, for example FCoE or iSCSI, with the
- * priorities that its frames have. After a failure, the port may have lost some of its applications.
+ * Replaces the applications of a port of a remote host. An application is a protocol, for example FCoE or iSCSI, with
+ * the priorities that its frames have. After a failure, the port may have lost some of its applications.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param tlv The new list of applications, which ends at the first entry whose `ProtocolID` is 0. The record must
  *        contain all settings. So read it with RM_CNA_GetTLV() and the selector CEE_ADMINISTERED, and change it.
  * @return RM_STATUS_OK if the port has the new applications;
  *         RM_STATUS_ERROR_PARAM_VALUE or RM_STATUS_ERROR_MAL if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv);
@@ -432,16 +450,19 @@ static_assert(sizeof(RM_CEE_PG_SETTINGS) == 124 && sizeof(RM_CEE_APP_TLV) == 296
 static_assert(sizeof(RM_CEE_PARAMS) == 1520 && offsetof(RM_CEE_PARAMS, defaults) == 1504, "travels between hosts");
 
 /**
- * Reads all settings of a remote port for data centre bridging (DCB), except those for congestion notification.
+ * Reads all settings of a port of a remote host for data centre bridging (DCB), except those for congestion
+ * notification.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
- * @param params Set `defaults` before the call. With 0, the call reads the present settings. With 1, the remote host
- *        recommends settings for the protocols that are in the application list of the port, for example FCoE or iSCSI,
- *        and changes nothing. Only `lldp`, `dcbx` and the records whose names end in "Administered" then have a
- *        meaning.
+ * @param params Receives the settings. Before the call, set `defaults` to one of these numbers:
+ *        - 0 reads the present settings.
+ *        - 1 reads settings that the remote host recommends for the port. They depend on the protocols in the port's
+ *          list of applications, for example FCoE or iSCSI. The port keeps its present settings. The recommended
+ *          settings are in `lldp`, `dcbx` and the records whose names end in "Administered". Ignore the other records.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* params);
@@ -450,10 +471,10 @@ RM_API RM_STATUS RM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAM
 RM_API RM_STATUS LRM_CNA_GetCEE_Params(HBA_NAME port, RM_CEE_PARAMS* params);
 
 /**
- * Changes all settings of a remote port for data centre bridging (DCB), except those for congestion notification. After
- * a failure, the port may have some of the new settings.
+ * Changes all settings of a port of a remote host for data centre bridging (DCB), except those for congestion
+ * notification. After a failure, the port may have some of the new settings.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param params Read the record with RM_CNA_GetCEE_Params() first, and change the settings in it. The port takes over
  *        `lldp`, `dcbx` and the records whose names end in "Administered".
@@ -461,6 +482,7 @@ RM_API RM_STATUS LRM_CNA_GetCEE_Params(HBA_NAME port, RM_CEE_PARAMS* params);
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the priority groups (see RM_CNA_SetPGSetting());
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS* params);
@@ -475,7 +497,7 @@ typedef struct RM_QCN_SETTING {
     uint32_t spare;
     RM_CEE_FEATURE feature;
     uint32_t spare2[4];
-    uint32_t CNPVBitMap;  /* the priorities with congestion notification */
+    uint32_t CNPVBitMap;  /* the priorities with congestion notification: bit n stands for priority n */
     uint32_t ReadyBitMap; /* the priorities that are ready for congestion notification; read only */
     uint32_t spare3[4];
 } RM_QCN_SETTING;
@@ -493,16 +515,18 @@ typedef struct RM_QCN_PARAMS {
 static_assert(sizeof(RM_QCN_SETTING) == 68 && sizeof(RM_QCN_PARAMS) == 228, "travels between hosts");
 
 /**
- * Reads the settings for congestion notification of a remote port and of its link partner, usually a switch. Congestion
- * notification lets switches ask the port to send less.
+ * Reads the settings for congestion notification of a port of a remote host and of its link partner, usually a switch.
+ * Congestion notification lets switches ask the port to send less.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param params Receives three sets of settings: `administered` are configured, `operational` are in force, and `third`
- *        are those of the link partner.
+ *        are those of the link partner. In each set, `CNPVBitMap` contains the priorities with congestion notification:
+ *        bit n stands for priority n.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_MAL if the port does not support congestion notification;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* params);
@@ -511,19 +535,25 @@ RM_API RM_STATUS RM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAM
 RM_API RM_STATUS LRM_CNA_GetQCN_Params(HBA_NAME port, RM_QCN_PARAMS* params);
 
 /**
- * Changes the settings for congestion notification of a remote port. Congestion notification lets switches ask the port
- * to send less.
+ * Changes the settings for congestion notification of a port of a remote host. Congestion notification lets switches
+ * ask the port to send less.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
- * @param administered Read the record `administered` with RM_CNA_GetQCN_Params() first, and change it. The flags
- *        `bEnabled`, `bWilling` and `bAdvertise`, and `CNPVBitMap`, are the new settings.
+ * @param administered The new settings. First read the present settings with RM_CNA_GetQCN_Params(). Change the field
+ *        `administered` of the record that you receive, and pass a pointer to this field. You can change:
+ *        - `feature.bEnabled`: 1 enables congestion notification, 0 disables it.
+ *        - `feature.bWilling`: 1 lets the port take over the settings of its link partner.
+ *        - `feature.bAdvertise`: 1 lets the port send its settings to the link partner.
+ *        - `CNPVBitMap`: the priorities with congestion notification. Bit n stands for priority n. Some hosts ignore
+ *          this bitmap.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_MAL if the port does not support congestion notification;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTING* administered);

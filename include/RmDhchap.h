@@ -121,26 +121,23 @@ static_assert(offsetof(_RM_DHCHAP_CONFIG_LIST, entries) == 16, "a caller's forma
  * Reads the DH-CHAP entries of an adapter. An entry contains the settings with which a port authenticates itself to a
  * remote entity, which is the fabric or another port.
  *
- * First fill all entries of the list with zeros, because the call leaves some of their fields unchanged.
- *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
- * @param list Receives the entries in its array `entries`. In each of them, `localEntity` is the WWPN of a port, and
- *        `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port. Before the call, set
- *        `list->count` to the capacity of the array, and `list->selector` to one of these values:
+ * @param host All zeros, for this host. Remote hosts are not supported.
+ * @param port WWPN of any port of the adapter.
+ * @param list Receives the entries (see _RM_DHCHAP_CONFIG_V2). Before the call, fill all entries with zeros, because
+ *        the call does not set all of their fields. Set `count` to the capacity, and `selector` to one of these values:
  *        - 0 reads all entries of the adapter.
- *        - DHCHAP_OF_PORT reads the entries of one port. Set `entries[0].localEntity` to its WWPN.
- *        - DHCHAP_OF_PAIR reads the entry of one port and one remote entity. Set `entries[0].localEntity` and
- *          `entries[0].remoteEntity` to them.
+ *        - DHCHAP_OF_PORT reads the entries of one port of the adapter. Set `entries[0].localEntity` to its WWPN.
+ *        - DHCHAP_OF_PAIR reads a single entry. Also set `entries[0].remoteEntity`: to 8 bytes of 0xFF for the fabric,
+ *          or to the WWPN of another port.
  *
- *        After the call, `list->count` is the number of entries in the array. If the array is full, some entries can be
- *        missing, without an error. So repeat the call with a larger array.
+ *        After the call, `count` is the number of entries in the list. If the list is full, some entries can be
+ *        missing: repeat the call with a larger list.
  * @param flag Pass 0. Only the documentation of the driver says what other values mean.
  * @return RM_STATUS_OK if the entries have been read;
  *         DHCHAP_STATUS_NOT_CONFIGURED if `selector` is DHCHAP_OF_PAIR, and there is no such entry;
  *         RM_STATUS_ERROR_INVALID_ARG if `selector` needs `entries[0]`, but `count` is 0;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
- *         (before SLI-4);
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support DH-CHAP, or is an older one (before
+ *         SLI-4);
  *         another code of RM_DhchapStatus if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
@@ -157,16 +154,16 @@ RM_API RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  * host restarts. If saving fails, the call returns RM_STATUS_OK all the same: call RM_PersistAuthenticationConfig() to
  * be sure. Older adapters (before SLI-4) cannot save entries.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
- * @param list The entries, with all their settings. In each entry, `localEntity` is the WWPN of a port of the adapter,
- *        and `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port. `count` is the number of
- *        entries, at most DHCHAP_MAX_ENTRIES. `selector` is not used.
+ * @param host All zeros, for this host. Remote hosts are not supported.
+ * @param port WWPN of any port of the adapter.
+ * @param list The entries. `count` is their number, at most DHCHAP_MAX_ENTRIES. `selector` is not used. Fill in all
+ *        settings of each entry: _RM_DHCHAP_CONFIG_V2 lists them, with their usual values. `localEntity` is the WWPN of
+ *        a port of the adapter. `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port.
  * @return RM_STATUS_OK if the driver has accepted all entries;
  *         DHCHAP_STATUS_PARTLY_DONE if the driver has refused some entries. The field `status` of each entry then
  *         contains the result for this entry;
  *         DHCHAP_STATUS_TOO_MANY_ENTRIES if `count` is too large;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support DH-CHAP;
  *         another code of RM_DhchapStatus if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
@@ -186,17 +183,17 @@ RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
  * restart of the host. If this second step fails, the call returns RM_STATUS_OK all the same: call
  * RM_PersistAuthenticationConfig() to be sure.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
- * @param list Selects the entries by their fields `localEntity` and `remoteEntity`. `remoteEntity` is 8 bytes of 0xFF
- *        for the fabric, or the WWPN of another port. The other fields are not used. `count` is the number of entries,
- *        at most DHCHAP_MAX_ENTRIES. With DHCHAP_DELETE_ALL, `list` is not used and can be null.
+ * @param host All zeros, for this host. Remote hosts are not supported.
+ * @param port WWPN of any port of the adapter.
+ * @param list The entries to delete. `count` is their number, at most DHCHAP_MAX_ENTRIES. In each entry, set only
+ *        `localEntity` to the WWPN of its port, and `remoteEntity` to 8 bytes of 0xFF for the fabric, or to the WWPN of
+ *        another port. With DHCHAP_DELETE_ALL, `list` is not used and can be null.
  * @param flag 0 to delete the entries of the list, or DHCHAP_DELETE_ALL to delete all entries of the adapter.
  * @return RM_STATUS_OK if the entries have been deleted;
  *         DHCHAP_STATUS_PARTLY_DONE if the driver has refused to delete some entries. The field `status` of each entry
  *         then contains the result for this entry;
  *         DHCHAP_STATUS_TOO_MANY_ENTRIES if `count` is too large;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support DH-CHAP;
  *         another code of RM_DhchapStatus if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
@@ -210,11 +207,11 @@ RM_API RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONF
  * Saves the DH-CHAP entries and secrets on an adapter, so that they are kept when the host restarts. These are the
  * settings and the passwords with which the ports of the adapter and the fabric authenticate each other.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param host All zeros, for this host. Remote hosts are not supported.
+ * @param port WWPN of any port of the adapter.
  * @return RM_STATUS_OK if the entries and secrets have been saved;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
- *         (before SLI-4);
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support DH-CHAP, or is an older one (before
+ *         SLI-4);
  *         another code of RM_DhchapStatus if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
@@ -229,12 +226,12 @@ RM_API RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port);
  *
  * Before the call, set the driver parameter enable-auth to 0 for all ports of the adapter (see RM_SetDriverParam()).
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param host All zeros, for this host. Remote hosts are not supported.
+ * @param port WWPN of any port of the adapter.
  * @return RM_STATUS_OK if the adapter has no saved entries and secrets any more;
  *         DHCHAP_STATUS_IN_USE if enable-auth is not 0 for a port of the adapter;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
- *         (before SLI-4);
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support DH-CHAP, or is an older one (before
+ *         SLI-4);
  *         another code of RM_DhchapStatus if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */
@@ -265,13 +262,14 @@ typedef struct _RM_DHCHAP_SECRETS_V2 {
 static_assert(sizeof(_RM_DHCHAP_SECRET) == 132 && sizeof(_RM_DHCHAP_SECRETS_V2) == 280, "the driver's format");
 
 /**
- * Reads the two secrets with which a port and a remote entity, which is the fabric or another port, authenticate each
- * other.
+ * Reads the two secrets (passwords) with which a port and a remote entity authenticate each other. The remote entity is
+ * the fabric or another port.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host All zeros, for this host. Remote hosts are not supported.
  * @param port WWPN of the port.
  * @param secrets Before the call, set `localEntity` to the WWPN of the port, and `remoteEntity` to 8 bytes of 0xFF for
- *        the fabric, or to the WWPN of another port. The call fills in the secrets. A missing secret has the kind
+ *        the fabric, or to the WWPN of another port. The call fills in two secrets: with `localSecret`, the port proves
+ *        its identity, and with `remoteSecret`, the remote entity does. A missing secret has the kind
  *        DHCHAP_SECRET_NONE.
  * @param flag Pass 0. Only the documentation of the driver says what other values mean.
  * @return RM_STATUS_OK if there is at least one secret;
@@ -290,19 +288,19 @@ RM_API RM_STATUS RM_GetAuthenticationSecret(HBA_NAME host, HBA_NAME port, _RM_DH
 RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag);
 
 /**
- * Changes the secrets with which a port and a remote entity, which is the fabric or another port, authenticate each
- * other.
+ * Changes the two secrets (passwords) with which a port and a remote entity authenticate each other. The remote entity
+ * is the fabric or another port. It must have the same secrets.
  *
  * The driver uses the new secrets at once. The library also saves them on the adapter, but only if the DH-CHAP
  * configuration of the adapter has an entry for the port and the remote entity. So add this entry first, with
  * RM_SetAuthenticationConfigV2(). If saving fails, the call returns RM_STATUS_OK all the same: call
  * RM_PersistAuthenticationConfig() to be sure. Older adapters (before SLI-4) cannot save secrets.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host All zeros, for this host. Remote hosts are not supported.
  * @param port WWPN of the port.
- * @param secrets `localSecret` and `remoteSecret` are the new secrets. `localEntity` is the WWPN of the port.
- *        `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port. A secret of the kind
- *        DHCHAP_SECRET_NONE keeps its value.
+ * @param secrets The new secrets. With `localSecret`, the port proves its identity, and with `remoteSecret`, the remote
+ *        entity does. A secret of the kind DHCHAP_SECRET_NONE keeps its value. `localEntity` is the WWPN of the port.
+ *        `remoteEntity` is 8 bytes of 0xFF for the fabric, or the WWPN of another port.
  * @return RM_STATUS_OK if the driver has accepted the secrets;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
  *         another code of RM_DhchapStatus if the driver refuses the request;
@@ -349,7 +347,7 @@ static_assert(sizeof(_RM_DHCHAP_STATE) == 40 && offsetof(_RM_DHCHAP_STATE, value
  *
  * If the authentication fails, the port can lose its connection to the remote entity, and with it its disks.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host All zeros, for this host. Remote hosts are not supported.
  * @param port WWPN of the port.
  * @param entity The remote entity: 8 bytes of 0xFF for the fabric, or the WWPN of another port.
  * @return RM_STATUS_OK if the driver has accepted the request;

@@ -138,7 +138,7 @@ enum {
     RM_DIAG_LB_PHY       /* inside the adapter: the PHY, which drives the cable, returns the data */
 };
 
-/* Which counters of the port a loopback test saves for RM_GetDiagLBPortStats():
+/* Which counters of the port a loopback test records for RM_GetDiagLBPortStats():
  * - RM_DIAG_STATS_NONE: none.
  * - RM_DIAG_STATS_DIFFERENCE: how much each counter has increased during the test.
  * - RM_DIAG_STATS_CLEARED: the values at the end of the test. The test sets the counters to 0 when it starts. */
@@ -281,18 +281,18 @@ RM_API RM_STATUS LRM_DiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t 
                                       uint32_t* handle);
 
 /**
- * Starts a loopback test, like RM_DiagLoopBackTest(), but the test can also send a text of the caller, and can run
+ * Starts a loopback test, like RM_DiagLoopBackTest(), but the test can also send a text that you choose, and can run
  * until it is canceled. The disks behind the port cannot be reached until the test has finished.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param internal 1 for a loopback inside the adapter, 0 for an external one, which needs a loopback plug.
- * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
+ * @param cycles Number of cycles, at least 1. For an infinite test, pass 1: the number then has no effect.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @param infinite 1 if the test runs until RM_DiagCancelDiagnostic() is called, or else 0.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
- * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
@@ -313,19 +313,23 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_
                                         uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Starts a loopback test of any type. The test can also send a text of the caller, and can run until it is canceled.
+ * Starts a loopback test of any type. The test can also send a text that you choose, and can run until it is canceled.
  * The disks behind the port cannot be reached until the test has finished.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param type For a Fibre Channel port, RM_DIAG_LB_EXTERNAL or RM_DIAG_LB_INTERNAL. For a NIC port,
- *        RM_DIAG_LB_EXTERNAL, RM_DIAG_LB_DDR_DMA, RM_DIAG_LB_MAC or RM_DIAG_LB_PHY.
- * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
+ * @param type The place where the data turn back:
+ *        - RM_DIAG_LB_EXTERNAL: in a loopback plug, which must be in the port.
+ *        - RM_DIAG_LB_INTERNAL: inside the adapter (only Fibre Channel ports).
+ *        - RM_DIAG_LB_DDR_DMA: in the memory of the adapter (only NIC ports).
+ *        - RM_DIAG_LB_MAC: in the MAC of the adapter, before the data reach the PHY (only NIC ports).
+ *        - RM_DIAG_LB_PHY: in the PHY, the chip that drives the cable (only NIC ports).
+ * @param cycles Number of cycles, at least 1. For an infinite test, pass 1: the number then has no effect.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @param infinite 1 if the test runs until RM_DiagCancelDiagnostic() is called, or else 0.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
- * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
@@ -346,13 +350,15 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uin
                                         uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Starts a loopback test of any type on a port of this host. The test can also save the counters of the port, which
- * RM_GetDiagLBPortStats() reads. The disks behind the port cannot be reached until the test has finished.
+ * Starts a loopback test of any type on a port of this host. The test can also record what the port counts during the
+ * test, for example frames and errors. RM_GetDiagLBPortStats() reads these counters after the test. The disks behind
+ * the port cannot be reached until the test has finished.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN of the port.
  * @param params The parameters of the test: set all fields that are not reserved. `handle` points to the variable that
- *        receives the handle. For an infinite test, the call sets `NumCycles` to RM_DIAG_UNTIL_CANCELED.
+ *        receives the handle. For an infinite test, set `Infinite` to 1 and `NumCycles` to 1. The call then changes
+ *        `NumCycles` to RM_DIAG_UNTIL_CANCELED.
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
@@ -364,7 +370,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uin
 RM_API RM_STATUS RM_DiagLoopBackTestV4(HBA_NAME host, HBA_NAME port, RM_LOOPBACK_PARAMS* params);
 
 /**
- * Starts a loopback test that can save the counters of the port, like RM_DiagLoopBackTestV4().
+ * Starts a loopback test on a port of this host, like RM_DiagLoopBackTestV4(). The test can also record what the port
+ * counts during the test, for example frames and errors.
  *
  * @param params For an infinite test, set `NumCycles` to RM_DIAG_UNTIL_CANCELED, and also `Infinite` to 1. If
  *        `NumCycles` is 0, the call does not fail: it starts a test that ends at once.
@@ -383,10 +390,10 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* param
  * @param lane Number of the link in the trunk of this port, counted from 1.
  * @param cycles Number of cycles, at least 1.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @param infinite Pass 0. The test always ends after `cycles` cycles.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
- * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
@@ -432,17 +439,17 @@ RM_API RM_STATUS RM_DiagPciLoopBackTest(HBA_NAME host, HBA_NAME port, uint32_t c
 RM_API RM_STATUS LRM_DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle);
 
 /**
- * Starts a PCI loopback test, like RM_DiagPciLoopBackTest(), but the test can also send a text of the caller, and can
+ * Starts a PCI loopback test, like RM_DiagPciLoopBackTest(), but the test can also send a text that you choose, and can
  * run until it is canceled. The disks behind the port can be used during the test.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
+ * @param cycles Number of cycles, at least 1. For an infinite test, pass 1: the number then has no effect.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @param infinite 1 if the test runs until RM_DiagCancelDiagnostic() is called, or else 0.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
- * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
@@ -490,18 +497,18 @@ RM_API RM_STATUS LRM_DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t 
                                   uint32_t* handle);
 
 /**
- * Starts an echo test, like RM_DiagEchoTest(), but the test can also send a text of the caller, and can run until it is
- * canceled. The disks behind the port can be used during the test.
+ * Starts an echo test, like RM_DiagEchoTest(), but the test can also send a text that you choose, and can run until it
+ * is canceled. The disks behind the port can be used during the test.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param destination WWPN of the other port. It must support the command ECHO.
- * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
+ * @param cycles Number of cycles, at least 1. For an infinite test, pass 1: the number then has no effect.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @param infinite 1 if the test runs until RM_DiagCancelDiagnostic() is called, or else 0.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
- * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests. In the
@@ -526,8 +533,8 @@ RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_
  * cable. The call takes one second.
  *
  * The test takes the link out of service, so the disks behind the port cannot be reached. The link comes back only when
- * RM_DiagGetResultsDPort() reports the end of the test, or when the library ends. Call that function also after the
- * test has been canceled.
+ * RM_DiagGetResultsDPort() reports the end of the test. So call that function also after you have canceled the test.
+ * The link of a port of this host also comes back when the process calls RM_ExitLib() or exit().
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -547,7 +554,7 @@ RM_API RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t unused, uint32_t* han
 /**
  * Starts the self test of a 10GBASE-T port's PHY (the chip that drives the cable), for ports of this host only.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN of the port.
  * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. It runs in the background;
@@ -559,7 +566,10 @@ RM_API RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t unused, uint32_t* han
  */
 RM_API RM_STATUS RM_DiagMDIOSelfTest(HBA_NAME host, HBA_NAME port, uint32_t* handle);
 
-/** Starts the self test of the chip that drives the cable of a 10GBASE-T port, like RM_DiagMDIOSelfTest(). */
+/**
+ * Starts the self test of the chip that drives the cable, like RM_DiagMDIOSelfTest(), for a 10GBASE-T port of this
+ * host.
+ */
 RM_API RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle);
 
 /**
@@ -632,7 +642,8 @@ RM_API RM_STATUS LRM_DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_resu
  * @param handle The handle from RM_DiagRunFTR().
  * @param results Receives the progress, also while the test is waiting or running.
  * @param route Receives the route when the test has finished: the first `HopCount` entries of `hops`, one for each
- *        switch. The fabric defines what the names and numbers in an entry mean.
+ *        switch. An entry contains three names (WWNs), and a number with each name. The fabric does not say which of
+ *        the names is the switch. So show all three to the user.
  * @return RM_STATUS_OK if the test has finished or is being canceled. The route is complete if `DiagState` is
  *         RM_DIAG_STATE_COMPLETE and `DiagStatus` is 0;
  *         RM_STATUS_ERROR_TEST_RUNNING if the test is waiting or running. Call again later;
@@ -658,14 +669,13 @@ RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_r
  * @param handle The handle from RM_DiagDPortTest().
  * @param results Receives the record, but only if the call returns RM_STATUS_OK. If the test was canceled,
  *        `results.DiagState` is RM_DIAG_STATE_CANCELED. Otherwise, `OverallTestResult` says whether the test has
- *        passed, as a code that only the documentation of the adapter explains. Without this documentation, look at the
- *        entries of `phases` with the flag DPORT_PHASE_HAS_ERRORS: they contain the number of errors that the test has
- *        detected.
+ *        passed, but only the documentation of the adapter explains its codes. Without it, look for errors in `phases`:
+ *        entries with the flag DPORT_PHASE_HAS_ERRORS contain their number.
  * @return RM_STATUS_OK if the test has finished, passed or not, or was canceled;
  *         RM_STATUS_ERROR_TEST_RUNNING if the test is still running. Call again later;
- *         RM_STATUS_ERROR_HBA_BUSY after more than a minute if another operation is using the port. Call again later;
- *         RM_STATUS_ERROR_HBA_BUSY at once if the test has never started, because another D_Port test was running on
- *         the port. Start a new test;
+ *         RM_STATUS_ERROR_HBA_BUSY for one of two reasons. Only the duration of the call tells them apart. After more
+ *         than a minute: another operation is using the port, so call again later. At once: the test has never started,
+ *         because another D_Port test was running on the port, so start a new test;
  *         RM_STATUS_ERROR_NO_SUCH_TEST if the port has no D_Port test with this handle;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the adapter is a blade, which cannot run the test;
  *         RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE if the transceiver cannot be read;
@@ -685,11 +695,12 @@ RM_API RM_STATUS RM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t h
 RM_API RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results);
 
 /**
- * Reads the port counters that a loopback test has saved (see RM_DiagLoopBackTestV4()), for ports of this host only.
+ * Reads what a port has counted during a loopback test, for example frames and errors. The test must have been started
+ * with RM_DiagLoopBackTestV4().
  *
  * All counters are 0 if the test is still running, or was started with RM_DIAG_STATS_NONE.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN of the port.
  * @param handle The handle from RM_DiagLoopBackTestV4().
  * @param block Receives the counters as an attribute block, like that of RM_GetPortStatistics(). RM_GetAttributeValue()
@@ -703,7 +714,7 @@ RM_API RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIA
  */
 RM_API RM_STATUS RM_GetDiagLBPortStats(HBA_NAME host, HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size);
 
-/** Reads the port counters that a loopback test has saved, like RM_GetDiagLBPortStats(). */
+/** Reads what a port of this host has counted during a loopback test, like RM_GetDiagLBPortStats(). */
 RM_API RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size);
 
 /**
@@ -717,8 +728,7 @@ RM_API RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t
  * @param handle The handle from the start of the test.
  * @return RM_STATUS_OK if the test will end, or has already finished;
  *         RM_STATUS_ERROR_INVALID_HANDLE or RM_STATUS_ERROR_NO_SUCH_TEST if the port has no test with this handle;
- *         RM_STATUS_ERROR if the test is a running firmware download, which cannot be canceled. For a port of a remote
- *         host, the same code can mean that the host does not reply;
+ *         RM_STATUS_ERROR if the remote host does not reply;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle);
@@ -746,7 +756,7 @@ RM_API RM_STATUS LRM_DiagSetNVP(HBA_NAME port, uint32_t nvp);
 /**
  * Does not change the line rate. It only checks whether the port belongs to a converged adapter of this host.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN of the port.
  * @param rate Has no effect.
  * @return RM_STATUS_OK if the port belongs to a converged adapter of this host;
@@ -755,8 +765,8 @@ RM_API RM_STATUS LRM_DiagSetNVP(HBA_NAME port, uint32_t nvp);
 RM_API RM_STATUS RM_SetAdvertisedLineRate(HBA_NAME host, HBA_NAME port, uint64_t rate);
 
 /**
- * Does not change the line rate: only checks whether a port belongs to a converged adapter of this host, like
- * RM_SetAdvertisedLineRate().
+ * Does not change the line rate: returns RM_STATUS_OK if the port belongs to a converged adapter of this host, and
+ * RM_STATUS_ERROR_NOT_SUPPORTED if not.
  */
 RM_API RM_STATUS LRM_SetAdvertisedLineRate(HBA_NAME port, uint64_t rate);
 
@@ -778,7 +788,7 @@ typedef struct RM_PCI_REGISTERS {
  *   have is 0. */
 typedef struct RM_PCI_REGISTERS_V2 {
     uint32_t words[79];
-    int32_t expressKind; /* the generation of the adapter */
+    int32_t expressKind; /* says which registers `words` contains */
 } RM_PCI_REGISTERS_V2;
 
 static_assert(sizeof(RM_PCI_REGISTERS) == 256 && sizeof(RM_PCI_REGISTERS_V2) == 320, "travels between hosts");
@@ -865,8 +875,7 @@ RM_API RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* regis
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param registers Receives the registers in `words`. Which registers these are depends on `expressKind`, the
- *        generation of the adapter:
+ * @param registers Receives the registers in `words`. The field `expressKind` says which registers these are:
  *        - 0 to 3: the first 64 words (32 bits each) of the PCI configuration space.
  *        - 4 and 5: the first 79 words of the PCI configuration space.
  *        - 6 to 8: the first 16 words of the PCI configuration space, and then selected registers. For example, the PCI
@@ -908,11 +917,11 @@ RM_API RM_STATUS LRM_DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAM
  * @param port WWPN of the port.
  * @param params Receives the ids of these parts (see RM_WAKEUP_PARAMS). RM_DiagGetLoadListParams() lists all parts with
  *        their ids and descriptions.
- * @return RM_STATUS_OK if the record has been read;
+ * @return RM_STATUS_OK if `params` has been filled;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
  *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no such record;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have these ids, for example a newer adapter;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagGetWakeupParams(HBA_NAME host, HBA_NAME port, RM_WAKEUP_PARAMS* params);
@@ -1030,7 +1039,7 @@ static_assert(sizeof(RM_DUMP_FILE_LIST) == 8, "names begin at byte 8");
  * Reads how many dumps of each adapter a host keeps. A dump contains the state of an adapter, for the analysis of
  * failures.
  *
- * @param host The host whose setting is read.
+ * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.
  * @param count Receives the number, which is 10 unless RM_SetDumpRetentionCount() has changed it.
  * @return RM_STATUS_OK if the number has been read;
@@ -1046,9 +1055,10 @@ RM_API RM_STATUS LRM_GetDumpRetentionCount(HBA_NAME port, int32_t* count);
  * Sets how many dumps of each adapter a host keeps. A new dump then replaces the oldest dumps, except read-only files.
  * A dump contains the state of an adapter, for the analysis of failures.
  *
- * @param host The host whose setting is changed.
+ * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.
- * @param count 1 to 500. If the number is larger, the host keeps 10 dumps.
+ * @param count The number of dumps, from 1 to 500. Do not pass other numbers: 0 has the same effect as 1, and a number
+ *        above 500 has the same effect as 10.
  * @return RM_STATUS_OK if the number has been saved;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the setting of this host cannot be changed;
  *         or a common failure (see RmHost.h).
@@ -1062,7 +1072,7 @@ RM_API RM_STATUS LRM_SetDumpRetentionCount(HBA_NAME port, uint32_t count);
  * Reads the path of the directory in which a host stores its dumps. A dump contains the state of an adapter, for the
  * analysis of failures.
  *
- * @param host The host whose directory is read.
+ * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.
  * @param directory Receives the path, without a slash at its end.
  * @param size Size of `directory` in bytes. 262 bytes are enough for every path that RM_SetDumpDirectory() accepts.
@@ -1090,7 +1100,7 @@ RM_API RM_STATUS LRM_GetDumpDirectoryW(HBA_NAME port, wchar_t* directory, uint32
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
- * @param host The host whose directory is changed.
+ * @param host Address of the remote host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.
  * @param directory The path of a directory on the remote host, at most 255 characters. Create the directory first,
  *        because it is not known whether the remote host does so.
@@ -1124,7 +1134,7 @@ RM_API RM_STATUS LRM_DeleteDumpFiles(HBA_NAME port);
  * Lists the files in the dump directory of a host, for all adapters. A dump contains the state of an adapter, for the
  * analysis of failures. Dumps that are still being written are left out.
  *
- * @param host The host whose files are listed.
+ * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.
  * @param list Receives the names. Before the call, set `count` to the number of names for which the list has memory.
  *        After the call, it is the number of files.
@@ -1167,7 +1177,7 @@ RM_API RM_STATUS LRM_GenerateDump(HBA_NAME host, HBA_NAME port);
  * Copies a file from the dump directory of a remote host into the dump directory of this host. A dump contains the
  * state of an adapter, for the analysis of failures.
  *
- * @param host The remote host.
+ * @param host Address of the remote host (see RmHost.h).
  * @param port Has no effect. It can be all zeros.
  * @param name A name from RM_GetDumpFileNames(), without a directory. The copy gets the same name.
  * @return RM_STATUS_OK if the file has been copied;
@@ -1196,7 +1206,7 @@ RM_API RM_STATUS LRM_RetrieveFATDump(void);
  *
  * The adapter then deletes its own copy of the data.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN of the port.
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
@@ -1296,18 +1306,22 @@ RM_API RM_STATUS RM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconf
 RM_API RM_STATUS LRM_SetVNTagConfigInfo(HBA_NAME port, rmvntagconfigInfo* info);
 
 /**
- * Reads what the firmware of a converged adapter logs, and where it writes the log.
+ * Reads the log settings of a converged adapter's firmware. They say which messages each module of the firmware writes
+ * to the log, and where the log is: for example in the memory of the adapter, or on a TFTP server. The call does not
+ * read the log itself.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param config Receives the configuration. The caller need not set any field.
- * @return RM_STATUS_OK if the configuration has been read;
+ * @param config Receives the settings. The caller need not set any field.
+ * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config);
 
-/** Reads what the firmware of a converged adapter of this host logs, like RM_Get_BC_EventLogConfigDataAll(). */
+/**
+ * Reads the log settings of the firmware, like RM_Get_BC_EventLogConfigDataAll(), for a converged adapter of this host.
+ */
 RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config);
 
 /**
@@ -1315,12 +1329,16 @@ RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CON
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param module The new configuration. Read the present one with RM_Get_BC_EventLogConfigDataAll(), and change the
- *        entry of the module in `modules`. `ModuleString` is the name of the module. Each entry of `destinations` says
- *        where the module writes its log (`Mode`), how much it writes (`traceLevel`), and about which ports and PCI
- *        functions (the two masks). `Mode` is "UART", "RAM", "NVRAM" or "TFTP", and is empty in the first unused entry.
- *        The call changes `Mode` to capital letters.
- * @return RM_STATUS_OK if the configuration has been changed;
+ * @param module The new settings of the module. First read the settings of all modules with
+ *        RM_Get_BC_EventLogConfigDataAll(). The record that you receive has an array `modules`. Find the module by its
+ *        name, `ModuleString`, change its `destinations`, and pass a pointer to its entry. Each destination has these
+ *        fields:
+ *        - `Mode`: where the log is written, which is "UART", "RAM", "NVRAM" or "TFTP". The call changes the text to
+ *          capital letters. At the first other text, the list ends: the call ignores this destination and those after
+ *          it.
+ *        - `traceLevel`: which messages are written (see RM_Set_BC_EventLogTraceLevel()).
+ *        - `PortMask` and `PCIFunctionMask`: the ports and PCI functions whose messages are written.
+ * @return RM_STATUS_OK if the settings have been changed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
  *         RM_STATUS_ERROR_PARAM_VALUE if the adapter has no module with this name, if `destinations[0].Mode` is none of
  *         these texts, or if a mask has a bit that does not stand for a port or a PCI function;
@@ -1342,7 +1360,7 @@ RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_
  * @param port WWPN of the port.
  * @param level 1 turns the log off. 2 to 11 turn it on. These numbers stand for the firmware's own levels 0, 1, 4, 5,
  *        8, 16, 32, 48, 64 and 128, in this order. Only the documentation of the adapter says which messages each level
- *        contains. RM_Set_BC_DefaultLoggingConfig() restores the usual levels.
+ *        writes, and whether a higher level writes more. RM_Set_BC_DefaultLoggingConfig() restores the usual levels.
  * @param uart 1 to set the level for the log that goes to the serial interface, otherwise 0.
  * @param ram 1 to set the level for the log in RAM, otherwise 0.
  * @param nvram 1 to set the level for the log in NVRAM, otherwise 0.
@@ -1356,7 +1374,10 @@ RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_
 RM_API RM_STATUS RM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                               uint32_t nvram, uint32_t tftp);
 
-/** Sets how much a converged adapter's firmware logs, like RM_Set_BC_EventLogTraceLevel(), for a port of this host. */
+/**
+ * Sets the trace level of a converged adapter's firmware, like RM_Set_BC_EventLogTraceLevel(), for a port of this host.
+ * The trace level says which messages the firmware writes to its log.
+ */
 RM_API RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                                uint32_t nvram, uint32_t tftp);
 
@@ -1402,7 +1423,7 @@ RM_API RM_STATUS LRM_GenerateEfdDump(HBA_NAME port, uint32_t mode, uint32_t unus
 /**
  * Writes a core dump of a converged adapter's controller into the dump directory, for ports of this host only.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN of the port.
  * @param reason Pass "dead" if the controller has failed, and otherwise "". After "dead", the management agent of this
  *        host writes no more core dumps automatically, for any adapter, until it is restarted.

@@ -3,7 +3,7 @@
  * Encrypted LUNs, their keys and their key managers.
  *
  * An external encryption library does the work: /usr/local/lib/libsealClient.so, which is not a part of this software.
- * Call RM_LoadRizSecLibrary() before all other functions of this header.
+ * Some names in this header call it RizSec. Call RM_LoadRizSecLibrary() before all other functions of this header.
  *
  * The functions only pass their arguments on to the encryption library, and return its results. So you also need the
  * documentation of the encryption library. It says what happens to the data of a LUN, whether programs can use the LUN
@@ -20,8 +20,8 @@
  * - A key is the secret number that encrypts the data. Functions select a key by its name, and never show the number.
  * - A key manager stores keys, usually on a server. A key manager client is the part of the encryption library that
  *   connects to one kind of key manager. One client is selected at a time.
- * - A migration converts the data that a LUN already contains. It continues in the background after the call that
- *   starts it.
+ * - A migration is an operation on an encrypted LUN. It continues in the background after the call that starts it. Only
+ *   the documentation of the encryption library says what it does with the data of the LUN.
  * - A policy is a set of rules that says what is encrypted, and how.
  * - A crypto mode is an encryption algorithm with its settings. Functions select it by a number from 0 to 12. The
  *   encryption library has a code of its own for each mode. The numbers stand for the following codes, in this order:
@@ -37,8 +37,8 @@
  *   again.
  * - RM_STATUS_ERROR_MEMORY: the process does not have enough memory.
  *
- * After RM_STATUS_ERROR_MORE_DATA, which means that the array for a list was too small, most functions also do nothing,
- * and return the number 0xFFFFD8DF. Only the functions that return a list still work. To continue, repeat the call for
+ * After RM_STATUS_ERROR_MORE_DATA, which means that the array for a list was too small, most functions fail with the
+ * code 0xFFFFD8DF, and do nothing. Only the functions that return a list still work. To continue, repeat the call for
  * the list with a larger array.
  */
 #ifndef RM_ENCRYPTION_H
@@ -89,8 +89,8 @@ typedef struct RM_PackedValue {
     uint16_t halfWord;
 } RM_PackedValue;
 
-/* The state of a migration, which converts the data that an encrypted LUN already contains. Only the documentation of
- * the encryption library explains the numbers. */
+/* The state of a migration (see RM_StartELunMigration()). Only the documentation of the encryption library explains the
+ * numbers. */
 typedef struct RM_ELunMigration {
     RM_ELunName name; /* the name of the LUN */
     uint32_t firstValues[2];
@@ -127,8 +127,8 @@ static_assert(sizeof(RM_EAdapter) == 1284 && sizeof(RM_ELunEntry) == 144 && offs
 /* ---- Start and end of the encryption library ---- */
 
 /**
- * Loads and starts the encryption library, /usr/local/lib/libsealClient.so. It encrypts LUNs, and is not a part of this
- * software. Call this function again to continue after a failure of the encryption library.
+ * Loads and starts the encryption library (RizSec), /usr/local/lib/libsealClient.so. It encrypts LUNs, and is not a
+ * part of this software. Call this function again to continue after a failure of the encryption library.
  *
  * @return RM_STATUS_OK if the encryption library has been loaded, even if its start has failed. To check the start,
  *         call RM_GetRizSecInfo(). If that call fails, RM_GetRizSecErrorString() returns the reason;
@@ -173,8 +173,8 @@ RM_API const char* LRM_GetRizSecErrorString(void);
  * @param adapters An array that receives the adapters.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions of this header. Most of them do nothing until then
- *         (see RmEncryption.h);
+ *         call with this capacity: until it succeeds, most other functions of this header fail with the code
+ *         0xFFFFD8DF;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -209,8 +209,8 @@ RM_API RM_STATUS LRM_SetSoftwareEncryption(const char* adapter, int32_t on);
  * @param luns An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions of this header. Most of them do nothing until then
- *         (see RmEncryption.h);
+ *         call with this capacity: until it succeeds, most other functions of this header fail with the code
+ *         0xFFFFD8DF;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -220,64 +220,69 @@ RM_API RM_STATUS RM_ListELuns(HBA_NAME host, HBA_NAME port, int32_t* count, RM_E
 RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
 
 /**
- * Reads how the encryption library describes an encrypted LUN: a text, nine numbers, and a list of entries. An entry is
- * a name with two numbers.
+ * Reads the record in which the encryption library describes an encrypted LUN.
  *
- * Only the documentation of the encryption library says what the text, the numbers and the entries mean. A program
- * without this documentation does not need the call: RM_ListELuns() lists the encrypted LUNs, and
- * RM_GetELunMigrationStatus() the migrations of their data.
+ * Only the documentation of the encryption library explains the values in this record. Do not use this call without it:
+ * RM_ListELuns() lists the encrypted LUNs, and RM_GetELunMigrationStatus() lists their migrations.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
- * @param info Receives the description. The member `count` is the capacity of `entries` before the call, at least 1,
- *        and the number of entries after it.
- * @return RM_STATUS_OK if the description is complete;
+ * @param info Receives the record. Its member `count` is the capacity of `entries` before the call, at least 1, and the
+ *        number of entries after it.
+ * @return RM_STATUS_OK if the record is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `entries` is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions of this header. Most of them do nothing until then
- *         (see RmEncryption.h);
+ *         call with this capacity: until it succeeds, most other functions of this header fail with the code
+ *         0xFFFFD8DF;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long, `info` is null, or its `count` is 0;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_GetELunInformation(HBA_NAME host, HBA_NAME port, const char* lun, RM_ELunInfo* info);
 
 /**
- * Reads how the encryption library describes an encrypted LUN, like RM_GetELunInformation() without `host` and `port`.
+ * Reads the record in which the encryption library describes an encrypted LUN, like RM_GetELunInformation() without
+ * `host` and `port`.
  */
 RM_API RM_STATUS LRM_GetELunInformation(const char* lun, RM_ELunInfo* info);
 
 /**
  * Provisions a LUN: makes it an encrypted LUN.
  *
- * Save the data of the LUN before the call. Only the documentation of the encryption library says whether the call
- * keeps, encrypts or erases the data.
+ * Save the data of the LUN before the call, because the call may erase them. Only the documentation of the encryption
+ * library says whether it does.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param lun The name of the LUN, 1 to 127 characters. RM_ListELuns() does not list a LUN that is not encrypted yet:
- *        the documentation of the encryption library says how to name it.
+ * @param lun The name of the LUN, 1 to 127 characters. The encryption library defines the form of these names, and its
+ *        documentation describes it. RM_ListELuns() shows the names of LUNs that are already encrypted.
  * @return RM_STATUS_OK if the LUN has been provisioned;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ProvisionELun(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/** Makes a LUN an encrypted LUN, like RM_ProvisionELun() without `host` and `port`. */
+/**
+ * Makes a LUN an encrypted LUN, like RM_ProvisionELun() without `host` and `port`. Save the data of the LUN before the
+ * call, because the call may erase them.
+ */
 RM_API RM_STATUS LRM_ProvisionELun(const char* lun);
 
 /**
- * Reverses RM_ProvisionELun(): the LUN is then no encrypted LUN any more.
+ * Reverses RM_ProvisionELun(): makes an encrypted LUN a normal LUN again.
  *
- * Save the data of the LUN before the call. Only the documentation of the encryption library says whether the data can
- * still be read afterwards.
+ * Save the data of the LUN before the call, because they may be lost. Only the documentation of the encryption library
+ * says whether the call decrypts them.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
- * @return RM_STATUS_OK if the LUN is no longer provisioned;
+ * @return RM_STATUS_OK if the LUN is no longer encrypted;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_UnprovisionELun(HBA_NAME host, HBA_NAME port, const char* lun);
 
-/** Makes an encrypted LUN a normal LUN again, like RM_UnprovisionELun() without `host` and `port`. */
+/**
+ * Makes an encrypted LUN a normal LUN again, like RM_UnprovisionELun() without `host` and `port`. Save the data of the
+ * LUN before the call, because they may be lost.
+ */
 RM_API RM_STATUS LRM_UnprovisionELun(const char* lun);
 
 /**
@@ -295,31 +300,36 @@ RM_API RM_STATUS RM_ShredELun(HBA_NAME host, HBA_NAME port, const char* lun);
 RM_API RM_STATUS LRM_ShredELun(const char* lun);
 
 /**
- * Gives an encrypted LUN an association. This is a text that the encryption library stores with the LUN. This software
- * does not use the text: only the documentation of the encryption library says what it must contain, and which LUNs
- * need it.
+ * Sends an association for an encrypted LUN to the encryption library.
+ *
+ * An association is a text. Only the documentation of the encryption library says what it is for, which LUNs need it,
+ * and what it must contain. Do not use this call without this documentation.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param lun The name of the LUN, as RM_ListELuns() lists it, at most 127 characters. It can also be null or empty.
- *        Only the documentation of the encryption library says what this means.
- * @param association The text, which the encryption library receives unchanged.
- * @return RM_STATUS_OK if the LUN has the association;
+ * @param lun The name of the LUN, as RM_ListELuns() lists it, at most 127 characters. The call also accepts null or an
+ *        empty name, but only the encryption library decides what this means.
+ * @param association The association, which the encryption library receives unchanged.
+ * @return RM_STATUS_OK if the encryption library has accepted the association;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is too long, or `association` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_AssociateELun(HBA_NAME host, HBA_NAME port, const char* lun, const char* association);
 
-/** Stores a text, the association, with an encrypted LUN, like RM_AssociateELun() without `host` and `port`. */
+/**
+ * Sends an association for an encrypted LUN to the encryption library, like RM_AssociateELun() without `host` and
+ * `port`.
+ */
 RM_API RM_STATUS LRM_AssociateELun(const char* lun, const char* association);
 
 /**
- * Exports the association of an encrypted LUN, for example to a file. The association is the text that
- * RM_AssociateELun() has stored with the LUN.
+ * Exports the association of an encrypted LUN (see RM_AssociateELun()).
+ *
+ * Only the documentation of the encryption library says how to name the destination of the export. Do not use this call
+ * without this documentation.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
- * @param association The destination of the export, for example the path of a file. To know what it must be, you need
- *        the documentation of the encryption library, which receives this text unchanged.
+ * @param association The destination, as a text that the encryption library receives unchanged.
  * @return RM_STATUS_OK if the association has been exported;
  *         RM_STATUS_ERROR_PARAM_VALUE if a text is null or empty, or `lun` is too long;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -332,10 +342,11 @@ RM_API RM_STATUS LRM_ExportELunAssociation(const char* lun, const char* associat
 /* ---- Migrations of encrypted LUNs ---- */
 
 /**
- * Starts the migration of an encrypted LUN, which converts the data that the LUN already contains. Only the
- * documentation of the encryption library says into which form.
+ * Starts the migration of an encrypted LUN. The call does not wait for its end: RM_GetELunMigrationStatus() reads its
+ * state.
  *
- * The call does not wait for the end of the migration. RM_GetELunMigrationStatus() reads its state.
+ * Only the documentation of the encryption library says what a migration does with the data of the LUN, for example
+ * whether it encrypts or decrypts them. Do not use this call without this documentation.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -346,15 +357,15 @@ RM_API RM_STATUS LRM_ExportELunAssociation(const char* lun, const char* associat
 RM_API RM_STATUS RM_StartELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
 /**
- * Starts the migration of an encrypted LUN, like RM_StartELunMigration() without `host` and `port`. The migration
- * converts the data that the LUN already contains. Only the documentation of the encryption library says into which
- * form.
+ * Starts the migration of an encrypted LUN, like RM_StartELunMigration() without `host` and `port`. Only the
+ * documentation of the encryption library says what a migration does with the data of the LUN. Do not use this call
+ * without this documentation.
  */
 RM_API RM_STATUS LRM_StartELunMigration(const char* lun);
 
 /**
- * Pauses the migration of an encrypted LUN, which converts the data that the LUN already contains.
- * RM_ResumeELunMigration() continues the migration.
+ * Pauses a migration that RM_StartELunMigration() has started for an encrypted LUN. RM_ResumeELunMigration() continues
+ * the migration.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -368,8 +379,7 @@ RM_API RM_STATUS RM_PauseELunMigration(HBA_NAME host, HBA_NAME port, const char*
 RM_API RM_STATUS LRM_PauseELunMigration(const char* lun);
 
 /**
- * Continues the migration of an encrypted LUN after RM_PauseELunMigration(). The migration converts the data that the
- * LUN already contains.
+ * Continues the migration of an encrypted LUN that RM_PauseELunMigration() has paused.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -383,11 +393,11 @@ RM_API RM_STATUS RM_ResumeELunMigration(HBA_NAME host, HBA_NAME port, const char
 RM_API RM_STATUS LRM_ResumeELunMigration(const char* lun);
 
 /**
- * Stops the migration of an encrypted LUN, which converts the data that the LUN already contains.
+ * Stops a migration that RM_StartELunMigration() has started for an encrypted LUN.
  *
  * If you want to continue the migration later, call RM_PauseELunMigration() instead. Only the documentation of the
- * encryption library says whether a stopped migration can be started again, and whether the data can still be read if
- * only a part of them has been converted.
+ * encryption library says whether a stopped migration can be started again, and whether the data of the LUN can still
+ * be read.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
@@ -401,26 +411,29 @@ RM_API RM_STATUS RM_StopELunMigration(HBA_NAME host, HBA_NAME port, const char* 
 RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
 
 /**
- * Lists the migrations of one encrypted LUN, or of all encrypted LUNs. A migration converts the data that a LUN already
- * contains.
+ * Lists the migrations of one encrypted LUN, or of all encrypted LUNs. RM_StartELunMigration() starts a migration.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, at most 127 characters. If it is null or empty, the migrations of all LUNs are
  *        listed.
  * @param count The capacity of `migrations` before the call, at least 1. Receives the number of entries.
- * @param migrations An array that receives the state of each migration: the name of the LUN, and numbers that only the
- *        documentation of the encryption library explains.
+ * @param migrations An array that receives the name of the LUN and the state of each migration. The state consists of
+ *        numbers. Only the documentation of the encryption library says what they mean, for example which number shows
+ *        that the migration has finished.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions of this header. Most of them do nothing until then
- *         (see RmEncryption.h);
+ *         call with this capacity: until it succeeds, most other functions of this header fail with the code
+ *         0xFFFFD8DF;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is too long, another pointer is null, or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_GetELunMigrationStatus(HBA_NAME host, HBA_NAME port, const char* lun, int32_t* count,
                                            RM_ELunMigration* migrations);
 
-/** Lists the migrations of encrypted LUNs, like RM_GetELunMigrationStatus() without `host` and `port`. */
+/**
+ * Lists the migrations of one encrypted LUN, or of all encrypted LUNs if `lun` is null or empty, like
+ * RM_GetELunMigrationStatus() without `host` and `port`.
+ */
 RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_ELunMigration* migrations);
 
 /* ---- Crypto modes ---- */
@@ -431,20 +444,18 @@ RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param count The capacity of `modes` before the call, at least 1. Receives the number of entries.
- * @param modes An array that receives the numbers of the modes, from 0 to 12. Each number stands for a code of the
- *        encryption library: for example, mode 1 has the code 0x10210. RmEncryption.h lists the codes, and the
- *        documentation of the encryption library says which algorithm each code means.
+ * @param modes An array that receives the numbers of the modes (see RM_SetCryptoParams()).
  *
- *        The call reports some modes under the number of another mode: 3 as 1, 4 as 2, 9 as 5, 10 as 6, 11 as 7, and 12
- *        as 8. So the number 1 means mode 1 or mode 3, and no function says which.
+ *        The call cannot distinguish some modes: 1 stands for mode 1 or 3, 2 for mode 2 or 4, 5 for mode 5 or 9, 6 for
+ *        mode 6 or 10, 7 for mode 7 or 11, and 8 for mode 8 or 12. RM_SetCryptoParams() always selects exactly the mode
+ *        with the number that you pass, so 1 selects mode 1, and never mode 3.
  *
- *        The encryption library can also support modes for which this library has no number. The call leaves their
- *        entries unchanged. So fill the array with -1 before the call: an entry that is still -1 stands for such a
- *        mode.
+ *        The encryption library can also support modes that have no number here. The call leaves their entries
+ *        unchanged. So fill the array with -1 before the call: an entry that is still -1 stands for such a mode.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions of this header. Most of them do nothing until then
- *         (see RmEncryption.h);
+ *         call with this capacity: until it succeeds, most other functions of this header fail with the code
+ *         0xFFFFD8DF;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -456,28 +467,28 @@ RM_API RM_STATUS RM_ListCryptoParams(HBA_NAME host, HBA_NAME port, int32_t* coun
 RM_API RM_STATUS LRM_ListCryptoParams(int32_t* count, int32_t* modes);
 
 /**
- * Reads the current crypto mode. A crypto mode is an encryption algorithm with its settings.
+ * Reads the current crypto mode of the encryption library. A crypto mode is an encryption algorithm with its settings.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param mode Receives the number of the mode, from 0 to 12. Each number stands for a code of the encryption library:
- *        for example, mode 1 has the code 0x10210. RmEncryption.h lists the codes, and the documentation of the
- *        encryption library says which algorithm each code means.
+ * @param mode Receives the number of the mode (see RM_SetCryptoParams()).
  *
- *        The call reports some modes under the number of another mode: 3 as 1, 4 as 2, 9 as 5, 10 as 6, 11 as 7, and 12
- *        as 8. So the number 1 means mode 1 or mode 3, and no function says which.
+ *        The call cannot distinguish some modes: 1 stands for mode 1 or 3, 2 for mode 2 or 4, 5 for mode 5 or 9, 6 for
+ *        mode 6 or 10, 7 for mode 7 or 11, and 8 for mode 8 or 12. So do not save the number to restore the mode later:
+ *        RM_SetCryptoParams() would select mode 1 for the number 1, even if the mode was 3.
  * @return RM_STATUS_OK if the mode has been read;
- *         RM_STATUS_ERROR_INTERNAL_CALL if the encryption library uses a mode for which this library has no number.
- *         `mode` is then unchanged;
+ *         RM_STATUS_ERROR_INTERNAL_CALL if the current mode has no number here. `mode` is then unchanged;
  *         RM_STATUS_ERROR_PARAM_VALUE if `mode` is null;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_GetCryptoParams(HBA_NAME host, HBA_NAME port, int32_t* mode);
 
-/** Reads the current crypto mode, like RM_GetCryptoParams() without `host` and `port`. */
+/** Reads the current crypto mode of the encryption library, like RM_GetCryptoParams() without `host` and `port`. */
 RM_API RM_STATUS LRM_GetCryptoParams(int32_t* mode);
 
 /**
- * Changes the crypto mode, which is an encryption algorithm with its settings.
+ * Changes the crypto mode of the encryption library. A crypto mode is an encryption algorithm with its settings.
+ *
+ * Only the documentation of the encryption library says whether LUNs that are already encrypted keep their mode.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param mode The number of the new mode, 0 to 12. To find the number for an algorithm, look up the code of the
@@ -490,7 +501,7 @@ RM_API RM_STATUS LRM_GetCryptoParams(int32_t* mode);
  */
 RM_API RM_STATUS RM_SetCryptoParams(HBA_NAME host, HBA_NAME port, uint32_t mode);
 
-/** Changes the crypto mode, like RM_SetCryptoParams() without `host` and `port`. */
+/** Changes the crypto mode of the encryption library, like RM_SetCryptoParams() without `host` and `port`. */
 RM_API RM_STATUS LRM_SetCryptoParams(uint32_t mode);
 
 /* ---- Key managers ---- */
@@ -504,8 +515,8 @@ RM_API RM_STATUS LRM_SetCryptoParams(uint32_t mode);
  * @param clients An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions of this header. Most of them do nothing until then
- *         (see RmEncryption.h);
+ *         call with this capacity: until it succeeds, most other functions of this header fail with the code
+ *         0xFFFFD8DF;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -563,9 +574,11 @@ RM_API RM_STATUS LRM_GetKeyManagerVersion(char* version);
  * Configures the key manager client that RM_SelectKeyManagerClient() has selected. A client connects the encryption
  * library to a key manager, which stores keys.
  *
+ * Only the documentation of the encryption library says what `parameters` must contain: for example, the settings of
+ * the client, or the name of a file. Do not use this call without this documentation.
+ *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param parameters The parameters, or the name of a file with the parameters. To know which, and in which format, you
- *        need the documentation of the encryption library, which receives this text unchanged.
+ * @param parameters A text that the encryption library receives unchanged.
  * @return RM_STATUS_OK if the client has been configured;
  *         RM_STATUS_ERROR_PARAM_VALUE if `parameters` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -597,8 +610,8 @@ RM_API RM_STATUS LRM_GetKeyManagerClientParamsFile(const char* file);
  * Initializes the key manager client that RM_SelectKeyManagerClient() has selected. A client connects the encryption
  * library to a key manager, which stores keys.
  *
- * Only the documentation of the encryption library says what the client does during this call, and whether it must be
- * configured first with RM_ConfigureKeyManagerClient().
+ * Only the documentation of the encryption library says which functions need this call, and whether
+ * RM_ConfigureKeyManagerClient() must be called first.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @return RM_STATUS_OK if the client has been initialized;
@@ -606,7 +619,10 @@ RM_API RM_STATUS LRM_GetKeyManagerClientParamsFile(const char* file);
  */
 RM_API RM_STATUS RM_InitializeKeyManagerClient(HBA_NAME host, HBA_NAME port);
 
-/** Initializes the selected key manager client, like RM_InitializeKeyManagerClient() without `host` and `port`. */
+/**
+ * Initializes the selected key manager client, like RM_InitializeKeyManagerClient() without `host` and `port`. Only the
+ * documentation of the encryption library says which functions need this call.
+ */
 RM_API RM_STATUS LRM_InitializeKeyManagerClient(void);
 
 /* ---- Policies and keys ---- */
@@ -614,9 +630,11 @@ RM_API RM_STATUS LRM_InitializeKeyManagerClient(void);
 /**
  * Applies an encryption policy: a set of rules that says what is encrypted, and how.
  *
+ * Only the documentation of the encryption library says what `policy` must contain: for example, the rules, or the name
+ * of a file. Do not use this call without this documentation.
+ *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param policy The policy, or the name of a file with the policy. To know which, and in which format, you need the
- *        documentation of the encryption library, which receives this text unchanged.
+ * @param policy A text that the encryption library receives unchanged.
  * @return RM_STATUS_OK if the policy has been applied;
  *         RM_STATUS_ERROR_PARAM_VALUE if `policy` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -659,9 +677,11 @@ RM_API RM_STATUS LRM_CreateServerKey(int32_t bits, char* name);
 /**
  * Installs keys that were created elsewhere, so that the encryption library can encrypt LUNs with them.
  *
+ * Only the documentation of the encryption library says what `keys` must contain: for example, the keys, or the name of
+ * a file. Do not use this call without this documentation.
+ *
  * @param host Has no effect, like `port`. The call always concerns this host.
- * @param keys The keys, or the name of a file with the keys. To know which, and in which format, you need the
- *        documentation of the encryption library, which receives this text unchanged.
+ * @param keys A text that the encryption library receives unchanged.
  * @return RM_STATUS_OK if the keys have been installed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `keys` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -679,8 +699,8 @@ RM_API RM_STATUS LRM_InstallServerKeys(const char* keys);
  * @param keys An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions of this header. Most of them do nothing until then
- *         (see RmEncryption.h);
+ *         call with this capacity: until it succeeds, most other functions of this header fail with the code
+ *         0xFFFFD8DF;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -698,8 +718,8 @@ RM_API RM_STATUS LRM_ListServerKeys(int32_t* count, RM_ServerKey* keys);
  * @param attributes An array that receives the names and the values of the attributes.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with this capacity before you call other functions of this header. Most of them do nothing until then
- *         (see RmEncryption.h);
+ *         call with this capacity: until it succeeds, most other functions of this header fail with the code
+ *         0xFFFFD8DF;
  *         RM_STATUS_ERROR_PARAM_VALUE if `key` is null, empty or too long, another pointer is null, or `count` is less
  *         than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -713,18 +733,18 @@ RM_API RM_STATUS LRM_ListServerKeyAttributes(const char* key, int32_t* count, RM
 /* ---- The encryption library ---- */
 
 /**
- * Reads a description of the encryption library.
+ * Reads how the encryption library (RizSec) describes itself.
  *
  * @param host Has no effect, like `port`. The call always concerns this host.
  * @param text Receives a text that describes the encryption library. The buffer needs RM_RIZSEC_INFO_TEXT_SIZE bytes.
- * @param info Receives three numbers. The encryption library defines their meaning.
+ * @param info Receives three numbers. Ignore them, unless the documentation of the encryption library explains them.
  * @return RM_STATUS_OK if the description has been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `text` or `info` is null;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_GetRizSecInfo(HBA_NAME host, HBA_NAME port, char* text, RM_RizSecInfo* info);
 
-/** Reads a description of the encryption library, like RM_GetRizSecInfo() without `host` and `port`. */
+/** Reads how the encryption library (RizSec) describes itself, like RM_GetRizSecInfo() without `host` and `port`. */
 RM_API RM_STATUS LRM_GetRizSecInfo(char* text, RM_RizSecInfo* info);
 
 /* The functions above that pass arguments to the encryption library: name, arguments, and declarations of the

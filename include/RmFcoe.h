@@ -133,10 +133,11 @@ RM_API RM_STATUS LRM_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LI
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the FCoE port.
- * @param list Set `version` and `numberOfEntries` to 1, and fill in the entry. To allow only one fabric, set
- *        `fabric_name`, and add FCF_CONNECT_FABRIC_NAME to `flags`. To allow only one switch, set `switch_name`, and
- *        add FCF_CONNECT_SWITCH_NAME. Set a name that you do not need to eight bytes of 0xFF. To name a VLAN, too, set
- *        `vlan_id`, and add 0x20 to `flags`.
+ * @param list Set `version` and `numberOfEntries` to 1, and fill in the entry. Set a name that you do not need to eight
+ *        bytes of 0xFF. `flags` is a combination of these numbers:
+ *        - FCF_CONNECT_FABRIC_NAME: the port may log in only at the fabric `fabric_name`.
+ *        - FCF_CONNECT_SWITCH_NAME: the port may log in only at the switch `switch_name`.
+ *        - 0x20, a flag without a name: the port may log in only through the VLAN `vlan_id`.
  * @return RM_STATUS_OK if the port has the new list;
  *         RM_STATUS_ERROR_NO_FCF_ENTRY if `numberOfEntries` is 0 for a remote port. For a port of this host, 0 allows
  *         every fabric and switch;

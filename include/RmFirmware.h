@@ -36,6 +36,35 @@
  * Functions that use a repository return RM_STATUS_ERROR_INVALID_ARG if the name of the file is null, and
  * RM_STATUS_ERROR_PATH_LENGTH if the path of the file in the repository would be longer than 255 characters. Functions
  * whose names end in W take strings of bytes, like those whose names end in A.
+ *
+ * # Failures of a download
+ *
+ * The file is not suitable:
+ * - RM_STATUS_ERROR_INCOMP_IMAGE, RM_STATUS_ERROR_FW_NOT_FOR_MODEL, RM_STATUS_ERROR_FLASH_PART,
+ *   RM_STATUS_ERROR_ASIC_VERSION, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT or RM_STATUS_ERROR_INCOMPATIBLE_OBJECT_GENERAL:
+ *   the file is for other adapters. RM_STATUS_ERROR_INCOMP_IMAGE can also mean that the file has the wrong extension or
+ *   is damaged.
+ * - RM_STATUS_ERROR_FW_SIGNATURE, RM_STATUS_ERROR_FW_SIGNATURE_INVALID or RM_STATUS_ERROR_FW_SIGNATURE_MISSING: the
+ *   adapter does not accept the signature of the file. RM_STATUS_ERROR_FW_SIGNATURE_INVALID can also mean that the file
+ *   is damaged.
+ * - RM_STATUS_ERROR_SHORT_FWIMAGE: the file is empty or shorter than its header. Only newer adapters return this code.
+ * - RM_STATUS_ERROR_OPENING_RESOURCE: the repository of the port's host does not have the file.
+ *
+ * The adapter cannot be updated now:
+ * - RM_STATUS_ERROR_PORT_SYNC: a port of the adapter does not yet run the firmware of the last download. Call
+ *   RM_ResetHBA() for each port, then download again.
+ * - RM_STATUS_ERROR_DOWNLOAD_PROHIBITED: the adapter refuses the file because downloads are disabled.
+ * - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED: the port does not support firmware downloads.
+ * - RM_STATUS_ERROR_HBA_BUSY: other operations have been using the adapter for several minutes, or the process is
+ *   ending.
+ * - RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS: another download to the adapter is running.
+ * - RM_STATUS_ERROR_MAILBOX_FAILED, RM_STATUS_ERROR_MAILBOX_TIMEOUT or RM_STATUS_ERROR_MAILBOX_BUSY: the adapter does
+ *   not execute a command.
+ * - RM_STATUS_ERROR: any other failure. Some remote hosts also return this code if they do not have the file.
+ *
+ * Some releases for older adapters are signed with a newer key. The download then first installs this key on the
+ * adapter. If such a download fails, the adapter refuses older releases (RM_STATUS_ERROR_FW_SIGNATURE) until a release
+ * with the newer key has been downloaded.
  */
 #ifndef RM_FIRMWARE_H
 #define RM_FIRMWARE_H
@@ -56,10 +85,10 @@
  * @return RM_STATUS_OK if the file fits;
  *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters;
  *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;
- *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_LONG_FWIMAGE, RM_STATUS_ERROR_SHORT_FWIMAGE,
- *         RM_STATUS_ERROR_FW_IMAGE_BASE or RM_STATUS_ERROR_READING_RESOURCE if the file is damaged;
- *         RM_STATUS_ERROR_OPENING_RESOURCE (older adapter) or RM_STATUS_ERROR_READING_RESOURCE (newer adapter) if the
- *         file cannot be opened;
+ *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_LONG_FWIMAGE, RM_STATUS_ERROR_SHORT_FWIMAGE or
+ *         RM_STATUS_ERROR_FW_IMAGE_BASE if the file is damaged;
+ *         RM_STATUS_ERROR_READING_RESOURCE if the file is damaged, or if it cannot be opened (newer adapters);
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened (older adapters);
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support firmware downloads;
  *         RM_STATUS_ERROR_HBA_BUSY if other operations are using the port of an older adapter. The call has then waited
  *         for up to four minutes;
@@ -120,9 +149,10 @@ static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
  * @param out Receives the description of the file.
  * @param vpdProgType The list of firmware programs that the adapter accepts: the attribute VpdV3Text, which
  *        RM_GetHBAAttributes() reads. An empty string if the adapter does not have this attribute.
- * @param fVerified Before the call, set it to 3 if RM_GetHBAFeature() reads 1 for FEATURE_ZOV_VORSTA (the adapter is
- *        made for a server manufacturer), or else to 0. After the call, 1 means that the file fits the adapter. Any
- *        other value means that the call has not found out whether the file fits.
+ * @param fVerified Before the call, the kind of the adapter: 3 for an adapter that is made for a server manufacturer,
+ *        and 0 for any other adapter. RM_GetHBAFeature() reads 1 for FEATURE_ZOV_VORSTA if the adapter is made for a
+ *        server manufacturer. After the call, 1 means that the file fits the adapter. Any other value means that the
+ *        call has not found out whether the file fits.
  * @return RM_STATUS_OK if the file is intact. If `fVerified` is not 1, the file can be for other adapters: check it
  *         with RM_VerifyFirmwareA() before you download it;
  *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters;
@@ -190,14 +220,16 @@ RM_API RM_STATUS RM_SendHBAFileW(HBA_NAME host, HBA_NAME port, const char* sourc
 
 /**
  * Sends a firmware file to the repository of a remote host, like RM_SendHBAFileA(), but with the two names in the
- * opposite order. The file is also sent if `host` is 127.0.0.1.
+ * opposite order. For a port of this host, the call does nothing and returns RM_STATUS_OK.
+ *
+ * RM_SendHBAFileA() sends nothing if `host` is 127.0.0.1. This call sends the file in this case, too.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param resourceName The name that the file gets in the repository of the remote host, the directory in which it keeps
  *        firmware files.
- * @param localName The path of the file on this host. Copy the file to the repository of this host first, with
- *        RM_ImportHBAFileA(). The call sends this copy.
+ * @param localName The path of the file on this host. Before the call, pass the same path to RM_ImportHBAFileA(), which
+ *        copies the file to the repository of this host. The call sends the copy.
  * @return RM_STATUS_OK if the remote host has the file;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the repository of this host does not have the file;
  *         or a common failure (see RmHost.h).
@@ -227,51 +259,28 @@ enum RM_DownloadFlag {
  * minutes. During the reset, the disks behind the port cannot be reached. On a newer adapter (with SLI-4), this also
  * concerns the disks behind its other ports.
  *
- * Do not let the process be killed during a download to an adapter of this host: the adapter may not start again. So
- * install a handler for the signals SIGHUP, SIGINT, SIGQUIT and SIGTERM. The handler may call exit(), which waits until
- * the download has finished.
- *
- * Some releases for older adapters are signed with a newer key. The download then first installs this key on the
- * adapter. If such a download fails, the adapter refuses older releases (RM_STATUS_ERROR_FW_SIGNATURE) until a release
- * with the newer key has been downloaded.
+ * Do not let the process end during a download to an adapter of this host: the adapter may not start again. So install
+ * a handler for the signals SIGHUP, SIGINT, SIGQUIT and SIGTERM. Let the handler only set a flag, and end the process
+ * after the download.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param file The path of the firmware file on this host. Before the call, pass the same path to RM_ImportHBAFileA(),
- *        which copies the file to the repository of this host (the directory for firmware files). If the port belongs
- *        to a remote host, then also pass the path to RM_SendHBAFileA(), which sends the file to that host. The file
- *        must have its original extension, which is .grp for newer adapters. If the root file system of the port's host
- *        is read-only, the file must be at the same path on that host.
- * @param flags Pass 0 to wait for the result. If you pass DOWNLOAD_NO_WAIT for a remote host, the call returns after 30
- *        seconds at most, even if the download is still running. For a port of this host, the flags have no effect.
+ * @param file The path of the firmware file on this host. The file must have its original extension, which is .grp for
+ *        newer adapters. Before the call, bring the file to the repository of the port's host (the directory for
+ *        firmware files): pass the path to RM_ImportHBAFileA(), and then, for a port of a remote host, to
+ *        RM_SendHBAFileA(). A remote host whose root file system is read-only has no repository: instead of these two
+ *        calls, copy the file to the same path on that host.
+ * @param flags Pass 0 to wait for the result. With DOWNLOAD_NO_WAIT, the call waits for a remote host only 30 seconds,
+ *        and returns RM_STATUS_ERROR_OOB_TIMEOUT if the download is still running.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the firmware has been written, but runs only after a reboot of the host;
  *         RM_STATUS_CHANGES_WAIT if the adapter runs the new firmware, but some of its settings, which were changed
  *         earlier, take effect only after a reset (see RM_ResetHBA());
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if the host must be rebooted, and the same file then downloaded once more;
- *         RM_STATUS_ERROR_INCOMP_IMAGE, RM_STATUS_ERROR_FW_NOT_FOR_MODEL, RM_STATUS_ERROR_FLASH_PART,
- *         RM_STATUS_ERROR_ASIC_VERSION, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT or
- *         RM_STATUS_ERROR_INCOMPATIBLE_OBJECT_GENERAL if the file is for other adapters. RM_STATUS_ERROR_INCOMP_IMAGE
- *         can also mean that the file has the wrong extension or is damaged;
- *         RM_STATUS_ERROR_FW_SIGNATURE, RM_STATUS_ERROR_FW_SIGNATURE_INVALID or RM_STATUS_ERROR_FW_SIGNATURE_MISSING if
- *         the adapter does not accept the signature of the file. RM_STATUS_ERROR_FW_SIGNATURE_INVALID can also mean
- *         that the file is damaged;
- *         RM_STATUS_ERROR_SHORT_FWIMAGE if the file is empty or shorter than its header. Only newer adapters return
- *         this code;
- *         RM_STATUS_ERROR_PORT_SYNC if a port of the adapter does not yet run the firmware of the last download. Call
- *         RM_ResetHBA() for each port, then download again;
- *         RM_STATUS_ERROR_DOWNLOAD_PROHIBITED if the adapter refuses the file because downloads are disabled;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support firmware downloads;
- *         RM_STATUS_ERROR_HBA_BUSY if other operations have been using the adapter for several minutes, or if the
- *         process is ending;
- *         RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS if another download to the adapter is running;
- *         RM_STATUS_ERROR_OPENING_RESOURCE if the repository of the port's host does not have the file;
- *         RM_STATUS_ERROR_MAILBOX_FAILED, RM_STATUS_ERROR_MAILBOX_TIMEOUT or RM_STATUS_ERROR_MAILBOX_BUSY if the
- *         adapter does not execute a command;
  *         RM_STATUS_ERROR_RESPONSE_TIMEOUT or RM_STATUS_ERROR_OOB_TIMEOUT if the remote host did not finish in time.
- *         The download may still be running;
- *         RM_STATUS_ERROR after any other failure. Some remote hosts also return this code if they do not have the
- *         file;
+ *         The download may still be running. To see its result later, read the attribute FirmwareVersion with
+ *         RM_GetHBAAttributes();
+ *         or a failure that RmFirmware.h explains under "Failures of a download";
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
@@ -294,7 +303,7 @@ RM_API RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* 
  * @param flags Pass 0.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
  *         RM_STATUS_ERROR_OOB_TIMEOUT if the download to a remote port has not finished within 30 seconds. It usually
- *         continues;
+ *         continues. To see its result later, read the attribute FirmwareVersion with RM_GetHBAAttributes();
  *         or another status code of RM_DownloadFirmwareA().
  */
 RM_API RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags);
@@ -368,16 +377,15 @@ RM_API RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char*
 RM_API RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t flags);
 
 /**
- * Downloads firmware with an older kind of request, which not every remote host supports. Use RM_DownloadFirmwareA().
+ * Downloads firmware to the adapter of a port of a remote host, with an older kind of request, which not every remote
+ * host supports. Use RM_DownloadFirmwareA() instead.
  *
- * The request always goes to the host that `host` names, also for a port of this host.
- *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param host Address of the remote host (see RmHost.h).
  * @param passed Pass all zeros. These eight bytes are sent with the request, and only the agent of the remote host
  *        knows their meaning.
- * @param file The name of a file that RM_SendHBAFileA() has sent to the remote host, without a directory. Each space in
- *        the name is replaced by "_" there.
+ * @param port WWPN of the port.
+ * @param file The name of a file that RM_SendHBAFileA() has sent to the remote host, without a directory. Write "_" in
+ *        place of each space, because RM_SendHBAFileA() has changed the name in this way.
  * @param unused Has no effect, like `unused2`.
  * @return RM_STATUS_OK if the remote host has accepted the request. The download may still be running. To see whether
  *         it was successful, read the attribute FirmwareVersion with RM_GetHBAAttributes();

@@ -11,8 +11,8 @@
  * - The initiator is the part of an iSCSI port that requests access to disks.
  * - A target is a storage system, or a part of one, that offers disks. These disks are its LUNs.
  * - A portal is an IP address with a TCP port at which a target can be reached.
- * - A discovery portal is a portal that an iSCSI port asks for the names of targets. The iSCSI standard calls this
- *   request "SendTargets".
+ * - A discovery portal is the address of a storage system, from which an iSCSI port requests the names of targets. The
+ *   iSCSI standard calls this request "SendTargets".
  * - A session is a login of the port to a target. The remote host can use the LUNs of the target only during a session.
  * - CHAP is a method by which the port and the target prove their identity with a name and a secret.
  *
@@ -116,7 +116,7 @@ static_assert(sizeof(_RM_ISCSI_DEFAULT_LOGIN_OPTIONS) == 36, "travels between ho
 /**
  * Reads the names of a remote iSCSI port's initiator, and its settings for logins.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param properties Receives the names of the initiator, its login options and its authentication. The CHAP secrets can
  *        be missing, or encrypted. RM_iSCSI_SetInitiatorProperties() changes these settings.
@@ -136,7 +136,7 @@ RM_API RM_STATUS LRM_iSCSI_GetInitiatorProperties(HBA_NAME port, _RM_ISCSI_INITI
 /**
  * Changes the names of a remote iSCSI port's initiator, and its settings for logins.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param properties The record must contain all settings. So read it with RM_iSCSI_GetInitiatorProperties(), and change
  *        it. If the port uses CHAP, also write the CHAP secrets into it, because the secrets that you have read can be
@@ -152,7 +152,7 @@ RM_API RM_STATUS LRM_iSCSI_SetInitiatorProperties(HBA_NAME port, const _RM_ISCSI
 
 /* ---- Discovery portals ---- */
 
-/* The settings with which a port logs in to a discovery portal. At this address, the port asks for the names of
+/* The settings with which a port logs in to a discovery portal. From this address, the port requests the names of
  * targets. */
 typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_PROPS {
     RM_IP_INFO portal;
@@ -161,7 +161,7 @@ typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_PROPS {
     uint32_t value; /* unknown meaning; keep the value that you have read, or set it to 0 */
 } _RM_ISCSI_SEND_TARGET_PORTAL_PROPS;
 
-/* The discovery portals of a port: the addresses at which the port asks for the names of targets. */
+/* The discovery portals of a port: the addresses from which the port requests the names of targets. */
 typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_LIST {
     uint32_t num_entries; /* before a call the capacity of `entries`, after it the number of portals */
     uint32_t max_entries; /* how many portals the port can have, as the remote host reports it */
@@ -171,10 +171,10 @@ typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_LIST {
 static_assert(sizeof(_RM_ISCSI_SEND_TARGET_PORTAL_PROPS) == 1572, "travels between hosts");
 
 /**
- * Lists the discovery portals of a remote iSCSI port. These are the addresses at which the port asks for the names of
- * targets.
+ * Lists the discovery portals of a remote iSCSI port. A discovery portal is the address of a storage system, from which
+ * the port requests the names of targets.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param list `num_entries` is the capacity before the call, at most 128, and the number of portals after it.
  * @return RM_STATUS_OK if the list is complete;
@@ -188,12 +188,12 @@ RM_API RM_STATUS RM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM
 RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortals(HBA_NAME port, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list);
 
 /**
- * Adds a discovery portal to a remote iSCSI port: an address at which the port asks for the names of targets. The call
- * can take 60 seconds.
+ * Adds a discovery portal to a remote iSCSI port. A discovery portal is the address of a storage system, from which the
+ * port requests the names of targets. The call can take 60 seconds.
  *
  * To find the targets of the portal, call RM_iSCSI_GetTargets() with `refresh` 1.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param portal IP address and TCP port of the portal. The standard TCP port is 3260.
  * @param flag 1 keeps the portal when the remote host restarts. With 0, the portal can then be lost.
@@ -211,10 +211,10 @@ RM_API RM_STATUS LRM_iSCSI_AddSendTargetPortal(HBA_NAME port, const RM_IP_INFO* 
                                                const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
 
 /**
- * Removes a discovery portal from a remote iSCSI port: an address at which the port asks for the names of targets. The
- * call can take 60 seconds.
+ * Removes a discovery portal from a remote iSCSI port. A discovery portal is the address of a storage system, from
+ * which the port requests the names of targets. The call can take 60 seconds.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @return RM_STATUS_OK if the portal has been removed;
@@ -227,10 +227,10 @@ RM_API RM_STATUS RM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, c
 RM_API RM_STATUS LRM_iSCSI_RemoveSendTargetPortal(HBA_NAME port, const RM_IP_INFO* portal);
 
 /**
- * Reads the login options and the authentication for a discovery portal of a remote iSCSI port. This is an address at
- * which the port asks for the names of targets.
+ * Reads the login options and the authentication for a discovery portal of a remote iSCSI port. A discovery portal is
+ * the address of a storage system, from which the port requests the names of targets.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @param properties Receives the login options and the authentication. The CHAP secrets can be missing, or encrypted.
@@ -246,10 +246,10 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME port, const RM
                                                          _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties);
 
 /**
- * Changes the login options and the authentication for a discovery portal of a remote iSCSI port. This is an address at
- * which the port asks for the names of targets.
+ * Changes the login options and the authentication for a discovery portal of a remote iSCSI port. A discovery portal is
+ * the address of a storage system, from which the port requests the names of targets.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @param properties The record must contain all settings. So read it with RM_iSCSI_GetSendTargetPortalProperties(), and
@@ -291,7 +291,8 @@ typedef struct _RM_ISCSI_TARGET_LIST {
 } _RM_ISCSI_TARGET_LIST;
 
 /* The state of a target and its extended time-out (ETO), which says how long the port waits for a target that does not
- * respond. The firmware of the adapter defines its unit. A larger value means a longer time. */
+ * respond. The firmware of the adapter defines its unit, and no function reads this unit. A larger value means a longer
+ * time. */
 typedef struct _RM_ISCSI_TARGET_INFO {
     _RM_ISCSI_TARGET target;
     uint16_t ETO;     /* the time-out */
@@ -323,7 +324,7 @@ static_assert(sizeof(_RM_ISCSI_TARGET_PORTAL) == 24, "travels between hosts");
  * Lists the targets of a remote iSCSI port, which are storage systems that offer disks. The library reads a long list
  * in several requests, each of which can take 60 seconds.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param refresh 1 lets the port first ask its discovery portals for new targets. 0 lists the targets that the port
  *        already has.
@@ -340,7 +341,7 @@ RM_API RM_STATUS LRM_iSCSI_GetTargets(HBA_NAME port, uint8_t refresh, _RM_ISCSI_
 /**
  * Adds a target to a remote iSCSI port. A target is a storage system that offers disks. The call can take 60 seconds.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param autoLogin 1 lets the port log in to the target automatically. With 0, call RM_iSCSI_TargetLogin() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
@@ -365,7 +366,7 @@ RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const cha
  * Adds a target to a remote iSCSI port, like RM_iSCSI_AddTarget(), and marks this target as one from which the remote
  * host boots. The call can take 60 seconds.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param autoLogin 1 lets the port log in to the target automatically. With 0, call RM_iSCSI_TargetLogin() afterwards.
  * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
@@ -390,7 +391,7 @@ RM_API RM_STATUS LRM_iSCSI_AddBootTarget(HBA_NAME port, uint8_t autoLogin, const
  * Removes a target from a remote iSCSI port, and ends the sessions with it. The remote host can then no longer use the
  * disks of the target. The call can take 60 seconds.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @return RM_STATUS_OK if the target has been removed;
@@ -407,11 +408,12 @@ RM_API RM_STATUS LRM_iSCSI_RemoveTarget(HBA_NAME port, const char* target);
  * Reads the state of a remote iSCSI port's target, its number of portals and its extended time-out. This time-out says
  * how long the port waits for a target that does not respond.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param info Receives the state of the target, its time-out `ETO`, and the limits between which the time-out can be
- *        changed. The firmware of the adapter defines the unit of the time-out.
+ *        changed. The firmware of the adapter defines the unit of the time-out, and no function reads this unit. A
+ *        larger value means a longer time.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
  *         or a common failure (see RmIscsi.h).
@@ -426,12 +428,12 @@ RM_API RM_STATUS LRM_iSCSI_GetTargetProperties(HBA_NAME port, const char* target
  * Changes the extended time-out of a remote iSCSI port's target. This time-out says how long the port waits for a
  * target that does not respond.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param info Read the record with RM_iSCSI_GetTargetProperties() first, and change only `ETO`, the time-out. The
- *        firmware of the adapter defines its unit. So choose the new value in proportion to the present one: for
- *        example, twice the value to wait twice as long.
+ *        firmware of the adapter defines its unit, and no function reads this unit. So choose the new value in
+ *        proportion to the present one: for example, twice the value to wait twice as long.
  * @return RM_STATUS_OK if the target has the new time-out;
  *         RM_STATUS_ERROR_PARAM_VALUE if `ETO` is not between `ETO_min` and `ETO_max`;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
@@ -446,7 +448,7 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetProperties(HBA_NAME port, const char* target
 /**
  * Reads the authentication and the login options with which a remote iSCSI port logs in to a target.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param auth Receives the authentication. The CHAP secrets can be missing, or encrypted.
@@ -465,7 +467,7 @@ RM_API RM_STATUS LRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME port, const cha
 /**
  * Changes the authentication with which a remote iSCSI port logs in to a target, the login options, or both.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param auth New authentication, or null to keep the present one.
@@ -487,7 +489,7 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME port, const cha
 /**
  * Lists the portals of a remote iSCSI port's target. These are the addresses at which the port can reach the target.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `num_entries` is the capacity before the call, at most 64, and the number of portals after it.
@@ -599,7 +601,7 @@ static_assert(offsetof(_RM_ISCSI_SESSION_INFO, statistics) == 24 &&
  * Logs a remote iSCSI port in to a target. The remote host can then use the disks of the target. The call can take 60
  * seconds.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param autoLogin 1 asks the port to log in to this target automatically in future, 0 does not.
@@ -624,7 +626,7 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogin(HBA_NAME port, const char* target, uint8_
  * Ends a session of a remote iSCSI port with a target. After the last session, the remote host can no longer use the
  * disks of the target. The call can take 60 seconds.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
@@ -642,7 +644,7 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogout(HBA_NAME port, const char* target, const
 /**
  * Lists the sessions of a remote iSCSI port with a target. Each session is a login of the port to the target.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `num_entries` is the capacity before the call, at most 64, and the number of sessions after it.
@@ -661,7 +663,7 @@ RM_API RM_STATUS LRM_iSCSI_GetSessions(HBA_NAME port, const char* target, _RM_IS
  * Reads the login values, the counters and the connection of a session, which is a login of a remote iSCSI port to a
  * target.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
@@ -681,7 +683,7 @@ RM_API RM_STATUS LRM_iSCSI_GetSessionInfo(HBA_NAME port, const char* target, con
  * Sets whether a remote host boots from a session of its iSCSI port. A session is a login of the port to a target,
  * which is a storage system.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param session An entry of the list from RM_iSCSI_GetSessions().
@@ -731,10 +733,10 @@ static_assert(sizeof(_RM_ISCSI_LUN_PROPERTIES) == 1516 && offsetof(_RM_ISCSI_LUN
               "travels between hosts");
 
 /**
- * Lists the LUNs of a remote iSCSI port's target. The port must have a session with the target (see
- * RM_iSCSI_TargetLogin()). The call can take 60 seconds.
+ * Lists the LUNs of a remote iSCSI port's target. The port must be logged in to the target (see
+ * RM_iSCSI_TargetLogin()). If it is not, the remote host decides what the call returns. The call can take 60 seconds.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `num_entries` is the capacity before the call, at most 512, and the number of LUNs after it.
@@ -753,7 +755,7 @@ RM_API RM_STATUS LRM_iSCSI_GetLuns(HBA_NAME port, const char* target, _RM_ISCSI_
  * Reads the capacity, the model, the serial number and the name of a LUN, which is a disk that a remote iSCSI port
  * reaches.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param lun Number of the LUN, from RM_iSCSI_GetLuns().
@@ -814,7 +816,7 @@ static_assert(offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureType) == 88 &&
 /**
  * Reads the counters of a remote iSCSI port's sessions and logins, and its last failures.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param statistics Receives the counters. The iSCSI MIB (RFC 4544) explains most of them (see
  *        _RM_ISCSI_PORT_STATISTICS).

@@ -67,7 +67,7 @@ static_assert(sizeof(_RM_NIC_CONFIG) == 164 && offsetof(_RM_NIC_CONFIG, Ipv6Avai
 /**
  * Sends a ping from a remote iSCSI port to an IP address.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param address The IP address. Its TCP port is ignored.
  * @param result Receives 1 if the address has replied to the ping, or 0 if it has not.
@@ -82,7 +82,7 @@ RM_API RM_STATUS LRM_Ping(HBA_NAME port, const RM_IP_INFO* address, uint8_t* res
 /**
  * Reads the IP addresses of a remote iSCSI port, its VLAN and its use of DHCP.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param config Receives the settings. `Ipv6Available` is 0 if the port has no IPv6 settings, or if the agent of its
  *        host cannot report them. Then ignore the fields after `Ipv6Available`.
@@ -100,7 +100,7 @@ RM_API RM_STATUS LRM_Ini_GetNetworkProperties(HBA_NAME port, _RM_NIC_CONFIG* con
  * The change can interrupt the sessions of the port, so that its disks cannot be reached for a time. The call can take
  * 60 seconds.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param config The record must contain all IPv4, VLAN and DHCP settings. So read it with
  *        RM_Ini_GetNetworkProperties(), and change it. If `DHCPEnabled` is 1, the IPv4 addresses in the record are
@@ -127,7 +127,7 @@ typedef struct _RM_ISNS_SERVER_LIST {
 /**
  * Lists the iSNS servers of a remote iSCSI port. Such a server reports the names and addresses of targets to the port.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param list `num_entries` is the capacity before the call, and the number of servers after it.
  * @return RM_STATUS_OK if the list is complete;
@@ -143,7 +143,7 @@ RM_API RM_STATUS LRM_iSCSI_GetiSNSServers(HBA_NAME port, _RM_ISNS_SERVER_LIST* l
  * Adds an iSNS server to a remote iSCSI port. Such a server reports the names and addresses of targets to the port. To
  * let the port use its servers, call RM_iSCSI_SetiSNSState(). The call can take 60 seconds.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param server IP address and TCP port of the server. The standard TCP port is 3205.
  * @return RM_STATUS_OK if the port has the new server;
@@ -159,7 +159,7 @@ RM_API RM_STATUS LRM_iSCSI_AddiSNSServer(HBA_NAME port, const RM_IP_INFO* server
  * Removes an iSNS server from a remote iSCSI port. Such a server reports the names and addresses of targets to the
  * port. The call can take 60 seconds.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param server An entry of the list from RM_iSCSI_GetiSNSServers().
  * @return RM_STATUS_OK if the server has been removed;
@@ -175,7 +175,7 @@ RM_API RM_STATUS LRM_iSCSI_RemoveiSNSServer(HBA_NAME port, const RM_IP_INFO* ser
  * Sets whether a remote iSCSI port uses iSNS servers. Such a server reports the names and addresses of targets to the
  * port.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param enabled 1 if the port uses its iSNS servers, 0 if it does not.
  * @return RM_STATUS_OK if the port has the new setting;
@@ -192,7 +192,7 @@ RM_API RM_STATUS LRM_iSCSI_SetiSNSState(HBA_NAME port, uint8_t enabled);
  *
  * This call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param enabled Receives 0 if the port does not use iSNS servers. Any other value means that it uses them.
  * @return RM_STATUS_OK if the setting has been read;
@@ -205,11 +205,11 @@ RM_API RM_STATUS LRM_iSCSI_GetiSNSState(HBA_NAME port, uint8_t* enabled);
 
 /**
  * Lets a remote iSCSI port ask its DHCP server for iSNS servers, which report the names and addresses of targets.
- * RM_iSCSI_GetiSNSServers() lists the servers afterwards.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
- * @return RM_STATUS_OK if the search was successful;
+ * @return RM_STATUS_OK if the port reports success. Even then, it may have found no server. So check the list of
+ *         RM_iSCSI_GetiSNSServers();
  *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port);
@@ -236,11 +236,15 @@ typedef struct _RM_QOS_INFO {
 /**
  * Reads the bandwidth limits of a remote iSCSI port.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * Despite their names, the fields for the limits do not count single bits or bytes, but larger units. Only the
+ * documentation of the adapter describes these units.
+ *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
- * @param qos Receives the limits. If `kind` is 1, the limit is `MaxBitsPerSecond`. If `kind` is 2, the limits are
- *        `MaxBytesPerSecond` and `MaxIOsPerSecond`. If `valid` is 0, the remote host has reported no limits. Only the
- *        documentation of the adapter says in which units the limits are.
+ * @param qos Receives the limits. If `valid` is 0, the remote host has reported no limits. Otherwise, `kind` says which
+ *        fields contain them:
+ *        - 1: `MaxBitsPerSecond`.
+ *        - 2: `MaxBytesPerSecond` and `MaxIOsPerSecond`.
  * @return RM_STATUS_OK if the record has been filled;
  *         or a common failure (see RmIscsiNetwork.h).
  */
@@ -252,12 +256,16 @@ RM_API RM_STATUS LRM_GetQoS(HBA_NAME port, _RM_QOS_INFO* qos);
 /**
  * Changes the bandwidth limits of a remote iSCSI port.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * Despite their names, the fields for the limits do not count single bits or bytes, but larger units. Only the
+ * documentation of the adapter describes these units. Without it, change a limit in proportion: half of the present
+ * number allows half of the traffic.
+ *
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
- * @param qos Read the record with RM_GetQoS(), and change the limits in it: `MaxBitsPerSecond` if `kind` is 1, or
- *        `MaxBytesPerSecond` and `MaxIOsPerSecond` if `kind` is 2. Only the documentation of the adapter says in which
- *        units the limits are. Without it, change a limit in proportion: half of the present number allows half of the
- *        traffic. `valid` must be 1.
+ * @param qos The new limits. Read the record with RM_GetQoS() first, and change only the limits. `valid` must be 1.
+ *        `kind` says which fields contain the limits:
+ *        - 1: `MaxBitsPerSecond`.
+ *        - 2: `MaxBytesPerSecond` and `MaxIOsPerSecond`.
  * @return RM_STATUS_OK if the port has the new limits;
  *         RM_STATUS_ERROR_PARAM_VALUE if `valid` is not 1, or if `kind` is neither 1 nor 2;
  *         or a common failure (see RmIscsiNetwork.h).
@@ -310,7 +318,7 @@ static_assert(sizeof(_RM_ARP_TABLE_ENTRY) == 28, "travels between hosts");
 /**
  * Reads the ARP table of a remote iSCSI port: the MAC addresses of the hosts in its network.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param table `num_entries` is the capacity before the call, and the number of entries after it.
  * @return RM_STATUS_OK if the table is complete;
@@ -325,7 +333,7 @@ RM_API RM_STATUS LRM_Ini_GetARPTable(HBA_NAME port, _RM_ARP_TABLE* table);
 /**
  * Adds an entry to the ARP table of a remote iSCSI port.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param entry The IP address of a host, and the MAC address that belongs to it.
  * @return RM_STATUS_OK if the table has the new entry;
@@ -340,7 +348,7 @@ RM_API RM_STATUS LRM_Ini_AddARPTableEntry(HBA_NAME port, const _RM_ARP_TABLE_ENT
 /**
  * Deletes an entry from the ARP table of a remote iSCSI port.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param entry An entry from RM_Ini_GetARPTable().
  * @return RM_STATUS_OK if the entry has been deleted;
@@ -355,7 +363,7 @@ RM_API RM_STATUS LRM_Ini_DeleteARPTableEntry(HBA_NAME port, const _RM_ARP_TABLE_
 /**
  * Reads the route table of a remote iSCSI port: the gateways through which the port reaches other networks.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param table `num_entries` is the capacity before the call, and the number of entries after it.
  * @return RM_STATUS_OK if the table is complete;
@@ -370,7 +378,7 @@ RM_API RM_STATUS LRM_Ini_GetRouteTable(HBA_NAME port, _RM_ROUTE_TABLE* table);
 /**
  * Adds an entry to the route table of a remote iSCSI port.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param entry The destination, its subnet mask, and the gateway through which the port reaches it.
  * @return RM_STATUS_OK if the table has the new entry;
@@ -385,7 +393,7 @@ RM_API RM_STATUS LRM_Ini_AddRouteTableEntry(HBA_NAME port, const _RM_ROUTE_TABLE
 /**
  * Deletes an entry from the route table of a remote iSCSI port.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port MAC address of the iSCSI port, followed by two zero bytes.
  * @param entry An entry from RM_Ini_GetRouteTable().
  * @return RM_STATUS_OK if the entry has been deleted;

@@ -3,6 +3,9 @@
  * Start and end of the library, versions of the installed software, and services that concern no port.
  *
  * If a function of the library fails, it may also print the reason on standard output.
+ *
+ * Only root can use the library, unless secure management is enabled (see docs/installing.md). If it is enabled, other
+ * users reach the ports of this host through its management agent, at the address 127.0.0.1.
  */
 #ifndef RM_LIBRARY_H
 #define RM_LIBRARY_H
@@ -12,42 +15,33 @@
 /* ---- Start and end ---- */
 
 /**
- * Starts the library. Call it before all other functions.
+ * Starts the library. Call it before all other functions. The first call searches for the ports of this host, which can
+ * take some seconds. If a port is missing afterwards, or if you change an adapter, restart the process.
  *
- * Several parts of a program can start the library. Each of them must call RM_ExitLib() when it no longer needs the
- * library. The library stops when RM_ExitLib() has been called as often as RM_InitLib().
+ * Several parts of a program can call RM_InitLib(). The library stops when RM_ExitLib() has been called as often as
+ * RM_InitLib(). A call after which the library is not running does not count.
  *
- * The first call of RM_InitLib() finds the ports of this host, which can take some seconds. If the driver of a port
- * does not reply, RM_GetAllNodeAddr() may not list the port. The process never searches for ports of this host again.
- * So restart the process if a port is missing, and after a change of adapters.
+ * If the call returns RM_STATUS_ERROR, call RM_InitLib() again to find out whether the library is running:
+ * - RM_STATUS_OK: it is running, but cannot use some or all ports of this host. Call RM_ExitLib() twice in the end.
+ * - RM_STATUS_ERROR: it is not running. Do not call RM_ExitLib().
+ * - Another code: the first call has not started the library. The list below says whether the second call has.
  *
- * Only root may use the library, unless secure management is enabled (see docs/installing.md). Other users then reach
- * the ports of this host through its management agent, at the address 127.0.0.1.
- *
- * If the call returns RM_STATUS_ERROR, call RM_InitLib() a second time. The second result shows whether the library is
- * running:
- * - RM_STATUS_OK: the library is running, but cannot use some or all ports of this host. You can use the others, and
- *   remote hosts. In the end, call RM_ExitLib() twice, because RM_InitLib() has been called twice.
- * - RM_STATUS_ERROR again: the library is not running.
- * - Any other code means the same as after the first call.
- *
- * @return RM_STATUS_OK if the library has started, even if it has found no port;
- *         RM_STATUS_ERROR if the library has started, but cannot use some or all ports, for example because the HBA API
- *         is not installed completely;
- *         RM_STATUS_ERROR also if the library has not started because it cannot read its settings or use one of its
- *         directories;
- *         RM_STATUS_ERROR_OPENING_RESOURCE if the library has started, but could not read whether secure management is
- *         enabled. It treats secure management as disabled;
- *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library has not started because the user is not root, and secure
- *         management is disabled;
- *         RM_STATUS_ERROR_BUFFER_ALLOC if the library has not started because there is not enough memory.
+ * @return RM_STATUS_OK if the library is running, even if it has found no port;
+ *         RM_STATUS_ERROR if the library is running without some or all ports, for example because the HBA API is not
+ *         installed completely, or if it is not running, because it cannot read its settings or use its directories;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the library is running, but treats secure management as disabled, because
+ *         it could not read this setting;
+ *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library is not running, because the user is not root, and secure
+ *         management is disabled (see RmLibrary.h);
+ *         RM_STATUS_ERROR_BUFFER_ALLOC if the library is not running, because there is not enough memory.
  */
 RM_API RM_STATUS RM_InitLib(void);
 
 /**
  * Stops the library, if no other part of the program needs it.
  *
- * Call RM_ExitLib() once for each call of RM_InitLib(). Only the last of these calls stops the library.
+ * Call RM_ExitLib() once for each call of RM_InitLib() after which the library was running. Only the last of these
+ * calls stops the library.
  *
  * Before the library stops, it cancels the diagnostic tests that this process has started on ports of this host. Then
  * it waits until other threads have finished their changes of port names, firmware downloads and dumps on this host,
@@ -122,9 +116,11 @@ RM_API RM_STATUS RM_GetVersion(uint32_t type, char* text, uint32_t* size);
 RM_API RM_STATUS RM_Revision(uint32_t* major, uint32_t* minor, char* letter, uint32_t* build);
 
 /**
- * Reads the version of the driver library (libkdl) on this host.
+ * Reads the version of the driver library (libkdl) on this host. The driver library is always present, because this
+ * library cannot be loaded without it.
  *
- * @param text Receives the version. It must have at least 64 bytes.
+ * @param text Receives the version, or an empty text if the driver library does not report its version. The buffer
+ *        needs 64 bytes.
  * @return Always RM_STATUS_OK.
  */
 RM_API RM_STATUS RM_GetKdlLibVer(char* text);
@@ -145,16 +141,20 @@ RM_API RM_STATUS RM_DizaVersion(char* text, uint32_t size);
  *
  * @param host Has no effect: the call always reads the versions of this host. Only a CIM host (see RmCim.h) causes a
  *        failure.
- * @param texts Receives seven strings of 64 bytes each: the versions of the whole product, of this library, of
- *        discovery, of the driver library, of the service and the library for converged adapters, and of the management
- *        agent. A component that does not report a version has the string "Not Available".
+ * @param texts Receives seven strings of 64 bytes each, with the versions of (1) the whole product, (2) this library,
+ *        (3) discovery, (4) the driver library, (5) the service for converged adapters, (6) the library for converged
+ *        adapters, and (7) the management agent. A component that does not report a version has the string "Not
+ *        Available".
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is a CIM host;
  *         RM_STATUS_ERROR_INVALID_ARG if `texts` is null.
  */
 RM_API RM_STATUS RM_GetAllVersions(HBA_NAME host, char texts[448]);
 
-/** Reads the versions of the software components on this host, like RM_GetAllVersions(). */
+/**
+ * Reads the versions of the software components on this host, like RM_GetAllVersions(). The seven strings of 64 bytes
+ * have the order of RM_VersionType, from VERSION_SUITE to VERSION_AGENT.
+ */
 RM_API RM_STATUS LRM_GetAllVersions(char texts[448]);
 
 /* ---- Names and directories ---- */
@@ -186,11 +186,11 @@ RM_API RM_STATUS RM_GetAppInstallDirW(wchar_t* path, uint32_t size);
 /* ---- Locks between processes ---- */
 
 /**
- * Opens a named lock between processes, and creates it if it does not exist. The call does not take the lock: see
+ * Opens a named lock between processes, and creates it if it does not exist. The call does not acquire the lock: see
  * RM_GetGlobalLock().
  *
- * The lock works between processes, but not between threads that use the same handle. Start the library before the
- * call.
+ * The lock works between processes, and between threads that have opened their own handles. Start the library before
+ * the call.
  *
  * @param name The name of a file, without a directory. Processes that use the same name share the lock.
  * @param handle Receives the handle for RM_GetGlobalLock(), RM_ReleaseGlobalLock() and RM_CloseGlobalLock().
@@ -200,16 +200,19 @@ RM_API RM_STATUS RM_GetAppInstallDirW(wchar_t* path, uint32_t size);
 RM_API RM_STATUS RM_OpenGlobalLock(const char* name, int32_t* handle);
 
 /**
- * Takes a lock. If another process holds the lock, the call waits for up to 5 seconds.
+ * Acquires a lock. RM_ReleaseGlobalLock() releases it again.
+ *
+ * If the lock is held through another handle, in this process or in another one, the call waits for up to 5 seconds.
+ * Threads that use the same handle do not wait for each other. So each thread must open its own handle.
  *
  * @param handle The handle from RM_OpenGlobalLock().
  * @return RM_STATUS_OK if the caller now holds the lock;
- *         RM_STATUS_ERROR if another process still holds it, or if the handle is invalid.
+ *         RM_STATUS_ERROR if the lock is still held through another handle, or if the handle is invalid.
  */
 RM_API RM_STATUS RM_GetGlobalLock(int32_t handle);
 
 /**
- * Releases a lock that RM_GetGlobalLock() has taken. The handle stays open.
+ * Releases a lock that RM_GetGlobalLock() has acquired. The handle stays open.
  *
  * @param handle The handle from RM_OpenGlobalLock().
  * @return RM_STATUS_OK, or RM_STATUS_ERROR if the handle is invalid.

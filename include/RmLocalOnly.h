@@ -27,7 +27,7 @@
  * running:
  * - RM_STATUS_OK: the library is running, but cannot use some or all ports. You can use the others. In the end, call
  *   LRM_ExitLib() twice, because LRM_InitLib() has been called twice.
- * - RM_STATUS_ERROR again: the library is not running.
+ * - RM_STATUS_ERROR again: the library is not running. You need not call LRM_ExitLib().
  *
  * @return RM_STATUS_OK if the library has started, even if it has found no port;
  *         RM_STATUS_ERROR if the library has started, but cannot use some or all ports, for example because the HBA API

@@ -12,26 +12,21 @@
 /**
  * Reads the attributes of a LUN: its type and maker, its device name and its capacity.
  *
- * If a LUN of this host does not respond, the host searches for new LUNs on all its ports, and the call tries once
- * more. This takes longer.
+ * If a LUN of this host does not respond, all ports search for new LUNs, and the call tries again. This takes longer.
  *
  * RM_GetAttributeValue() finds the value of an attribute in the block. The block can contain these attributes:
- * - LunInquiryData: the response to the SCSI command INQUIRY. The value always has 255 bytes: zeros follow a shorter
- *   response.
+ * - LunInquiryData: 255 bytes with the response to the SCSI command INQUIRY. Zeros follow a shorter response.
  * - LunOSDeviceName: a text such as "/dev/sdc".
- * - LunCapacityData: a LunCapacity record (see RmScsi.h). Only disks have this attribute and the next two, which repeat
- *   its values.
+ * - LunCapacityData: a LunCapacity record (see RmScsi.h). Only disks have this attribute and the next two.
  * - LunBlockLength: the size of a block in bytes, a 32-bit number.
- * - LunLastBlock: the number of the last block, a 64-bit number. The LUN has one block more than this number. The
- *   attribute is missing if the size of a LUN above 2 TiB cannot be read.
+ * - LunLastBlock: the number of the last block, a 64-bit number. The first block has the number 0. The attribute is
+ *   missing if the size of a LUN above 2 TiB cannot be read.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param target WWPN of the target that has the LUN.
- * @param fcpLun The 8 bytes that the target returns for the LUN, in their order. Lists of LUNs contain them in the
- *        field `FcpLun` (see RM_GetFcpTargetMapping()).
- * @param block Receives the attributes. An attribute that cannot be read is missing. Use a block of 1024 bytes: this is
- *        always enough.
+ * @param fcpLun `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with memcpy().
+ * @param block Receives the attributes that could be read. Allocate 1024 bytes, which are always enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
  * @return RM_STATUS_OK, even if no attribute could be read. The block is then empty;
  *         RM_STATUS_ERROR (local port) or RM_STATUS_ERROR_BUFFER_TOO_SMALL (remote port) if the block is too small;

@@ -54,15 +54,15 @@ static_assert(sizeof(RM_LunEntry) == 12 && offsetof(RM_LUN_LIST, entries) == 8, 
  * Lists the LUNs of a target, and which of them are masked, for a port of a remote host. A mask hides a LUN from the
  * operating system of that host.
  *
- * A remote host keeps two lists of masks, for example one that applies now, and one that applies after a restart. Only
- * the documentation of the remote host says which list is which. Without it, read both lists: a mask that is in both
- * lists applies now.
+ * A remote host keeps two lists of masks, which can differ. The remote host defines what each list is for, and only its
+ * documentation says this. Without the documentation, read both lists, and show both to the user.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param selector 0 reads the first list of masks, 1 reads the second list.
- * @param list `count` is the capacity before the call, at least 1, and the number of LUNs after it.
+ * @param list Receives the LUNs. The field `flags` of an entry is 0 if the LUN is masked, and another number if it is
+ *        not. `count` is the capacity before the call, at least 1, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -79,12 +79,13 @@ RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selecto
  * Masks or unmasks LUNs for a port of a remote host. A mask hides a LUN from the operating system of that host. Do not
  * mask a LUN that is in use, because its disk disappears.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
- * @param target WWPN of the target that has the LUNs.
- * @param scope A number that says which of its two lists of masks the remote host changes (see RM_GetLunList()). Each
- *        host defines its own numbers, so take them from its documentation. Without it, try 0 and then 1 with a LUN
- *        that is not in use, and see with RM_GetLunList() which list has changed.
+ * @param target WWPN of the target that has the LUNs. For RM_MASKFLAG_MASK_HBA and RM_MASKFLAG_UNMASK_HBA, which
+ *        concern all targets, pass any target of the port.
+ * @param scope Selects which of its two lists of masks the remote host changes. Only the documentation of the host says
+ *        what each list is for, and which number selects it. Without it, test a number with a LUN that is not in use:
+ *        RM_GetLunList() shows which list has changed.
  * @param firstLun Number of the first LUN, for RM_MASKFLAG_MASK_LUN and RM_MASKFLAG_UNMASK_LUN. For the other
  *        operations, pass 0.
  * @param count Number of LUNs from `firstLun` on, for RM_MASKFLAG_MASK_LUN and RM_MASKFLAG_UNMASK_LUN. The last one can
@@ -107,17 +108,16 @@ RM_API RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, 
                                 uint32_t operation);
 
 /**
- * Reads whether all LUNs behind a port of a remote host are masked together, which means hidden from the operating
+ * Reads whether all LUNs behind a port of a remote host are masked together. A masked LUN is hidden from the operating
  * system of that host. RM_SetLunMask() changes this setting with RM_MASKFLAG_MASK_HBA and RM_MASKFLAG_UNMASK_HBA.
  *
- * A remote host has two such settings, for example one for now, and one for the time after a restart. Only the
- * documentation of the remote host says which of them is the first setting, and which the second. Without this
- * documentation, read both. If both settings have the same value, this value applies now.
+ * A remote host has two such settings, which can differ. The remote host defines what each setting is for, and only its
+ * documentation says this. Without the documentation, read both settings, and show both to the user.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
  * @param selector 0 reads the first setting, 1 reads the second setting.
- * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
+ * @param unmasked Receives 0 if the LUNs are masked (hidden), and another number if they are not.
  * @return RM_STATUS_OK if the setting has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         another status code if the remote host refuses the request;
@@ -129,19 +129,18 @@ RM_API RM_STATUS RM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t sel
 RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t* unmasked);
 
 /**
- * Reads whether all LUNs of a target are masked together for a port of a remote host, which means hidden from the
+ * Reads whether all LUNs of a target are masked together for a port of a remote host. A masked LUN is hidden from the
  * operating system of that host. RM_SetLunMask() changes this setting with RM_MASKFLAG_MASK_TARGET and
  * RM_MASKFLAG_UNMASK_TARGET.
  *
- * A remote host has two such settings, for example one for now, and one for the time after a restart. Only the
- * documentation of the remote host says which of them is the first setting, and which the second. Without this
- * documentation, read both. If both settings have the same value, this value applies now.
+ * A remote host has two such settings, which can differ. The remote host defines what each setting is for, and only its
+ * documentation says this. Without the documentation, read both settings, and show both to the user.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
  * @param target WWPN of the target.
  * @param selector 0 reads the first setting, 1 reads the second setting.
- * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
+ * @param unmasked Receives 0 if the LUNs are masked (hidden), and another number if they are not.
  * @return RM_STATUS_OK if the setting has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         another status code if the remote host refuses the request;
@@ -160,7 +159,7 @@ RM_API RM_STATUS LRM_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME target, uint32
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of the port.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @return RM_STATUS_OK if the search has begun;
@@ -332,8 +331,8 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
  * Gives priority to a LUN and sets its level of priority, or takes the priority away. The driver serves LUNs with
  * priority before all others.
  *
- * Only the documentation of the driver says what each level means. Without it, use RM_SetOASLunState(), which needs no
- * level. Also use that function for ports that do not support levels (RM_GetHBAFeature() reads 0 for
+ * Only the documentation of the driver says what each level means. RM_SetOASLunState() needs no level. Use that
+ * function if you do not have the documentation, or if the port does not support levels (RM_GetHBAFeature() reads 0 for
  * FEATURE_QUORVAL_SUPPORTED).
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
@@ -342,11 +341,8 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
  * @param port WWPN of the port.
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
- * @param option Says when the change takes effect:
- *        - OAS_DRIVER_ONLY: now, until the driver is unloaded.
- *        - OAS_CONFIGURATION_ONLY: from the next time on that the driver is loaded.
- *        - OAS_BOTH: now and permanently. This is the usual choice. If the configuration cannot be changed, the running
- *          driver gets its old setting back.
+ * @param option Says when the change takes effect: OAS_DRIVER_ONLY, OAS_CONFIGURATION_ONLY or OAS_BOTH, the usual
+ *        choice. RM_SetOASLunState() explains these values.
  * @param info The LUN, its new state and its new level of priority. To keep the present level, set `priority` to the
  *        value that RM_GetOASLunListV2() has read. Set `version` to 1.
  * @return RM_STATUS_OK if the LUN has the new state and level of priority;

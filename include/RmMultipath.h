@@ -114,24 +114,29 @@ RM_API RM_STATUS RM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* 
  *        reads. After the call, it is the number of routes.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. The number of routes may have grown: read it again
- *         with RM_mplGetRouteListCount(). The same code means that `port` belongs to this host, which has no multipath
- *         driver;
+ *         with RM_mplGetRouteListCount(). If that call returns the same code, `port` belongs to this host, which has no
+ *         multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list);
 
 /**
- * Lists those routes of a remote host that its multipath driver calls "free". Only the documentation of this driver
- * says when a route is free. Programs usually need all routes, which RM_mplGetRouteList() lists.
+ * Lists those routes of a remote host that its multipath driver calls "free". A route combines the paths that lead to
+ * the same storage device.
+ *
+ * Only the documentation of the multipath driver says what a "free" route is. Programs without special knowledge of
+ * this driver use RM_mplGetRouteList() instead, which lists all routes.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list Receives the routes. Before the call, set `routeCount` to the capacity of the list. Use 61, because the
  *        call cannot read more routes. After the call, `routeCount` is the number of free routes on the remote host.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the remote host has more free routes. The list then contains only the first
- *         ones. The same code means that `port` belongs to this host, which has no multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `routeCount` is now larger than the capacity. The list then contains only
+ *         the first routes;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `routeCount` if `port` belongs to this host, which has no
+ *         multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -220,24 +225,29 @@ static_assert(sizeof(_RM_MPL_ROUTE_CONTROL) == 1240 && offsetof(_RM_MPL_ROUTE_CO
 
 /**
  * Lists the control types that the multipath driver of a remote host supports. A control type says how a route uses its
- * paths (see RM_mplSetRouteControl()). Programs do not need this list for the two usual types, MPL_CONTROL_ONE_PATH and
- * MPL_CONTROL_PATH_SET.
+ * paths. A route combines the paths that lead to the same storage device.
+ *
+ * Programs do not need this list: RM_mplSetRouteControl() describes the two usual types, MPL_CONTROL_ONE_PATH and
+ * MPL_CONTROL_PATH_SET. Only the documentation of the multipath driver explains further types.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
- * @param types Receives the types. Only the documentation of the multipath driver explains the content of `header` and
- *        `entries`. Before the call, set `count` to the capacity: MPL_MAX_CONTROL_TYPES is always enough. After the
- *        call, it is the number of types.
+ * @param types Receives the types. Before the call, set `count` to the capacity: MPL_MAX_CONTROL_TYPES is always
+ *        enough. After the call, it is the number of types. You can use `header` and `entries` only with the
+ *        documentation of the multipath driver, which also says where an entry contains the number of its type.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `count` is then the capacity that is needed. The same
- *         code means that `port` belongs to this host, which has no multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `count` if `port` belongs to this host, which has no
+ *         multipath driver;
  *         RM_STATUS_ERROR_BAD_DATA if the remote host does not reply;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONTROL_TYPES* types);
 
 /**
- * Reads how a route of a remote host uses its paths.
+ * Reads how a route of a remote host uses its paths. A route combines the paths that lead to the same storage device.
+ * The route uses either one path, which is called the primary path, or a set of paths. Only the documentation of the
+ * multipath driver says when the route uses its other paths, for example after a failure.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
@@ -255,17 +265,21 @@ RM_API RM_STATUS RM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_M
                                        _RM_MPL_ROUTE_CONTROL* control, uint32_t size);
 
 /**
- * Changes how a route of a remote host uses its paths.
+ * Changes how a route of a remote host uses its paths. A route combines the paths that lead to the same storage device.
+ * The route uses either one path, which is called the primary path, or a set of paths. Only the documentation of the
+ * multipath driver says when the route uses its other paths, for example after a failure.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param route The `routeId` of the route, from an entry of RM_mplGetRouteList().
  * @param control The new settings. Read the present settings with RM_mplGetRouteControl(), and change them:
- *        - To use a primary path, set `controlType` to MPL_CONTROL_ONE_PATH, and fill in `primary`.
- *        - To use several paths, set `controlType` to MPL_CONTROL_PATH_SET, and fill in `set`: one slot for each path,
- *          with `slotInUse` 1, and the number of paths in `pathCount`.
+ *        - To use one path, set `controlType` to MPL_CONTROL_ONE_PATH. Copy the `pathId` and the `validationId` of the
+ *          path to `primary`.
+ *        - To use a set of paths, set `controlType` to MPL_CONTROL_PATH_SET, and `set.pathCount` to the number of
+ *          paths. For each path, fill in an element of `set.slots`: copy its `pathId` and its `validationId`, and set
+ *          `slotInUse` to 1. Fill the other elements with zeros.
  *
- *        An entry of RM_mplGetPathList() contains the `pathId` and the `validationId` of each path.
+ *        RM_mplGetPathList() lists the paths of the route, with the `pathId` and the `validationId` of each path.
  * @return RM_STATUS_OK if the route has the new settings;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -300,7 +314,7 @@ typedef struct _RM_MPL_PATH_LIST {
 static_assert(sizeof(mplPathEntry) == 152 && offsetof(_RM_MPL_PATH_LIST, entries) == 80, "travels between hosts");
 
 /**
- * Lists the paths of a route on a remote host.
+ * Lists the paths of a route on a remote host. A route combines the paths that lead to the same storage device.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
@@ -308,8 +322,9 @@ static_assert(sizeof(mplPathEntry) == 152 && offsetof(_RM_MPL_PATH_LIST, entries
  *        RM_mplGetRouteList()), and `pathCount` to the capacity: MPL_MAX_PATHS is always enough. After the call,
  *        `pathCount` is the number of paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. The
- *         same code means that `port` belongs to this host, which has no multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host, which has no
+ *         multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -337,8 +352,9 @@ RM_API RM_STATUS RM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_
  * @param list Receives the paths. Before the call, set `pathCount` to the capacity, which RM_mplGetFreePathListCount()
  *        reads. After the call, it is the number of free paths. The call sets `routeId` to zeros.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. The
- *         same code means that `port` belongs to this host, which has no multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host, which has no
+ *         multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -348,13 +364,17 @@ RM_API RM_STATUS RM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PAT
  * Lists the exported paths of a remote host. The operating system uses these paths directly, without the multipath
  * driver.
  *
+ * Call this function twice. First set `pathCount` to 0: the call then only finds out the capacity that is needed. Then
+ * allocate a list with this capacity, and read the paths.
+ *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list Receives the paths. Before the call, set `routeId` to zeros, and `pathCount` to the capacity. After the
  *        call, `pathCount` is the number of exported paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. The
- *         same code means that `port` belongs to this host, which has no multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host, which has no
+ *         multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -362,11 +382,13 @@ RM_API RM_STATUS RM_mplGetExportedPaths(HBA_NAME host, HBA_NAME port, _RM_MPL_PA
 
 /**
  * Counts the free or the exported paths that lead to one storage device of a remote host. The operating system uses
- * exported paths directly. Free paths are not used at all.
+ * exported paths directly, without the multipath driver. Free paths are not used at all. All other paths to the device
+ * belong to a route: RM_mplGetPathList() lists them.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
- * @param device The `validationId` of the device, for example from an entry of RM_mplGetRouteList().
+ * @param device The `validationId` of the device, from an entry of RM_mplGetRouteList(), RM_mplGetFreePathList() or
+ *        RM_mplGetExportedPaths().
  * @param count Receives the number of paths, which is the capacity that RM_mplGetDevicePathList() needs.
  * @param selector 0 for the exported paths, 1 for the free paths.
  * @return RM_STATUS_OK if the paths have been counted;
@@ -378,17 +400,21 @@ RM_API RM_STATUS RM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, cons
 
 /**
  * Lists the free or the exported paths that lead to one storage device of a remote host. The operating system uses
- * exported paths directly. Free paths are not used at all.
+ * exported paths directly, without the multipath driver. Free paths are not used at all. All other paths to the device
+ * belong to a route: RM_mplGetPathList() lists them.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
- * @param list Receives the paths. Before the call, copy the `validationId` of the device to the field `routeId`.
- *        Despite its name, this field selects the device here. Set `pathCount` to the capacity, which
- *        RM_mplGetDevicePathListCount() reads. After the call, it is the number of paths.
+ * @param list Receives the paths. Before the call, set two fields:
+ *        - `routeId` selects the device, despite its name. Copy the `validationId` of the device to it, from an entry
+ *          of RM_mplGetRouteList(), RM_mplGetFreePathList() or RM_mplGetExportedPaths().
+ *        - `pathCount` is the capacity, which RM_mplGetDevicePathListCount() reads. After the call, it is the number of
+ *          paths.
  * @param selector 0 for the exported paths, 1 for the free paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. The
- *         same code means that `port` belongs to this host, which has no multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host, which has no
+ *         multipath driver;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -398,22 +424,21 @@ RM_API RM_STATUS RM_mplGetDevicePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_P
  * Creates a route on a remote host: the multipath driver then combines several paths to the same storage device.
  *
  * The paths must be free, which means that neither the multipath driver nor the operating system uses them.
- * RM_mplImportPaths() makes them free. If RM_mplCreateRoute() fails, the host cannot reach the device, because the
- * paths are usually still free. Then give them to the operating system with RM_mplExportPaths().
+ * RM_mplImportPaths() makes them free. If RM_mplCreateRoute() fails, the paths are usually still free, and the host
+ * cannot reach the device. Then give them to the operating system with RM_mplExportPaths().
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param list The paths of the new route, as RM_mplGetFreePathList() lists them. They must lead to the same device. Set
  *        `pathCount` to the number of paths, 1 to MPL_MAX_PATHS. Set `routeId` to the id that the new route shall have,
  *        for example the `pathId` of its first path.
- * @param control Says that the new route has a primary path. RM_mplSetRouteControl() can change this later. Set these
- *        fields:
- *        - `controlType` to MPL_CONTROL_ONE_PATH;
- *        - `optionBits` to 3, which switches on the first two options of the multipath driver. Only its documentation
- *          explains the options;
- *        - `reserved[0]` to 160, the number of bytes that these settings use in the record;
- *        - `reserved[1]` to the number of paths;
- *        - `primary` to the `pathId` and the `validationId` of the primary path.
+ * @param control Says that the route uses one path, which is called the primary path. RM_mplSetRouteControl() can
+ *        change this later. Set these fields:
+ *        - `controlType` to MPL_CONTROL_ONE_PATH, and `primary` to the `pathId` and the `validationId` of the primary
+ *          path;
+ *        - `reserved[0]` to 160, which is the size of these settings in bytes, and `reserved[1]` to the number of
+ *          paths;
+ *        - `optionBits` to 3, the usual value. Only the documentation of the multipath driver explains other values.
  * @return RM_STATUS_OK if the route has been created;
  *         RM_STATUS_ERROR_BAD_DATA if the list has no paths, or more than MPL_MAX_PATHS;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
@@ -457,7 +482,7 @@ RM_API RM_STATUS RM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, con
 
 /**
  * Exports paths of a remote host: the multipath driver gives them to the operating system, which then uses them
- * directly. The paths must be free, which means that they do not belong to a route.
+ * directly. The paths must be free, which means that neither the multipath driver nor the operating system uses them.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
@@ -466,7 +491,10 @@ RM_API RM_STATUS RM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, con
  *        zeros.
  * @return RM_STATUS_OK if the paths have been exported;
  *         RM_STATUS_ERROR_BAD_DATA if the list has more than 106 paths;
- *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
+ *         RM_STATUS_ERROR if the remote host does not reply;
+ *         RM_STATUS_ERROR or a code of the multipath driver if the remote host refuses the request, for example because
+ *         a path is not free. Some of the other paths may have been exported nevertheless: RM_mplGetExportedPaths()
+ *         lists them;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
@@ -484,7 +512,10 @@ RM_API RM_STATUS RM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_P
  *        zeros.
  * @return RM_STATUS_OK if the paths have been imported;
  *         RM_STATUS_ERROR_BAD_DATA if the list has more than 106 paths;
- *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
+ *         RM_STATUS_ERROR if the remote host does not reply;
+ *         RM_STATUS_ERROR or a code of the multipath driver if the remote host refuses the request, for example because
+ *         a path is not exported. Some of the other paths may have been imported nevertheless: RM_mplGetFreePathList()
+ *         lists them;
  *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplImportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
@@ -548,14 +579,14 @@ RM_API RM_STATUS RM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL
                                      const _RM_MPL_DEVICE_ID* second, const _RM_MPL_PATH_STATUS* status);
 
 /**
- * Reads a description of a path on a remote host.
+ * Reads a description of a path on a remote host. The description consists of three texts and four numbers. Only the
+ * documentation of the multipath driver says what they contain, so programs usually just display them.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
- * @param info Receives texts and numbers. Only the documentation of the multipath driver explains them. Programs
- *        usually just display them. You need not set any field before the call.
+ * @param info Receives the description. You need not set any field before the call.
  * @return RM_STATUS_OK if `info` has been read;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -584,14 +615,17 @@ typedef struct _RM_MPL_CFG_PARAM {
 static_assert(offsetof(_RM_MPL_PORT_LIST, entries) == 8 && sizeof(_RM_MPL_CFG_PARAM) == 132, "travels between hosts");
 
 /**
- * Reads whether a remote host has a multipath driver, and the version of this driver.
+ * Reads whether a remote host has the multipath driver Rendlow, and the version of this driver. A multipath driver
+ * combines several paths to the same storage device.
  *
  * @param host Address of the remote host (see RmHost.h).
  * @param port WWPN of any port of the remote host.
- * @param enabled Receives 0 if the host has no multipath driver. Any other number says how the driver identifies paths:
+ * @param enabled Receives 0 if the host does not have the driver, or else a number that says how the driver identifies
+ *        paths:
  *        - 2: by SCSI addresses.
  *        - 3: by WWPNs.
  *        - 4: by WWPNs. RM_getUdevDeviceName() can also read the udev names of devices.
+ *        - Any other number: its meaning is not documented.
  * @param version Receives the version as text, at most 128 characters.
  * @return RM_STATUS_OK if both have been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, which has no multipath driver. `enabled` is
@@ -613,8 +647,10 @@ RM_API RM_STATUS LRM_IsHostRendlowEnabled(HBA_NAME port, int32_t* enabled, char 
  *        Without it, you can use only the number of ports. Before the call, set `count` to the capacity, at most 203.
  *        After the call, it is the number of ports.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `count` is then the capacity that is needed. The same
- *         code means that `port` belongs to this host, which has no multipath driver;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `count` is now larger than the capacity. The list then contains only the
+ *         first ports. Repeat the call with a larger list. But the call can never read more than 203 ports;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `count` if `port` belongs to this host, which has no
+ *         multipath driver;
  *         RM_STATUS_ERROR if the capacity is more than 203, or if the remote host does not reply;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -667,8 +703,8 @@ RM_API RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first,
 RM_API RM_STATUS RM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device, char udevName[256]);
 
 /**
- * Reads the number that a driver has given to a port. The port can belong to this host or to a remote host. Identifiers
- * of type MPL_ID_SCSI_ADDRESS contain this number.
+ * Reads the number that the driver of an adapter has given to a port. The port can belong to this host or to a remote
+ * host. Identifiers of type MPL_ID_SCSI_ADDRESS contain this number.
  *
  * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -680,17 +716,20 @@ RM_API RM_STATUS RM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* 
 RM_API RM_STATUS RM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME port, int32_t* instance);
 
 /**
- * Reads the number that the driver has given to a port of this host, like RM_mplGetAdapterDriverDeviceInstance().
+ * Reads the number that the driver of an adapter has given to a port of this host, like
+ * RM_mplGetAdapterDriverDeviceInstance().
  *
- * @param port WWPN of any port of that host.
+ * @param port WWPN of the port.
+ * @param instance Receives the number.
  * @return RM_STATUS_OK if the number has been read;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host does not have the port. `instance` is then 0.
  */
 RM_API RM_STATUS LRM_mplGetAdapterDriverDeviceInstance(HBA_NAME port, int32_t* instance);
 
 /**
- * Finds the port to which a driver has given a number: the reverse of RM_mplGetAdapterDriverDeviceInstance(). The call
- * searches the ports of one host, which can be this host or a remote host.
+ * Finds the port to which the driver of an adapter has given a number: the reverse of
+ * RM_mplGetAdapterDriverDeviceInstance(). The call searches the ports of one host, which can be this host or a remote
+ * host.
  *
  * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of any port of the host that is searched.
@@ -704,9 +743,13 @@ RM_API RM_STATUS LRM_mplGetAdapterDriverDeviceInstance(HBA_NAME port, int32_t* i
 RM_API RM_STATUS RM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name);
 
 /**
- * Finds the port of this host to which the driver has given a number, like RM_mplGetAdapterWwn().
+ * Finds the port of this host to which the driver of an adapter has given a number, like RM_mplGetAdapterWwn().
  *
  * @param unused Has no effect.
+ * @param instance The number of the port, from 0 on, as LRM_mplGetAdapterDriverDeviceInstance() reads it.
+ * @param name Receives the WWPN of the port.
+ * @return RM_STATUS_OK if the port has been found;
+ *         another code, usually RM_STATUS_ERROR, if no port of this host has this number.
  */
 RM_API RM_STATUS LRM_mplGetAdapterWwn(HBA_NAME unused, int32_t instance, HBA_NAME* name);
 

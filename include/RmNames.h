@@ -11,7 +11,10 @@
  *
  * A change takes effect when the host restarts. Until then, `port` is still the old WWPN in all calls.
  *
- * RmHost.h explains the parameters `host` and `port`, and the failures that most functions share.
+ * # Common failures
+ *
+ * - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL: the names of the port cannot be managed.
+ * - The failures that RmHost.h explains.
  */
 #ifndef RM_NAMES_H
 #define RM_NAMES_H
@@ -108,14 +111,11 @@ RM_API RM_STATUS RM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAM
 RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status);
 
 /**
- * Changes the names of a port, its WWPN and its WWNN. The new names take effect when the host restarts.
+ * Changes the names of a port, its WWPN and its WWNN. The port uses the new names after the next restart of its host.
  *
- * The change runs in the background. Repeat the call with the same arguments, once per second, as long as it returns
- * RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. The next code is the result.
- *
- * Volatile names replace the stored names of the port until the adapter loses power. On an older adapter (before
- * SLI-4), a change that sets or removes volatile names restarts the port. This interrupts its disk traffic for some
- * seconds. Changes on newer adapters do not affect the traffic.
+ * The change runs in the background. So repeat the call with the same arguments, once per second, until it returns
+ * another code than RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. If the change sets or removes volatile names on an older
+ * adapter (before SLI-4), it interrupts the disk traffic of the port for some seconds.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
@@ -123,24 +123,16 @@ RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_N
  * @param wwnn The new WWNN. It must differ from `wwpn`.
  * @param kind WWN_CHANGE_NON_VOLATILE stores the names in the flash memory of the adapter, and removes its volatile
  *        names. WWN_CHANGE_VOLATILE sets volatile names, which replace the stored ones until the adapter loses power.
- *        The flag WWN_UNCHECKED can be added: the library then checks neither the format of the names, nor whether
- *        another port has them.
- * @param status Receives details, a value of RM_WWN_STATUS, for example what makes the change take effect.
- *        RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT together with a failure means that the new names are stored, but that
- *        the port keeps its old volatile names. Repeat the change.
- * @return RM_STATUS_OK if the names have been changed;
- *         RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS if the change is still running, or must wait for another change on the
- *         same host. Repeat the call;
- *         RM_STATUS_ERROR_WWN_FORMAT if a name has an invalid format;
- *         RM_STATUS_ERROR_WWN_NOT_VALID if both names are the same;
+ *        The flag WWN_UNCHECKED can be added, to omit the checks of the names.
+ * @param status Receives details, a value of RM_WWN_STATUS. After a failure, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT
+ *        means that the new names are stored, but the port keeps its old volatile names. Repeat the change.
+ * @return RM_STATUS_OK if the new names are stored;
+ *         RM_STATUS_ERROR_WWN_FORMAT or RM_STATUS_ERROR_WWN_NOT_VALID if a name has an invalid format, or both are the
+ *         same;
  *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of this host or of the fabric has the WWPN;
- *         RM_STATUS_ERROR_WWN_NOT_SUPPORTED if the port cannot have these volatile names. `status` can contain the
- *         reason;
- *         RM_STATUS_ERROR_LIBKDL if the change sets or removes volatile names while a firmware update of the adapter is
- *         incomplete. Download the whole firmware first;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if the names of the port cannot be
- *         changed;
- *         or a common failure (see RmHost.h).
+ *         RM_STATUS_ERROR_WWN_NOT_SUPPORTED if the port cannot have these volatile names (see `status`);
+ *         RM_STATUS_ERROR_LIBKDL if a firmware update of the adapter is incomplete. Download the whole firmware first;
+ *         or a common failure (see RmNames.h).
  */
 RM_API RM_STATUS RM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind,
                               RM_WWN_STATUS* status);
@@ -149,34 +141,26 @@ RM_API RM_STATUS RM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_N
 RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status);
 
 /**
- * Restores the factory names of a port (WWPN and WWNN), or removes its volatile names. Volatile names replace the
- * stored names of a port until the adapter loses power. RM_ChangeWWN() sets them.
+ * Restores the factory names of a port (WWPN and WWNN), or only removes its volatile names, which RM_ChangeWWN() can
+ * set. The port uses the restored names after the next restart of its host.
  *
- * The restored names take effect when the host restarts. The change runs in the background. Repeat the call with the
- * same arguments, once per second, as long as it returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. The next code is the
- * result.
- *
- * If the port of an older adapter (before SLI-4) has volatile names, the change restarts the port. This interrupts its
- * disk traffic for some seconds.
+ * The change runs in the background. So repeat the call with the same arguments, once per second, until it returns
+ * another code than RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. If an older adapter (before SLI-4) has volatile names, the
+ * change interrupts the disk traffic of the port for some seconds.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param kind WWN_RESTORE_FACTORY gives the port the names that it had at first. WWN_RESTORE_NON_VOLATILE only removes
- *        its volatile names, so that it uses the names in the flash memory of the adapter again. The flag WWN_UNCHECKED
- *        can be added: the library then does not check whether another port has the names.
- * @param status Receives details, a value of RM_WWN_STATUS, for example what makes the change take effect.
- *        RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT together with a failure means that the port keeps its volatile names.
- *        Repeat the call.
- * @return RM_STATUS_OK if the names have been restored;
- *         RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS if the change is still running, or must wait for another change on the
- *         same host. Repeat the call;
+ * @param kind WWN_RESTORE_FACTORY restores the factory names, and also removes the volatile names.
+ *        WWN_RESTORE_NON_VOLATILE only removes the volatile names, so that the port uses the names in the flash memory
+ *        of the adapter again. The flag WWN_UNCHECKED can be added, to omit the check whether another port has the
+ *        WWPN.
+ * @param status Receives details, a value of RM_WWN_STATUS. After a failure, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT
+ *        means that the port keeps its volatile names. Repeat the call.
+ * @return RM_STATUS_OK if the restored names are stored;
  *         RM_STATUS_ERROR_REGION_UNREADABLE if the flash memory of the adapter contains no names;
  *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of this host or of the fabric has the WWPN;
- *         RM_STATUS_ERROR_LIBKDL if the port has volatile names, and a firmware update of the adapter is incomplete.
- *         Download the whole firmware first;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if the names of the port cannot be
- *         changed;
- *         or a common failure (see RmHost.h).
+ *         RM_STATUS_ERROR_LIBKDL if a firmware update of the adapter is incomplete. Download the whole firmware first;
+ *         or a common failure (see RmNames.h).
  */
 RM_API RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
 

@@ -64,7 +64,7 @@ static_assert(sizeof(RM_NvmeNamespaceEntry) == 288 && offsetof(RM_NvmeSubsystemN
  * Lists the NVMe subsystems (storage systems) that a port of this host is connected to. The list has one entry for each
  * controller, which is a connection between the port and a port of the subsystem.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN of the port.
  * @param target The WWPN of a target, to list only its subsystems, or eight bytes of 0xFF for all targets.
  * @param list Receives one entry for each connection. `count` is the capacity before the call, and the number of
@@ -92,7 +92,7 @@ RM_API RM_STATUS LRM_GetNvmeSubsystemListLinux(HBA_NAME port, HBA_NAME target, R
  * Lists the namespaces (disks) of an NVMe subsystem that a port of this host reaches through a target. A target is a
  * port of the subsystem.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN of the port.
  * @param unused Has no effect.
  * @param target The WWPN of the target, as RM_GetNvmeSubsystemListLinux() lists it.

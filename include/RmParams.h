@@ -163,8 +163,7 @@ static_assert(sizeof(RM_SFF_DATA) == 948 && offsetof(RM_SFF_DATA, summary) == 58
                   offsetof(RM_SFF_SUMMARY, DateCode) == 96,
               "travels between hosts");
 
-/* The data of all transceivers of a trunk. You can allocate less memory than this record has: only the first
- * `laneCount` elements of `lanes` are used. */
+/* The data of all transceivers of a trunk. Only the first `laneCount` elements of `lanes` are used. */
 typedef struct RM_TRUNKED_SFF_DATA {
     uint32_t laneCount; /* number of links in the trunk; you must set it before RM_GetTrunkedSffData() */
     RM_SFF_DATA lanes[TRUNK_MAX_LINKS];
@@ -200,8 +199,9 @@ static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between 
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param params Receives the parameters. Set the records to zero before the call. For a local port, use a value only if
- *        the `status` of its record is RM_STATUS_OK. A remote host does not send `status`.
+ * @param params Receives the parameters. Set the records to zero before the call. For a port of this host, use a value
+ *        only if the `status` of its record is RM_STATUS_OK. A remote host does not send `status`: for its ports, you
+ *        cannot find out whether a value has really been read.
  * @param count Before the call, the capacity of `params`, at least 9. After the call, the number of parameters.
  * @return RM_STATUS_OK if the list is complete, also if some or all values could not be read (see `status`);
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the capacity is too small. `count` is then the capacity that is needed;
@@ -241,19 +241,19 @@ RM_API RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param);
 /**
  * Reads the statistics of congestion management for a port of this host.
  *
- * The statistics consist of 48 bytes. They contain four counters, which are little-endian 32-bit numbers:
- * - CGN-STAT-CN at offset 8.
- * - CGN-STAT-PN at offset 12.
- * - CGN-STAT-LI at offset 16.
- * - CGN-STAT-DN at offset 20.
+ * The statistics consist of 48 bytes. They contain four counters, which are little-endian 32-bit numbers. The driver
+ * does not document what it counts, but the names correspond to notifications that a Fibre Channel fabric sends (FPIN):
+ * - CGN-STAT-CN at offset 8: congestion.
+ * - CGN-STAT-PN at offset 12: peer congestion.
+ * - CGN-STAT-LI at offset 16: link integrity.
+ * - CGN-STAT-DN at offset 20: delivery.
  *
- * The driver does not document what it counts. The names correspond to notifications that a Fibre Channel fabric sends
- * (FPIN): congestion, peer congestion, link integrity and delivery. The meaning of the other bytes is not known.
+ * The meaning of the other bytes is not known.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN of the port.
  * @param buffer Receives the statistics.
- * @param size Before the call, the size of `buffer` in bytes, at least 48.
+ * @param size Before the call, the size of `buffer` in bytes, at least 48. After a successful call, it is unchanged.
  * @param mode Pass 0 to read the statistics. Do not use other values: they send requests to the driver whose effect is
  *        not documented.
  * @return RM_STATUS_OK if the statistics have been read;
@@ -295,7 +295,7 @@ RM_API RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint
  * driver will be loaded the next time.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port Any port of the host.
+ * @param port WWPN of any port of the host. The list leaves out parameters that the adapter of this port does not have.
  * @param params Receives the parameters.
  * @param count Before the call, the capacity. MAX_DRIVER_PARAMS is always sufficient. After the call, the number of
  *        parameters.
@@ -309,6 +309,7 @@ RM_API RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_Drive
 
 /**
  * Lists the driver parameters that can be changed for all ports of this host together, like RM_GetDriverParamsGlobal().
+ * `port` can be any port of this host.
  */
 RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 
@@ -316,8 +317,7 @@ RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params
  * Changes a driver parameter of a port, or of all ports of the host.
  *
  * A permanent change also starts a rebuild of the host's initial ramdisk, which contains a copy of the driver's
- * configuration. The rebuild continues in the background after the call. If the host restarts earlier, the driver can
- * start with the old value.
+ * configuration. The rebuild continues after the call. If the host restarts earlier, the old value can come back.
  *
  * If a change of all ports fails, some of them can already have the new value.
  *
@@ -330,8 +330,8 @@ RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params
  *        - SET_PARAM_GLOBAL changes all ports of the host, until the driver is loaded again.
  *        - SET_PARAM_GLOBAL | SET_PARAM_PERMANENT changes all ports of the host, and keeps the change.
  *        - SET_PARAM_PERMANENT changes only `port`, and keeps the change. Only drivers before version 8 support it.
- * @return RM_STATUS_OK if the parameter has been changed. A permanent change can need a restart: see the field
- *         `activation` of the parameter in RM_GetDriverParamsGlobal();
+ * @return RM_STATUS_OK if the parameter has been changed. A permanent change can need a restart: see `activation` in
+ *         RM_GetDriverParamsGlobal();
  *         RM_STATUS_ERROR_PARAM_NAME if the driver has no such parameter;
  *         RM_STATUS_ERROR_PARAM_VALUE if `request` does not contain a number, or is null;
  *         RM_STATUS_ERROR_PARAM_RANGE if the value is outside its limits;
@@ -356,7 +356,7 @@ RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flag
  * after the next reset of the adapter.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param port WWPN of any port of the adapter.
  * @param mode TRUNK_NONE, TRUNK_TWO_LINKS or TRUNK_FOUR_LINKS: how many links each trunk has.
  * @return RM_STATUS_OK if the adapter has stored the new mode;
  *         RM_STATUS_ERROR_TRUNKING_SAME_MODE if this mode is already set;
@@ -374,13 +374,14 @@ RM_API RM_STATUS LRM_SetTrunkMode(HBA_NAME port, int mode);
  * Reads the trunks of an adapter. A trunk combines several links of an adapter into one port.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
- * @param info Receives the trunks. Before the call, set `version` to TRUNK_INFO_WITH_LINK_MAP to read also which links
- *        each port has (`linkMap`), or to 0 to read only the other fields.
- * @return RM_STATUS_OK if the trunks have been read;
+ * @param port WWPN of any port of the adapter.
+ * @param info Receives the trunks. If the adapter has none, `trunkMode` is TRUNK_NONE, and `trunkCount` is 0. Before
+ *        the call, set `version` to TRUNK_INFO_WITH_LINK_MAP to read also which links each port has (`linkMap`), or to
+ *        0 to read only the other fields.
+ * @return RM_STATUS_OK if the trunks have been read, also if the adapter has none;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter belongs to a family without trunks;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support trunks;
- *         RM_STATUS_ERROR if the adapter does not report its trunks;
+ *         RM_STATUS_ERROR if the state of the links cannot be read;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info);
@@ -404,8 +405,9 @@ RM_API uint32_t mapTrunkSpeed(uint32_t code);
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param data Receives the data. Set the record to zero before the call, because a page that cannot be read leaves its
- *        fields unchanged. The flags in `summary` say which data are valid.
+ * @param data Receives the data. Set the record to zero before the call, because fields whose data cannot be read are
+ *        unchanged. The flags `SerialIdValid`, `DiagnosticsValid` and `VendorValid` in `summary` say which data are
+ *        valid.
  * @param size Before the call, the size of `data` in bytes, at least sizeof(RM_SFF_DATA). For a local port, it is 0
  *        after the call if no data have been read.
  * @return RM_STATUS_OK if data have been read;
@@ -422,16 +424,18 @@ RM_API RM_STATUS RM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, 
 RM_API RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);
 
 /**
- * Reads the data of the transceivers of a trunk. A trunk combines several links of an adapter into one port. Each link
- * has a transceiver, which is the module between the adapter and a cable.
+ * Reads the data of the transceivers of a port that is a trunk. A trunk combines two or four links of an adapter into
+ * one port. Each link has a transceiver, which is the module between the adapter and a cable.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param trunk The trunks of the adapter, as RM_GetTrunkInfo() has read them.
- * @param data Receives the data. Before the call, set `laneCount` to the number of links that the trunk has, which is
- *        `linkCount` / `portCount` of `trunk`. `lanes` needs only this number of records. The record of a transceiver
- *        that cannot be read is zero after the call.
- * @param size Before the call, the size of `data` in bytes. After the call, it has no meaning.
+ * @param trunk The record that RM_GetTrunkInfo() has filled for this port. It describes all trunks of the adapter, but
+ *        the call reads only the trunk of `port`.
+ * @param data Receives the data: one record in `lanes` for each link of the trunk. Before the call, set `laneCount` to
+ *        the number of these links: 2 if `trunkMode` of `trunk` is TRUNK_TWO_LINKS, and 4 if it is TRUNK_FOUR_LINKS.
+ *        The record of a transceiver that cannot be read is zero after the call.
+ * @param size Before the call, the size of `data` in bytes, which is sizeof(RM_TRUNKED_SFF_DATA). After the call, it
+ *        has no meaning.
  * @return RM_STATUS_OK if the data of at least one transceiver have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not report data of its transceivers;
  *         RM_STATUS_ERROR if no transceiver can be read, if the adapter does not report which links belong to the port,
@@ -449,7 +453,7 @@ RM_API RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk
 /**
  * Reads which type of flash memory chip an adapter of this host has.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Pass all zeros, because only ports of this host are supported.
  * @param port WWPN of the port.
  * @param id Receives the id of the type, from 0 to 255. The manufacturer of the adapter defines the ids: this library
  *        has no names for them.

@@ -45,9 +45,8 @@ RM_API RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
 
 /**
- * Takes a port out of service, or puts it back into service. The setting is kept when the host restarts.
- *
- * A port that is out of service has no link, so the disks behind it cannot be reached.
+ * Takes a port out of service, or puts it back into service. The setting is kept when the host restarts. A port that is
+ * out of service has no link, so the disks behind it cannot be reached.
  *
  * To take a Fibre Channel port out of service, call this function and then RM_ResetHBA(). Until this reset or a restart
  * of the host, the port continues to work. To put a port back into service, this call is enough: it resets the port if
@@ -65,7 +64,6 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
  *         RM_STATUS_ERROR_BOOT_ENABLED if the port cannot be taken out of service because the host can boot from it.
  *         Call RM_SetBootBiosState() with the state 0 first (see RmServices.h);
  *         RM_STATUS_ERROR_LIBKDL if the driver does not report or does not change the state of the port;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation or a diagnostic test is using the port;
  *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if the reply was lost, and the port does not
  *         have the new setting;
  *         or a common failure (see RmHost.h).
@@ -94,8 +92,8 @@ RM_API RM_STATUS LRM_QueryHBA(HBA_NAME port);
  * Sends a status request to the remote host of a port. Despite its name, the call reads no status: it only reports
  * whether the host accepts the request. To check whether a host replies, use RM_QueryHBA() instead.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param host Address of the remote host (see RmHost.h).
+ * @param port WWPN of any port of the remote host.
  * @param value A number that is sent with the request. Only the agent of the remote host knows its meaning: pass 0.
  * @return RM_STATUS_OK if the remote host accepts the request;
  *         RM_STATUS_ERROR if the remote host refuses it;
@@ -108,8 +106,8 @@ RM_API RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value);
 /**
  * Reads the version of the driver library (libkdl) on a remote host. For this host, use RM_GetKdlLibVer().
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param host Address of the remote host (see RmHost.h).
+ * @param port WWPN of any port of the remote host.
  * @param first Receives the first number of the version, or 0 if the call fails.
  * @param second Receives the second number of the version, or 0 if the call fails.
  * @return RM_STATUS_OK if both numbers have been read;

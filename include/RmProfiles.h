@@ -26,7 +26,6 @@
  * # Common failures
  *
  * - RM_STATUS_ERROR_MAL: the adapter does not have the setting, or has refused the request.
- * - RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_MAL or RM_STATUS_ERROR: the port belongs to this host.
  * - RM_STATUS_ERROR_INVALID_ARG: a pointer is null.
  * - The failures that RmHost.h explains.
  */
@@ -207,14 +206,15 @@ static_assert(offsetof(RM_PersonalityInfo, names) == 16, "a caller's format");
 /* ---- Functions for profiles ---- */
 
 /**
- * Reads the ports of a remote adapter and their PCI functions: as they are now, and as they will be after the next
- * restart of the host.
+ * Reads the ports of an adapter of a remote host, and their PCI functions: as they are now, and as they will be after
+ * the next restart of the host.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param config Receives the configuration. `Active` is the present one, and `Configured` the one after the next
  *        restart.
  * @return RM_STATUS_OK if the configuration has been read;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter belongs to this host;
  *         or a common failure (see RmProfiles.h).
  */
 RM_API RM_STATUS RM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
@@ -223,20 +223,24 @@ RM_API RM_STATUS RM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTE
 RM_API RM_STATUS LRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
 
 /**
- * Changes the protocols of a remote adapter's PCI functions, its channel mode or its profile. The change takes effect
- * after the next restart of the host.
+ * Changes the configuration of an adapter of a remote host: its profile, its channel mode and the protocols of its PCI
+ * functions. The change takes effect after the next restart of the host.
  *
  * The channel mode says how the adapter splits its ports into several functions (channels). A profile is a preset that
  * says how many functions of each protocol the adapter has.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
- * @param config Read the configuration with RM_GetAdapterPortConfig() first, and change only the part `Configured`.
+ * @param config Read the configuration with RM_GetAdapterPortConfig() first, and change only the part `Configured`. You
+ *        can change several settings in one call. The adapter receives the profile first, and the protocols last. So
+ *        the protocols in `config` replace those of a new profile. If you want to keep the protocols of the profile,
+ *        select it with RM_SetPortProtocols() instead.
  * @return RM_STATUS_OK if the adapter has stored the new configuration;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support the channel mode;
  *         RM_STATUS_ERROR_PORT_TOO_SLOW if the new channel mode splits the ports, but a port is set to a speed below 10
  *         Gbit/s;
  *         RM_STATUS_ERROR_MAL if the adapter refuses a value. It may then have stored a part of the new configuration;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter belongs to this host;
  *         or a common failure (see RmProfiles.h).
  */
 RM_API RM_STATUS RM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
@@ -245,15 +249,16 @@ RM_API RM_STATUS RM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTE
 RM_API RM_STATUS LRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
 
 /**
- * Restores the factory settings of a remote adapter's PCI functions: their number, their protocols, the profile and the
- * channel mode. The change takes effect after the next restart of the host.
+ * Restores the factory settings of an adapter of a remote host: the number of its PCI functions, their protocols, the
+ * profile and the channel mode. The change takes effect after the next restart of the host.
  *
  * A profile is a preset that says how many functions of each protocol the adapter has. The channel mode says how the
  * adapter splits its ports into several functions.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @return RM_STATUS_OK if the settings have been restored;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter belongs to this host;
  *         or a common failure (see RmProfiles.h).
  */
 RM_API RM_STATUS RM_SetAdapterPortConfigDefaults(HBA_NAME host, HBA_NAME port);
@@ -262,16 +267,17 @@ RM_API RM_STATUS RM_SetAdapterPortConfigDefaults(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_SetAdapterPortConfigDefaults(HBA_NAME port);
 
 /**
- * Changes how many PCI functions a remote adapter offers to its host. Functions that exceed the new number are
- * disabled. The change takes effect after the next restart of the host.
+ * Changes how many PCI functions an adapter of a remote host has. Functions that exceed the new number are disabled.
+ * The change takes effect after the next restart of the host.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param count The new number of functions: 8, or the largest number that the adapter supports. -1 selects the default.
  *        RM_GetAdapterPortConfig() reads the largest number (see PROFILE_IPL_MAX_FUNCTIONS).
  * @return RM_STATUS_OK if the adapter has stored the number;
  *         RM_STATUS_ERROR_INVALID_ARG if the adapter does not allow this number;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the number cannot be changed on this adapter;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the number cannot be changed on this adapter, or if the adapter belongs to
+ *         this host;
  *         RM_STATUS_ERROR_INTERNAL_CALL if the agent of the remote host does not support the request;
  *         or a common failure (see RmProfiles.h).
  */
@@ -281,14 +287,15 @@ RM_API RM_STATUS RM_SetAriFuncs(HBA_NAME host, HBA_NAME port, int32_t count);
 RM_API RM_STATUS LRM_SetAriFuncs(HBA_NAME port, int32_t count);
 
 /**
- * Lists the profiles that a remote adapter offers. A profile is a preset that says how many functions of each protocol
- * the adapter has.
+ * Lists the profiles that an adapter of a remote host offers. A profile is a preset that says how many functions of
+ * each protocol the adapter has.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param list `count` is the capacity before the call, and the number of profiles after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_MAL if the adapter belongs to this host;
  *         or a common failure (see RmProfiles.h).
  */
 RM_API RM_STATUS RM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list);
@@ -297,12 +304,13 @@ RM_API RM_STATUS RM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* 
 RM_API RM_STATUS LRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list);
 
 /**
- * Selects a profile for a remote adapter, by its ID or by the protocols that are needed. A profile is a preset that
- * says how many functions of each protocol the adapter has. The change takes effect after the next restart of the host.
+ * Selects a profile for an adapter of a remote host, by its ID or by the protocols that are needed. A profile is a
+ * preset that says how many functions of each protocol the adapter has. The change takes effect after the next restart
+ * of the host.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param mix The protocols that the functions of each port are to have. The adapter uses the first profile that has the
  *        same numbers of iSCSI functions and FCoE functions as `mix`, and enough NIC functions. Null selects the
@@ -312,6 +320,7 @@ RM_API RM_STATUS LRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list);
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if no profile fits `mix`;
  *         RM_STATUS_ERROR if the adapter does not have the profile `profileId`;
  *         RM_STATUS_ERROR_INVALID_ARG if `mix` contains too many ports or functions;
+ *         RM_STATUS_ERROR_MAL if the adapter belongs to this host;
  *         or a common failure (see RmProfiles.h).
  */
 RM_API RM_STATUS RM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTOCOLS* mix, uint32_t profileId);
@@ -322,15 +331,16 @@ RM_API RM_STATUS LRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* mi
 /* ---- Functions for link configurations ---- */
 
 /**
- * Lists the link configurations that a remote adapter offers. A link configuration says how the adapter divides its
- * connection into ports, for example "2 x 10 Gb".
+ * Lists the link configurations that an adapter of a remote host offers. A link configuration says how the adapter
+ * divides its connection into ports, for example "2 x 10 Gb".
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param info Receives the link configurations. `activeId` is the one in use, and `configuredId` the one after the next
  *        restart of the host.
  * @return RM_STATUS_OK if the list has been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have link configurations;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter belongs to this host;
  *         or a common failure (see RmProfiles.h).
  */
 RM_API RM_STATUS RM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECONFIG_INFO* info);
@@ -339,12 +349,12 @@ RM_API RM_STATUS RM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LIN
 RM_API RM_STATUS LRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info);
 
 /**
- * Selects a link configuration for a remote adapter. A link configuration says how the adapter divides its connection
- * into ports, for example "2 x 10 Gb". The change takes effect after the next restart of the host.
+ * Selects a link configuration for an adapter of a remote host. A link configuration says how the adapter divides its
+ * connection into ports, for example "2 x 10 Gb". The change takes effect after the next restart of the host.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param id The ID of a link configuration from RM_GetPortLinkReConfigInfo().
  * @param factoryDefaults 0 selects the link configuration `id`. 1 restores the link configuration of the factory
@@ -352,6 +362,7 @@ RM_API RM_STATUS LRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INF
  * @return RM_STATUS_OK if the link configuration has been selected;
  *         RM_STATUS_ERROR_INVALID_ARG if the adapter does not have this link configuration;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have link configurations;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter belongs to this host;
  *         or a common failure (see RmProfiles.h).
  */
 RM_API RM_STATUS RM_SetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, uint32_t id, uint8_t factoryDefaults);
@@ -362,14 +373,15 @@ RM_API RM_STATUS LRM_SetPortLinkReConfigInfo(HBA_NAME port, uint32_t id, uint8_t
 /* ---- Functions for personalities ---- */
 
 /**
- * Lists the personalities that a remote adapter offers. A personality is a named choice of protocols, for example
- * "NIC+iSCSI".
+ * Lists the personalities that an adapter of a remote host offers. A personality is a named choice of protocols, for
+ * example "NIC+iSCSI".
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param info `NumberOfEntries` is the capacity before the call, and the number of names after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `NumberOfEntries` is then the capacity that is needed;
+ *         RM_STATUS_ERROR if the adapter belongs to this host;
  *         or a common failure (see RmProfiles.h).
  */
 RM_API RM_STATUS RM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_PersonalityInfo* info);
@@ -378,14 +390,15 @@ RM_API RM_STATUS RM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_P
 RM_API RM_STATUS LRM_GetAdapterPersonalityInfo(HBA_NAME port, RM_PersonalityInfo* info);
 
 /**
- * Selects a personality for a remote adapter. A personality is a named choice of protocols, for example "NIC+iSCSI".
- * The change takes effect after the next restart of the host.
+ * Selects a personality for an adapter of a remote host. A personality is a named choice of protocols, for example
+ * "NIC+iSCSI". The change takes effect after the next restart of the host.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param name A name from RM_GetAdapterPersonalityInfo().
  * @return RM_STATUS_OK if the personality has been selected;
  *         RM_STATUS_ERROR_PERSONALITY if the adapter does not have this personality;
+ *         RM_STATUS_ERROR if the adapter belongs to this host;
  *         or a common failure (see RmProfiles.h).
  */
 RM_API RM_STATUS RM_ChangeAdapterPersonality(HBA_NAME host, HBA_NAME port, const char* name);

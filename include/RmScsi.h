@@ -60,7 +60,7 @@ RM_API RM_STATUS LRM_GetFcpTargetMapping(HBA_NAME port, RM_FcpTargetMapping* map
 
 #define SCSI_LUN_LIST_HEADER_SIZE 8u /* bytes before the first LUN in a list of LUNs */
 
-/* The capacity of a LUN. All numbers are big-endian. */
+/* The capacity of a LUN. All numbers are big-endian, as the target returns them. */
 typedef struct LunCapacity {
     uint32_t lastBlock;   /* number of the last block; 0xFFFFFFFF if this number is in lastBlock64 */
     uint32_t blockLength; /* in bytes */
@@ -77,18 +77,14 @@ static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
- * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
- *        memcpy().
+ * @param lun `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with memcpy().
  * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
- * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. Better use 255, because remote hosts can return
- *        so many bytes.
+ * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. Better use 255: remote hosts can return so many.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
- *        sense data.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255: some devices return more data.
  * @return RM_STATUS_OK if the LUN has returned its data;
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
- *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is too small;
- *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL or RM_STATUS_ERROR_NULL_BUFFER if a buffer is too small or null;
  *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
  *         another status code if the command has failed for another reason;
  *         or a common failure (see RmHost.h).
@@ -108,17 +104,15 @@ RM_API RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, v
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
- * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
- *        memcpy().
- * @param response Points to a LunCapacity, which receives the number of the last block and the size of a block.
+ * @param lun `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with memcpy().
+ * @param response Points to a LunCapacity, which receives the number of the last block and the size of a block. All its
+ *        numbers are big-endian: convert them, for example with be32toh() and be64toh().
  * @param size Size of `response` in bytes, at least sizeof(LunCapacity).
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
- *        sense data.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255: some devices return more data.
  * @return RM_STATUS_OK if the LUN has returned its size;
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
- *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is too small;
- *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL or RM_STATUS_ERROR_NULL_BUFFER if a buffer is too small or null;
  *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
  *         another status code if the command has failed for another reason;
  *         or a common failure (see RmHost.h).
@@ -140,8 +134,7 @@ RM_API RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t l
  *        header are the number of bytes after the header (big-endian).
  * @param size Size of `response` in bytes, at least SCSI_LUN_LIST_LENGTH_SIZE. 16384 bytes are enough for 2047 LUNs.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
- *        sense data.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255: some devices return more data.
  * @return RM_STATUS_OK if the target has returned its list, even if the list does not fit into `response`. In this
  *         case, the number in the header is larger than `size` - 8, and only this number is valid. Repeat the call with
  *         a larger buffer;
@@ -171,20 +164,16 @@ RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* respon
  * @param port WWPN of the port.
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
  * @param target WWPN of the target, as RM_VPListTargets() lists it.
- * @param lun The field `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with
- *        memcpy().
+ * @param lun `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with memcpy().
  * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
- * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. Better use 255, because remote hosts can return
- *        so many bytes.
+ * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. Better use 255: remote hosts can return so many.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
- *        sense data.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255: some devices return more data.
  * @return RM_STATUS_OK if the LUN has returned its data;
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
  *         RM_STATUS_ERROR or another status code if the command could not be sent, for example because `port` does not
  *         have this virtual port;
- *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is too small;
- *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL or RM_STATUS_ERROR_NULL_BUFFER if a buffer is too small or null;
  *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
  *         or a common failure (see RmHost.h).
  */
@@ -208,19 +197,17 @@ RM_API RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virt
  * @param port WWPN of the port.
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
  * @param target WWPN of the target, as RM_VPListTargets() lists it.
- * @param lun The field `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with
- *        memcpy().
- * @param response Points to a LunCapacity, which receives the number of the last block and the size of a block.
+ * @param lun `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with memcpy().
+ * @param response Points to a LunCapacity, which receives the number of the last block and the size of a block. All its
+ *        numbers are big-endian: convert them, for example with be32toh() and be64toh().
  * @param size Size of `response` in bytes, at least sizeof(LunCapacity).
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
- *        sense data.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255: some devices return more data.
  * @return RM_STATUS_OK if the LUN has returned its size;
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
  *         RM_STATUS_ERROR or another status code if the command could not be sent, for example because `port` does not
  *         have this virtual port;
- *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is too small;
- *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL or RM_STATUS_ERROR_NULL_BUFFER if a buffer is too small or null;
  *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
  *         or a common failure (see RmHost.h).
  */
@@ -247,8 +234,7 @@ RM_API RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME
  *        header are the number of bytes after the header (big-endian).
  * @param size Size of `response` in bytes. 16384 bytes are enough for 2047 LUNs.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
- *        sense data.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255: some devices return more data.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list does not fit into `response`, whose content is then not valid,
  *         or if `sense` is too small;

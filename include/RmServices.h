@@ -50,10 +50,13 @@ RM_API RM_STATUS RM_AuthenticateUser(const char* user, const char* password, uin
  * Gives the management groups access to the installed files. These are the groups vtmlocaluser, vtmuser, vtmlocaladmin
  * and vtmadmin of the operating system.
  *
- * The members of the groups can then use the library while secure management is enabled. Call this function as root,
- * after RM_InitLib(), and restart the management agent and the discovery daemon afterwards. The host needs the package
- * acl. The call can be repeated, for example after a failure or for a new group. If other processes are changing the
- * access or the settings of this software, the call waits for them, at most a minute.
+ * This call is one of the steps by which an administrator enables secure management (see docs/installing.md). Secure
+ * management allows the members of the groups to use the library. Without it, only root can use the library, and this
+ * call is not needed.
+ *
+ * Call this function as root, after RM_InitLib(), and restart the management agent and the discovery daemon afterwards.
+ * The host needs the package acl. The call can be repeated, for example after a failure or for a new group. If other
+ * processes are changing the access or the settings of this software, the call waits for them, at most a minute.
  *
  * @return RM_STATUS_OK if the groups have access;
  *         RM_STATUS_ERROR_NO_MANAGEMENT_GROUP if this host has none of these groups;
@@ -62,26 +65,28 @@ RM_API RM_STATUS RM_AuthenticateUser(const char* user, const char* password, uin
 RM_API RM_STATUS AddGroupPrivileges(void);
 
 /**
- * Removes the access that AddGroupPrivileges() has given to the management groups. Only root can do this.
+ * Removes the access to the installed files that AddGroupPrivileges() has given to the management groups. These are the
+ * groups vtmlocaluser, vtmuser, vtmlocaladmin and vtmadmin of the operating system. Afterwards, only root can use the
+ * library. Only root can call this function.
  *
  * The call can be repeated after a failure. If other processes are changing the access or the settings of this
  * software, the call waits for them, at most a minute.
  *
  * @return RM_STATUS_OK if the groups have no access any more;
- *         RM_STATUS_ERROR_NO_MANAGEMENT_GROUP if this host has no management group;
+ *         RM_STATUS_ERROR_NO_MANAGEMENT_GROUP if this host has none of these groups;
  *         RM_STATUS_ERROR_WRITING_FILE if the caller is not root, or if a group may still have access.
  */
 RM_API RM_STATUS RemoveGroupPrivileges(void);
 
 /**
- * Registers this host with a management host, or removes the registration. A management host is a host from which
- * others are managed. The call sends it the name of this host.
+ * Adds this host to the host list of a management host, or removes this host from the list. A management host is a host
+ * from which an administrator manages others. Its host list contains the hosts that it manages.
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
  * @param managementHost Name or IP address of the management host.
  * @param port TCP port of the management agent on that host, or 0 for the default, DEFAULT_OOB_PORT.
- * @param unregister 0 registers this host, 1 removes the registration.
+ * @param unregister 0 adds this host to the list, 1 removes it.
  * @return RM_STATUS_OK if the management host has accepted the request;
  *         RM_STATUS_ERROR_INVALID_ARG if the name has no IP address, or if `port` is between 1 and 1023;
  *         or a common failure (see RmHost.h).
@@ -111,15 +116,16 @@ typedef struct RM_TestRecord {
  * RM_STATUS_OK only means that the agent has replied. If the data comes back with errors, only the log of this library
  * shows them. docs/installing.md says how to switch this log on.
  *
- * For a remote host, this call can need a login with RM_AuthenticateUser(), although it changes nothing.
+ * This call can need a login with RM_AuthenticateUser(), although it changes nothing.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the remote host (see RmHost.h).
  * @param passed Has no effect.
  * @param record Describes the data. Set `length` and `compareLength` to the number of bytes, for example 1024, and the
  *        other fields to 0. The comment of RM_TestRecord describes other data. The call adds 1 to `sequence`.
  * @param first Has no effect. The same holds for `second` and `third`.
  * @return RM_STATUS_OK if the agent has replied;
  *         RM_STATUS_ERROR_INVALID_ARG if `record` is null, or if its length is negative;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is all zeros, which means this host;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, uint32_t first, uint32_t second,
@@ -151,8 +157,8 @@ RM_API RM_STATUS LRM_SetBootBiosState(HBA_NAME port, uint32_t state);
  * Sets whether a port of a converged adapter can boot from the network, and by which method. The call works only for
  * remote hosts: for a port of this host, it always fails.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
+ * @param host Address of the remote host (see RmHost.h).
+ * @param port WWPN of the port; for a NIC or iSCSI port its MAC address, followed by two zero bytes.
  * @param method Despite its name, 1 enables booting from the network, and 0 disables it.
  * @param parameter Name of the boot method, for example "PXE", at most 15 characters. To disable booting, you can pass
  *        null. To enable it, always pass a name: without a name, the method depends on the remote host.
@@ -168,15 +174,17 @@ RM_API RM_STATUS RM_SetNetbootParams(HBA_NAME host, HBA_NAME port, uint32_t meth
 RM_API RM_STATUS LRM_SetNetbootParams(HBA_NAME port, uint32_t method, const char* parameter);
 
 /**
- * Reads the priority of a port, and the priority levels that the fabric offers to the port. Each level is a range of
- * priorities.
+ * Reads the priority that a port gives to its Fibre Channel frames, and the priority levels that the fabric offers.
+ * Each level is a range of priorities. Only the documentation of the driver says which frames get this priority.
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param list Receives the priority of the port in `driverValue`. This is the value of the driver parameter
- *        VOzudPriority, which RM_SetDriverParam() changes. `levels` receives the levels, and `levelCount` their number.
- *        The two bytes of a level are the limits of its range. `driverValue` is also valid after
- *        RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH and RM_STATUS_ERROR_LINK_DOWN.
+ * @param list Receives these values:
+ *        - `driverValue` is the priority of the port. It is the value of the driver parameter VOzudPriority, which
+ *          RM_SetDriverParam() changes. This field is also valid after RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH and
+ *          RM_STATUS_ERROR_LINK_DOWN.
+ *        - `levels` contains the levels, and `levelCount` is their number. The two bytes of a level are the lowest and
+ *          the highest priority of its range. Their order is not documented: the smaller byte is the lowest priority.
  * @return RM_STATUS_OK if the levels have been read;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port does not belong to a newer Fibre Channel adapter (see RmHost.h);
  *         RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH if the switch does not support priority levels;
@@ -186,8 +194,8 @@ RM_API RM_STATUS LRM_SetNetbootParams(HBA_NAME port, uint32_t method, const char
 RM_API RM_STATUS RM_GetPriorityLevelList(HBA_NAME host, HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list);
 
 /**
- * Reads the priority of a port of this host, and the priority levels that the fabric offers to it, like
- * RM_GetPriorityLevelList().
+ * Reads the priority that a port of this host gives to its Fibre Channel frames, and the priority levels that the
+ * fabric offers, like RM_GetPriorityLevelList().
  */
 RM_API RM_STATUS LRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list);
 
@@ -201,7 +209,7 @@ RM_API RM_STATUS LRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST
  * The PCI standard explains the bytes. For example, `offset` 0 and `count` 64 read the header, which begins with the
  * vendor id and the device id.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host All zeros, for this host.
  * @param port WWPN of the port.
  * @param buffer Receives the bytes.
  * @param size Size of `buffer` in bytes.
@@ -210,8 +218,9 @@ RM_API RM_STATUS LRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST
  * @return RM_STATUS_OK if the bytes have been read;
  *         RM_STATUS_ERROR_SMALL_BUFFER if `size` is smaller than `count`;
  *         RM_STATUS_ERROR_INVALID_ARG if `offset` or `count` is negative;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the configuration space of the port cannot be read;
- *         RM_STATUS_ERROR if these bytes cannot be read;
+ *         RM_STATUS_ERROR if the driver cannot read these bytes, for example because `offset` is too large for this
+ *         adapter;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the call does not support this adapter at all;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to a remote host;
  *         or a common failure (see RmHost.h).
  */
@@ -225,8 +234,6 @@ RM_API RM_STATUS LRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int32_t size,
  * Runs a command of a converged adapter's firmware. Not supported: always returns a failure, because this platform
  * lacks the service for converged adapters.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
- * @param port WWPN of the port.
  * @return RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_INVALID_ARG if a text is null.
  */
 RM_API RM_STATUS RM_RunFwCli(HBA_NAME host, HBA_NAME port, const char* command, const char* output);
@@ -238,7 +245,7 @@ RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* ou
  * Prints internal data of an adapter on standard output, for technical support. The call supports only ports of this
  * host.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host All zeros, for this host.
  * @param port WWPN of the port.
  * @param command 1 prints the data that the other parameters select. 2 prints all configuration regions, and ignores
  *        the other parameters.
@@ -281,11 +288,11 @@ RM_API RM_STATUS RM_UpdateTargetMode(HBA_NAME port);
  * Sets how much the management service for converged adapters writes to its log. Not supported: always returns a
  * failure.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Has no effect, unless it is a CIM host (see RmCim.h).
  * @return RM_STATUS_ERROR_MAL, because this platform does not have the service;
  *         RM_STATUS_ERROR_INVALID_ARG if `module` is not the letter 'j', or if `level` is more than 6;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the library is not started;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is a CIM host (see RmCim.h).
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is a CIM host.
  */
 RM_API RM_STATUS RM_SetDebugTraces(HBA_NAME host, uint32_t module, uint32_t level);
 

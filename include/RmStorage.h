@@ -129,7 +129,7 @@ static_assert(offsetof(RM_VPORT_TARGET_LIST, entries) == 8, "a caller's format")
  * If the driver of a port of this host did not reply when the library started, the port can be missing from the list,
  * without an error. If no driver replied, the list is empty. Restart the process to search for the ports again.
  *
- * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
+ * @param host Address of the host, or all zeros for this host (see RmHost.h).
  * @param list `count` is the capacity before the call, and the number of ports after it. For a remote host, the
  *        capacity must be at least 1.
  * @return RM_STATUS_OK if the list contains all ports that were found;
@@ -174,7 +174,8 @@ RM_API RM_STATUS LRM_GetAllNodeInfo(HBA_NAME port, RM_NodeInfo* list);
  *
  * @param host Address of the port's host, or all zeros for this host (see RmHost.h).
  * @param port WWPN of the port.
- * @param targetKind 1 for SCSI targets, 2 for NVMe targets, 3 for both.
+ * @param targetKind 1 for SCSI targets, 2 for NVMe targets, 3 for both. For a port of a remote host, only 1 and 3 are
+ *        possible. To find the NVMe targets in the list, check the flag NODE_STATE_NVME of `nodeState`.
  * @param list `NumberOfEntries` is the capacity before the call, and the number of targets after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA (local port) or RM_STATUS_ERROR_BUFFER_TOO_SMALL (remote port) if the list is too

@@ -71,8 +71,7 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
 /**
  * Creates a virtual port, which is a further WWPN with which a port logs in to its fabric.
  *
- * The call waits until the virtual port has logged in to the fabric, usually at most 31 seconds. The limit is the
- * driver parameter nodev-tmo plus one second.
+ * The call waits for this login, usually at most 31 seconds (the driver parameter nodev-tmo plus one second).
  *
  * This call never needs a login with RM_AuthenticateUser(), unlike most changes on remote hosts.
  *
@@ -80,22 +79,16 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
  * @param port WWPN of the port.
  * @param attributes Before the call, set `version` to RM_VPORT_VERSION, and `wwpn` and `wwnn` to the names of the new
  *        virtual port. After the call, the record describes the virtual port.
- * @param name A text for users that describes the virtual port. It must not be null. For a remote host, it is cut after
- *        99 characters.
- * @return RM_STATUS_OK if the virtual port exists and has logged in. But if `state` in the record is 0, the driver has
- *         not yet reported whether the login was successful: read the state again later, with RM_VPGetAttributes();
- *         RM_STATUS_ERROR_VPORT_FAILED if the virtual port exists, but its login has failed or has not finished in
- *         time. Delete the virtual port with RM_VPDelete() if you do not need it. For a remote host, the record does
- *         not describe the virtual port;
+ * @param name A text for users that describes the virtual port, at most 99 characters. It can be empty, but not null.
+ * @return RM_STATUS_OK if the virtual port has logged in. But if `state` in the record is 0, the driver has not yet
+ *         reported the result: read the state again later, with RM_VPGetAttributes();
+ *         RM_STATUS_ERROR_VPORT_FAILED if the virtual port exists, but has not logged in. Delete it with RM_VPDelete()
+ *         if you do not need it;
  *         RM_STATUS_ERROR_VPORT_EXISTS if the fabric already has a port with this WWPN;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the driver does not accept the names;
- *         RM_STATUS_ERROR_NPIV_DISABLED, RM_STATUS_ERROR_VPORT_LINK_DOWN, RM_STATUS_ERROR_NO_FABRIC,
- *         RM_STATUS_ERROR_FABRIC_RESOURCES or another status code if the port cannot have a new virtual port now (see
- *         RM_VPReadyStatus());
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support
- *         virtual ports;
- *         RM_STATUS_ERROR_VPORT_VERSION if `version` is unknown;
- *         RM_STATUS_ERROR_OOB_TIMEOUT if a remote host does not reply within 30 seconds. It can still create the
+ *         RM_STATUS_ERROR_NPIV_DISABLED, RM_STATUS_ERROR_VPORT_LINK_DOWN or another code if the port cannot have a new
+ *         virtual port now. RM_VPReadyStatus() reads the reason;
+ *         RM_STATUS_ERROR_OOB_TIMEOUT if a remote host has not replied within 30 seconds. It can still create the
  *         virtual port: check with RM_VPList();
  *         or a common failure (see RmHost.h).
  */
@@ -114,26 +107,17 @@ RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, co
  * @param port WWPN of the port.
  * @param attributes Before the call, set only `version` to RM_VPORT_VERSION. After the call, the record describes the
  *        virtual port, with its new names.
- * @param name A text for users that describes the virtual port. With the text "***RESET***", the call does not create a
- *        virtual port: the numbers begin at 1 again, and the call returns RM_STATUS_ERROR. "***reset***" does the same.
- *        "***READONLY***" does nothing, and also returns RM_STATUS_ERROR.
- * @return RM_STATUS_OK if the virtual port exists and has logged in to the fabric. But if `state` in the record is 0,
- *         the driver has not yet reported whether the login was successful: read the state again later, with
- *         RM_VPGetAttributes();
- *         RM_STATUS_ERROR_VPORT_FAILED if the virtual port exists, but its login has failed or has not finished in
- *         time. Delete the virtual port with RM_VPDelete() if you do not need it;
- *         RM_STATUS_ERROR_NPIV_DISABLED, RM_STATUS_ERROR_VPORT_LINK_DOWN, RM_STATUS_ERROR_NO_FABRIC,
- *         RM_STATUS_ERROR_FABRIC_RESOURCES or another status code if the port cannot have a new virtual port now (see
- *         RM_VPReadyStatus());
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support
- *         virtual ports;
- *         RM_STATUS_ERROR_VPORT_VERSION if `version` is unknown;
- *         RM_STATUS_ERROR_OOB_TIMEOUT if a remote host does not reply within 30 seconds. It can still create the
- *         virtual port: check with RM_VPList();
+ * @param name A text for users that describes the virtual port, at most 99 characters. It can be empty, but not null.
+ *        Three texts are commands, and create no virtual port: "***RESET***" and "***reset***" set the next number to
+ *        1, and "***READONLY***" does nothing. The call then returns RM_STATUS_ERROR.
+ * @return RM_STATUS_OK if the virtual port has logged in to the fabric. But if `state` in the record is 0, the driver
+ *         has not yet reported the result: read the state again later, with RM_VPGetAttributes();
+ *         RM_STATUS_ERROR_VPORT_FAILED if the virtual port exists, but has not logged in. Delete it with RM_VPDelete()
+ *         if you do not need it. For a remote host, only RM_VPList() shows its names;
  *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 numbers have been used;
  *         RM_STATUS_ERROR_READ_AUTOGEN_REGION or RM_STATUS_ERROR_WRITE_AUTOGEN_REGION if the adapter could not read or
  *         store the next number. Then there is no new virtual port;
- *         or a common failure (see RmHost.h).
+ *         or another failure of RM_VPCreate().
  */
 RM_API RM_STATUS RM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 

@@ -164,8 +164,9 @@ static_assert(sizeof(BOE_PARAM_FILE_HEADER) == 64 && offsetof(BOE_PARAM_FILE_HEA
 RM_API BOE_RESULT BOE_CreateBatchJob(int type, const char* fileName, uint32_t* jobId);
 
 /**
- * Sets the callback that receives the progress of a job. It replaces the former callback.
+ * Sets the callback that receives the progress of a batch job. It replaces the former callback.
  *
+ * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @param callback Null switches the reports off.
  * @param userData Passed to each call of `callback`.
  * @return BOE_RSLT_SUCCESS if the callback has been set;
@@ -174,8 +175,10 @@ RM_API BOE_RESULT BOE_CreateBatchJob(int type, const char* fileName, uint32_t* j
 RM_API BOE_RESULT BOE_RegisterCallBack(uint32_t jobId, BOE_CALLBACK callback, void* userData);
 
 /**
- * Adds a port to a job. A port that the job already has is not added again.
+ * Adds a port to a batch job. After BOE_ExecuteBatchJob(), the job writes its firmware or its driver parameters to this
+ * port. A port that the job already has is not added again.
  *
+ * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @param port The port with its host: set all fields of the record. The library copies it.
  * @return BOE_RSLT_SUCCESS if the job has the port now;
  *         BOE_RSLT_BUSY if the job is running;
@@ -187,11 +190,12 @@ RM_API BOE_RESULT BOE_AddBatchArg(uint32_t jobId, const BOE_BATCH_ARG* port);
 /* ---- Running a job ---- */
 
 /**
- * Copies the firmware file to the remote hosts of a job, but writes nothing to the ports yet.
+ * Copies the firmware file to the remote hosts of a batch job, but writes nothing to the ports yet.
  *
  * This call is optional, because BOE_ExecuteBatchJob() copies the file if necessary. Parameter jobs copy nothing: for
  * them the call does nothing and returns BOE_RSLT_SUCCESS.
  *
+ * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @param wait Whether the call waits for the end of the copies:
  *        - 0: the call returns at once. The callback receives BOE_CB_COPY_SUCCESS or BOE_CB_COPY_FAILED for each remote
  *          host, and BOE_CB_PREEXEC_DONE at the end. BOE_ExecuteBatchJob() then skips the hosts whose copy has failed.
@@ -208,12 +212,13 @@ RM_API BOE_RESULT BOE_AddBatchArg(uint32_t jobId, const BOE_BATCH_ARG* port);
 RM_API BOE_RESULT BOE_PreExecuteBatchJob(uint32_t jobId, int wait);
 
 /**
- * Starts to write the firmware or the driver parameters to the ports of a job, and returns at once.
+ * Starts to write the firmware or the driver parameters to the ports of a batch job, and returns at once.
  *
  * The callback that BOE_RegisterCallBack() has set for the job receives the result of each port, and BOE_CB_JOB_DONE at
  * the end. The first run of a firmware job also copies the file, unless BOE_PreExecuteBatchJob() has done so. The job
  * can run again after its end.
  *
+ * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @return BOE_RSLT_SUCCESS if the job has started;
  *         BOE_RSLT_NO_HOSTS if the job has no ports;
  *         BOE_RSLT_BUSY if the job is running, or if another firmware job is running whose file has the same name, but
@@ -225,37 +230,46 @@ RM_API BOE_RESULT BOE_ExecuteBatchJob(uint32_t jobId);
 /* ---- Interrupting and ending a job ---- */
 
 /**
- * Pauses a job, and returns at once. The job still finishes the ports that it is writing to. The callback receives
- * their results after BOE_ResumeBatchJob().
+ * Pauses a batch job, which writes firmware or driver parameters to many ports. BOE_ResumeBatchJob() ends the pause.
  *
+ * The call returns at once. The job still finishes the ports that it has begun to write to, but the callback receives
+ * their results only after the pause. If the job is not running, you can start it during the pause, but it writes
+ * nothing until the pause ends.
+ *
+ * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @return BOE_RSLT_SUCCESS if the job is paused;
  *         BOE_RSLT_NO_SUCH_JOB if the job does not exist.
  */
 RM_API BOE_RESULT BOE_PauseBatchJob(uint32_t jobId);
 
 /**
- * Continues a job after BOE_PauseBatchJob().
+ * Continues a batch job after BOE_PauseBatchJob().
  *
+ * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @return BOE_RSLT_SUCCESS if the job is not paused any more;
  *         BOE_RSLT_NO_SUCH_JOB if the job does not exist.
  */
 RM_API BOE_RESULT BOE_ResumeBatchJob(uint32_t jobId);
 
 /**
- * Cancels a job for good: it cannot run again. The job still exists until BOE_CloseBatchJob() is called.
+ * Cancels a batch job, which writes firmware or driver parameters to many ports. The job cannot run again. It still
+ * exists until BOE_CloseBatchJob() is called.
  *
- * The call waits until the job has finished the ports that it is writing to, which can take minutes. Only a call from a
- * callback does not wait. The callback receives neither the results of these ports nor BOE_CB_JOB_DONE.
+ * The job still finishes the ports that it has begun to write to. The call waits for this, which can take minutes. Only
+ * a call from a callback does not wait. In both cases, the callback receives neither the results of these ports nor
+ * BOE_CB_JOB_DONE.
  *
+ * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @return BOE_RSLT_SUCCESS if the job has been cancelled;
  *         BOE_RSLT_NO_SUCH_JOB if the job does not exist.
  */
 RM_API BOE_RESULT BOE_CancelBatchJob(uint32_t jobId);
 
 /**
- * Releases a job. Call the function for each job, also for a cancelled one. If the job is still running, the call first
- * cancels it like BOE_CancelBatchJob(). The id of the job becomes invalid, and is not used for another job.
+ * Releases a batch job. Call the function for each job, also for a cancelled job. If the job is still running, the call
+ * first cancels it like BOE_CancelBatchJob(). The id of the job becomes invalid, and is not used for another job.
  *
+ * @param jobId Id of the job, from BOE_CreateBatchJob().
  * @return BOE_RSLT_SUCCESS if the job has been closed;
  *         BOE_RSLT_NO_SUCH_JOB if the job does not exist.
  */

@@ -93,8 +93,8 @@ RM_API void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, vo
  *   started.
  *
  * @param interval Seconds between two cycles that read the ports of this host, at least 5. 0 means that these cycles
- *        run only on request. The cycles for remote hosts run every 90 seconds. libdaruzirurazed ignores this value,
- *        because the daemon has its own intervals.
+ *        run only on request. 1 to 4 count as 90. The cycles for remote hosts run every 90 seconds. libdaruzirurazed
+ *        ignores this value, because the daemon has its own intervals.
  * @return 1 if discovery has started;
  *         0 from libportscan if discovery is already running, or if the system has no thread for it;
  *         0 from libdaruzirurazed if the daemon cannot be started, does not reply, or refuses this user.
@@ -102,13 +102,16 @@ RM_API void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, vo
 RM_API int HBADisc_Startup(uint32_t interval);
 
 /**
- * Starts discovery like HBADisc_Startup(), with options for remote hosts (out-of-band discovery). libdaruzirurazed, the
- * library that uses the discovery daemon, ignores all parameters.
+ * Starts discovery like HBADisc_Startup(), with options for remote hosts (out-of-band discovery).
+ *
+ * Two libraries have this function:
+ * - libportscan searches for the ports itself, as the parameters say.
+ * - libdaruzirurazed gets the ports from the discovery daemon. It ignores all parameters.
  *
  * @param interval Seconds between two cycles that read the ports of this host, at least 5. 0 means that these cycles
- *        run only on request.
- * @param oobInterval Seconds between two cycles that read the ports of remote hosts, at least 5. 0 means that these
- *        cycles run only on request. DISC_NO_OUT_OF_BAND means that discovery does not read remote hosts.
+ *        run only on request. 1 to 4 count as 90.
+ * @param oobInterval Seconds between two cycles that read the ports of remote hosts. The values 0 to 4 have the same
+ *        meaning as for `interval`. DISC_NO_OUT_OF_BAND means that discovery does not read remote hosts.
  * @param localOnly 0 to read remote hosts as `oobInterval` says. With any other value, discovery does not read remote
  *        hosts.
  * @return 1 if discovery has started;
@@ -165,8 +168,10 @@ RM_API void HBADisc_KillDiscoveryCycle(void);
 /**
  * Checks whether discovery is reading the ports of this host at the moment (an in-band cycle).
  *
- * @return 1 if such a cycle is running, otherwise 0. libdaruzirurazed, the library that uses the discovery daemon,
- *         always returns 0.
+ * Two libraries have this function, but only libportscan, which searches for the ports itself, can check this.
+ * libdaruzirurazed gets the ports from the discovery daemon, and always returns 0.
+ *
+ * @return 1 if such a cycle is running, otherwise 0.
  */
 RM_API int HBADisc_InDiscoveryCycle(void);
 
@@ -176,16 +181,19 @@ RM_API int HBADisc_InDiscoveryCycle(void);
  * use the daemon, and is kept when the daemon restarts.
  *
  * @param seconds The new time, at least 5. 0 means that these cycles run only on request (see
- *        HBADisc_StartDiscoveryCycle()).
+ *        HBADisc_StartDiscoveryCycle()). Do not pass 1 to 4: the time does not change then, and the daemon uses 90
+ *        seconds after its next start.
  */
 RM_API void HBADisc_ChangeDiscoveryInterval(uint32_t seconds);
 
 /**
- * Changes the time between two cycles that read the ports of remote hosts (out-of-band cycles), like
- * HBADisc_ChangeDiscoveryInterval() for this host.
+ * Changes the time between two cycles that read the ports of remote hosts (out-of-band cycles). After a change, the
+ * next cycle begins at once. If the library uses the discovery daemon (libdaruzirurazed), the change concerns all
+ * programs that use the daemon, and is kept when the daemon restarts.
  *
  * @param seconds The new time, at least 5. 0 means that these cycles run only on request. To let them run regularly
- *        again after 0, set another time, and then call HBADisc_StartDiscoveryCycle().
+ *        again after 0, set another time, and then call HBADisc_StartDiscoveryCycle(). Do not pass 1 to 4: the time
+ *        does not change then, and the daemon uses 90 seconds after its next start.
  */
 RM_API void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds);
 
@@ -309,7 +317,7 @@ RM_API int HBADisc_GetNextHbaV2(hba_discovery_info_V2* info);
 /** Reads the next port of the iteration that HBADisc_GetFirstHbaV3() has begun, like HBADisc_GetNextHba(). */
 RM_API int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info);
 
-/* A host with its ports. The caller allocates enough memory for DISC_MAX_SYSTEM_HBAS ports. */
+/* A host with its ports. The caller allocates the memory (see HBADisc_GetFirstSystem()). */
 typedef struct system_discovery_info {
     uint32_t localHost; /* 1 for this host, otherwise 0 */
     char hostName[32];
@@ -320,20 +328,26 @@ typedef struct system_discovery_info {
 static_assert(offsetof(system_discovery_info, hbas) == 40, "a caller's format");
 
 /**
- * Begins an iteration over the hosts of the discovered ports, and reads the first host. Only libportscan, the library
- * that works without the discovery daemon, supports this: libdaruzirurazed always returns 0.
+ * Begins an iteration over the hosts of the discovered ports, and reads the first host. HBADisc_GetNextSystem() reads
+ * the next one.
  *
- * @param info Receives the host with its ports. Must have space for DISC_MAX_SYSTEM_HBAS ports.
+ * Only libportscan, the library that works without the discovery daemon, supports this. libdaruzirurazed, the library
+ * that uses the daemon, always returns 0. Read the ports with HBADisc_GetFirstHbaV3() instead: the field
+ * `info.hostName` of each port contains the name of its host.
+ *
+ * @param info Receives the host with its ports. Allocate sizeof(system_discovery_info) + DISC_MAX_SYSTEM_HBAS *
+ *        sizeof(hba_discovery_info) bytes. A variable of the type system_discovery_info has no space for ports.
  * @return The number of hosts, or 0 if there are none.
  */
 RM_API int HBADisc_GetFirstSystem(system_discovery_info* info);
 
 /**
- * Reads the next host of the iteration that HBADisc_GetFirstSystem() has begun.
+ * Reads the next host of the iteration that HBADisc_GetFirstSystem() has begun. Only libportscan, the library that
+ * works without the discovery daemon, supports this.
  *
- * @param info Receives the host with its ports. Must have space for DISC_MAX_SYSTEM_HBAS ports.
+ * @param info Receives the host with its ports. It must be as large as for HBADisc_GetFirstSystem().
  * @return 1 if there was another host;
- *         0 at the end of the iteration, and always from libdaruzirurazed.
+ *         0 at the end of the iteration. libdaruzirurazed, the library that uses the daemon, always returns 0.
  */
 RM_API int HBADisc_GetNextSystem(system_discovery_info* info);
 
@@ -350,10 +364,10 @@ typedef struct discovery_vport_info {
     uint32_t targetCount; /* number of targets (see HBADisc_GetVPortTargets()) */
 } discovery_vport_info;
 
-/* The names of an iSCSI function. */
+/* The names of an iSCSI port. */
 typedef struct discovery_iscsi_names {
-    char initiatorName[256]; /* the name under which targets know the function */
-    char defaultName[256];   /* the name that the adapter gives the function by default */
+    char initiatorName[256]; /* the name under which targets know the port */
+    char defaultName[256];   /* the name that the adapter gives the port by default */
     char alias[256];         /* a name for display */
 } discovery_iscsi_names;
 
@@ -372,10 +386,11 @@ static_assert(offsetof(discovery_vf_addrs, addresses) == 4, "on a socket");
  * Call the function only for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. For another
  * port, the call can report no targets, although the port has some.
  *
- * @param port WWPN of the port.
+ * @param port The field `info.wwpn` of the port's record.
  * @param targets An array that receives the targets. Pass a null pointer to get only their number, as the return value.
- *        For an iSCSI function, each RM_NodeInfoEntry contains an _RM_ISCSI_TARGET at its beginning: allocate and index
- *        the array as usual, and cast the pointer to each entry (see RmIscsi.h).
+ *        For an iSCSI port, each RM_NodeInfoEntry contains an _RM_ISCSI_TARGET at its beginning: allocate and index the
+ *        array as usual, and cast the pointer to each entry (see RmIscsi.h). A port is an iSCSI port if the field
+ *        `specialFeatures` of its record contains FUNCTION_ISCSI.
  * @param count Before the call, set it to the capacity of `targets`. The field `targetCount` of the port's record is
  *        enough. After the call, it is the number of stored entries, which is 0 if `targets` is null.
  * @return 0 if all targets have been stored, or if the port has none;
@@ -384,8 +399,9 @@ static_assert(offsetof(discovery_vf_addrs, addresses) == 4, "on a socket");
 RM_API int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count);
 
 /**
- * Reads the targets of a discovered port. This is the same function as HBADisc_GetTargetMappings(). Only libportscan,
- * the library that works without the discovery daemon, has this name for it.
+ * Reads the targets of a discovered port, like HBADisc_GetTargetMappings(). Despite its name, the function supports all
+ * ports, and not only iSCSI ports. Only libportscan, the library that works without the discovery daemon, has this
+ * function.
  */
 RM_API int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count);
 
@@ -428,7 +444,7 @@ RM_API int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEnt
  * Call the function only for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. Another
  * port may not be found.
  *
- * @param port WWPN of the port.
+ * @param port The field `info.wwpn` of the port's record.
  * @param addresses Receives the addresses. Before the call, set `count` to the capacity. The field
  *        `virtualFunctionCount` of the port's record (hba_discovery_info_V3) is always enough. After a successful call,
  *        `count` is the number of addresses. It is 0 if the port has no virtual functions, or if discovery could not
@@ -440,15 +456,16 @@ RM_API int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEnt
 RM_API int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses);
 
 /**
- * Reads the names of a discovered iSCSI function: the name under which targets know it, its default name and its alias.
+ * Reads the names of a discovered iSCSI port: the name under which targets know the port, its default name and its
+ * alias.
  *
  * Call the function only for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. Another
  * port may not be found.
  *
- * @param port The address of the iSCSI function, as the field `info.wwpn` of its record contains it.
+ * @param port The field `info.wwpn` of the port's record.
  * @param names Receives the names. A name that discovery has not found is empty.
  * @return 1 if the names have been read;
- *         0 if the port was not found or is not an iSCSI function.
+ *         0 if the port was not found or is not an iSCSI port.
  */
 RM_API int HBADisc_GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names);
 
@@ -476,21 +493,22 @@ enum OobHostResult {
 
 /**
  * Adds a remote host to the host list, so that discovery also reads its ports. The call first reads the ports of the
- * host from its management agent, which can take a minute or more if the agent does not reply. The next out-of-band
- * cycle then finds these ports.
+ * host from its management agent, which can take a minute or more if the agent does not reply. The next cycle that
+ * reads remote hosts then finds these ports.
  *
  * The addresses 0.0.0.0 and 255.255.255.255 are not added, although the result is OOB_HOST_ADDED.
  *
  * @param host Name or IP address, which a TCP port can follow: "server7", "10.1.0.2:23333" or "[fd01::2]:23333".
  * @return OOB_HOST_ADDED if the host has been added;
  *         OOB_HOST_LISTED if the host was already in the host list;
- *         OOB_HOST_NO_ANSWER if the host does not reply, or reports no port or no name. The same result means that the
- *         discovery daemon on this host does not reply;
+ *         OOB_HOST_NO_ANSWER if the host does not reply, or reports no port or no name. libdaruzirurazed, the library
+ *         that uses the discovery daemon, also returns this value if the daemon on this host does not reply. To find
+ *         out whether the remote host replies, call RM_GetAllNodeAddr();
  *         OOB_HOST_INVALID if `host` does not name a host, or contains a TCP port below 1024;
  *         OOB_HOST_LOCAL if the address belongs to this host;
  *         OOB_HOST_NOT_WRITTEN if the host list cannot be written;
- *         1 if discovery is not running, or runs without remote hosts (see HBADisc_StartupEx()). Only libportscan, the
- *         library that works without the discovery daemon, returns this value.
+ *         1 from libportscan, the library that works without the daemon, if discovery is not running, or runs without
+ *         remote hosts (see HBADisc_StartupEx()).
  */
 RM_API int HBADisc_AddOOBHostA(char* host);
 
@@ -541,14 +559,15 @@ RM_API int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list);
 
 /* ---- Hosts with a CIM server (see RmCim.h) ----
  *
- * Discovery does not look for the ports of these hosts. Their file is tvxhbacimhosts.so in the installation directory.
- * It can only be read, and hosts can be removed from it. */
+ * Discovery does not look for the ports of these hosts. Their file is tvxhbacimhosts.so in the installation directory,
+ * a text file despite its name. The functions below read the file and remove hosts from it, but cannot add hosts. */
 
 /** Not supported: adds no host, and never returns 0. */
 RM_API int HBADisc_AddCimHost(CIMCredentials* credentials);
 
 /**
- * Removes a host from the file of CIM hosts (see RmCim.h), tvxhbacimhosts.so in the installation directory.
+ * Removes a host from the file of CIM hosts (see RmCim.h). This is tvxhbacimhosts.so in the installation directory, a
+ * text file despite its name.
  *
  * @param credentials Only `address` is used. It must be written as in the file.
  * @return 1 if the host has been removed;
@@ -568,8 +587,9 @@ RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
 RM_API int AddRemoveCimHost(CIMCredentials* credentials, int32_t request);
 
 /**
- * Counts the hosts in the file of CIM hosts (see RmCim.h), tvxhbacimhosts.so in the installation directory. Before the
- * call, start the management library with RM_InitLib(). You need not start discovery.
+ * Counts the hosts in the file of CIM hosts (see RmCim.h). This is tvxhbacimhosts.so in the installation directory, a
+ * text file despite its name. Before the call, start the management library with RM_InitLib(). You need not start
+ * discovery.
  *
  * @param count Receives the number of hosts. It is 0 if there are none, and also if the file cannot be read.
  * @return 0 if the hosts have been counted;
@@ -578,8 +598,9 @@ RM_API int AddRemoveCimHost(CIMCredentials* credentials, int32_t request);
 RM_API int HBADisc_GetCimCount(uint32_t* count);
 
 /**
- * Reads the hosts in the file of CIM hosts (see RmCim.h), tvxhbacimhosts.so in the installation directory. Before the
- * call, start the management library with RM_InitLib(). You need not start discovery.
+ * Reads the hosts in the file of CIM hosts (see RmCim.h). This is tvxhbacimhosts.so in the installation directory, a
+ * text file despite its name. Before the call, start the management library with RM_InitLib(). You need not start
+ * discovery.
  *
  * @param count The number of records in `credentials`, for example from HBADisc_GetCimCount().
  * @param credentials An array of `count` pointers to the records that receive the hosts. If the file contains more
@@ -591,12 +612,13 @@ RM_API int HBADisc_GetCimCount(uint32_t* count);
 RM_API int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials);
 
 /**
- * Copies the hosts in the file of CIM hosts (tvxhbacimhosts.so in the installation directory), at most 1000, to the
- * table of the management library (see RmCim.h). They replace the former content of the table. The call does nothing if
- * the file contains no host or cannot be read.
+ * Copies the hosts in the file of CIM hosts, at most 1000, to the table of the management library (see RmCim.h). They
+ * replace the former content of the table. The call does nothing if the file contains no host or cannot be read.
  *
- * @return 0 if the hosts have been replaced, or if the call had nothing to do;
- *         1 if a host could not be added, for example because RM_InitLib() has not been called.
+ * The file is tvxhbacimhosts.so in the installation directory, a text file despite its name.
+ *
+ * @return 0 if the table contains the hosts of the file, or if the call had nothing to do;
+ *         1 if the table does not exist, because RM_InitLib() has not been called.
  */
 RM_API int HBADisc_UpdateCimEntries(void);
 

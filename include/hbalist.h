@@ -94,7 +94,7 @@ typedef struct hbalist_entry_info_v5 {
  * A function of the program that receives the discovered ports and their changes. HBAList_EnumHbas() registers it.
  *
  * The library calls the function on its own threads. The function must not call HBAList_EnumHbas(),
- * HBAList_TerminateEnum() or HBAList_RemoveOOBHostsA(), because such a call would wait forever.
+ * HBAList_TerminateEnum(), HBAList_RemoveOOBHostsA() or HBAList_RemoveCimHosts(), because such a call can wait forever.
  *
  * @param type What has happened, for example HBALIST_ADDED (see HbaListEvent).
  * @param entry The port. Null for events that concern no single port.
@@ -123,7 +123,8 @@ typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, v
  * A process that calls daemon() or fork() should call this function afterwards. In a forked child, the callback of the
  * parent is not called.
  *
- * This version reports neither iSCSI and NIC ports, nor the ports of hosts that are only reached over IPv6.
+ * The function does not report iSCSI ports, NIC ports, and the ports of hosts that are only reached over IPv6.
+ * HBAList_EnumHbasV5() also reports these ports.
  *
  * @param callback A function of the program that receives the ports and the changes (see HbaListCallBack).
  * @param userData Passed to each call of `callback`.
@@ -153,8 +154,10 @@ RM_API void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData);
 RM_API void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData);
 
 /**
- * Ends the reports that HBAList_EnumHbas() has started. The call waits until a callback that is running has returned.
- * After the call, the callback is not called any more. The discovery daemon continues to run.
+ * Ends the reports that HBAList_EnumHbas() has started. The discovery daemon continues to run.
+ *
+ * If the callback is running on another thread, the call waits until it has returned. After the call, the callback is
+ * not called any more. Do not call this function in the callback itself, because the call can then wait forever.
  */
 RM_API void HBAList_TerminateEnum(void);
 
@@ -169,24 +172,29 @@ RM_API void HBAList_TerminateEnum(void);
 RM_API void HBAList_PauseDiscovery(void);
 
 /**
- * Requests that the discovery daemon reads the ports of this host and of all remote hosts now. The call does not wait
- * for the daemon. When all ports have been read, the callback of HBAList_EnumHbas() receives
- * HBALIST_ON_DEMAND_CYCLE_DONE. If the daemon is still working on an earlier request, the event reports the end of that
- * request.
+ * Starts a discovery cycle: the discovery daemon reads the ports of this host and of all remote hosts now.
  *
- * If the daemon does not reply, the callback may not receive this event. So do not wait for it without a time limit.
+ * The call does not wait for the end of the cycle. At its end, the callback of HBAList_EnumHbas() receives the event
+ * HBALIST_ON_DEMAND_CYCLE_DONE. If a cycle that was requested earlier is still running, no new cycle starts, and the
+ * event reports the end of the earlier cycle.
+ *
+ * If the daemon does not reply, the callback may not receive the event. So wait for the event only with a time limit.
  */
 RM_API void HBAList_DoDiscoveryNow(void);
 
 /**
- * Suppresses the event HBALIST_ON_DEMAND_CYCLE_DONE after a call of HBAList_DoDiscoveryNow(). Despite its name, the
- * function does not stop the discovery cycle, and the callback still receives the changes that the cycle finds.
+ * Cancels the event HBALIST_ON_DEMAND_CYCLE_DONE, which the callback of HBAList_EnumHbas() would receive at the end of
+ * the cycle that HBAList_DoDiscoveryNow() has started. After another call of HBAList_DoDiscoveryNow(), the callback
+ * receives the event again.
+ *
+ * Despite its name, the function does not stop the discovery cycle. The callback still receives the changes that the
+ * cycle finds.
  */
 RM_API void HBAList_KillDiscoveryCycle(void);
 
 /**
- * Requests that the discovery daemon reads one port again now. The call returns at once. When the port has been read,
- * the callback of HBAList_EnumHbas() receives HBALIST_DIRECTED_DONE.
+ * Requests that the discovery daemon reads one port again now. The call does not wait for the result. When the port has
+ * been read, the callback of HBAList_EnumHbas() receives HBALIST_DIRECTED_DONE.
  *
  * @param port WWPN of the port.
  * @param items What is read: a combination of DISC_UPDATE_ATTRIBUTES, DISC_UPDATE_TARGETS and DISC_UPDATE_VPORTS. 0
@@ -240,7 +248,9 @@ RM_API uint32_t HBAList_GetDiscoveryInterval(void);
  * Changes the time between two out-of-band cycles of the discovery daemon. These cycles read the ports of remote hosts.
  * If the daemon does not reply, the time does not change, and the call does not report this.
  *
- * @param seconds The new time, at least 5. 0 means that out-of-band cycles run only on request.
+ * @param seconds The new time, at least 5. 0 means that out-of-band cycles run only on request (see
+ *        HBAList_DoDiscoveryNow()). To let them run regularly again after 0, set another time, and then call
+ *        HBAList_DoDiscoveryNow().
  */
 RM_API void HBAList_ChangeOOBDiscoveryInterval(uint32_t seconds);
 
@@ -281,12 +291,13 @@ RM_API void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info);
  * minute or more if the agent does not reply.
  *
  * @param host Name or IP address, which a TCP port can follow: "server7", "10.1.0.2:23333" or "[fd01::2]:23333".
- * @param startCycle Any value except 0 requests a discovery cycle after the host has been added. With 0, the next
- *        scheduled out-of-band cycle finds its ports.
+ * @param startCycle Any value except 0 starts a discovery cycle after the host has been added, which finds the ports of
+ *        the host. With 0, discovery finds them when it next reads all remote hosts.
  * @return OOB_HOST_ADDED if the host has been added;
  *         OOB_HOST_LISTED if the host was already in the host list;
- *         OOB_HOST_NO_ANSWER if the host does not reply, or reports no port or no name. The same result means that the
- *         discovery daemon on this host does not reply;
+ *         OOB_HOST_NO_ANSWER if the host does not reply, or reports no port or no name;
+ *         OOB_HOST_NO_ANSWER also if the discovery daemon on this host does not reply. To find out whether the remote
+ *         host replies, call RM_GetAllNodeAddr(), which works without the daemon;
  *         OOB_HOST_INVALID if `host` does not name a host, or contains a TCP port below 1024;
  *         OOB_HOST_LOCAL if the address belongs to this host;
  *         OOB_HOST_NOT_WRITTEN if the host list cannot be written.
@@ -321,7 +332,7 @@ RM_API int HBAList_StartAddMultipleOOBHosts(void);
  *
  * @param hosts IP addresses, as HBAList_GetOOBHostList() reports them. Null pointers are skipped.
  * @param count The number of pointers in `hosts`.
- * @return 0 if at least one host has been removed;
+ * @return 0 if at least one host has been removed. HBAList_GetOOBHostList() shows which hosts are still in the list;
  *         1 if no host has been removed: none was in the list, or the discovery daemon does not reply.
  */
 RM_API int HBAList_RemoveOOBHostsA(char** hosts, uint32_t count);
@@ -330,7 +341,8 @@ RM_API int HBAList_RemoveOOBHostsA(char** hosts, uint32_t count);
 RM_API int HBAList_RemoveOOBHostsW(wchar_t** hosts, uint32_t count);
 
 /**
- * Removes hosts from the file of CIM hosts (see RmCim.h), tvxhbacimhosts.so in the installation directory.
+ * Removes hosts from the list of CIM hosts (see RmCim.h). This list is the file tvxhbacimhosts.so in the installation
+ * directory. Despite its name, it is a text file.
  *
  * Discovery does not report the ports of these hosts, so their removal causes no events. But the call also requests a
  * discovery cycle. At the end of this cycle, the callback of HBAList_EnumHbas() receives HBALIST_REMOVED for all ports
@@ -339,8 +351,8 @@ RM_API int HBAList_RemoveOOBHostsW(wchar_t** hosts, uint32_t count);
  * @param hosts The hosts. Only the `address` of each record is used. It must be written as in the file. Null pointers
  *        are skipped.
  * @param count The number of pointers in `hosts`.
- * @return 0 if at least one host has been removed;
- *         1 if no host has been removed, for example because the discovery daemon does not reply.
+ * @return 0 if at least one host has been removed. HBADisc_GetCimEntries() shows which hosts are still in the file;
+ *         1 if no host has been removed: none was in the file, or the discovery daemon does not reply.
  */
 RM_API int HBAList_RemoveCimHosts(CIMCredentials** hosts, uint32_t count);
 
